@@ -26,7 +26,7 @@ async function run(page: Page, command: string): Promise<void> {
   await composer(page).fill(command)
   await composer(page).press('Enter')
 }
-/** The header of each command, and below it what it has printed. */
+/** The header of each command, followed by its output. */
 const shown = (page: Page) =>
   page.evaluate(() =>
     [...document.querySelectorAll<HTMLElement>('[data-block-header], [data-row]')].map(element =>
@@ -63,7 +63,7 @@ test('nothing that a shell prints is lost between its commands, and all is there
   await expect.poll(() => shown(page)).toEqual(before)
 })
 
-test('Tab completes what only the shell knows, and Enter runs it', async () => {
+test('Tab completes an alias that only the shell knows, and Enter runs it', async () => {
   const folder = makeTestFolder()
   writeFileSync(join(folder, 'home', '.bashrc'), `alias shop-start='echo started'\n`)
   const page = await openShell(folder, '/bin/bash')
@@ -75,7 +75,7 @@ test('Tab completes what only the shell knows, and Enter runs it', async () => {
 })
 
 test.each(['bash', 'zsh', 'fish'])(
-  'what is typed until a command in %s ends begins the next one',
+  'text typed while a command runs in %s becomes the next command',
   async shell => {
     const page = await openShell(makeTestFolder(), `/usr/bin/${shell}`)
     await run(page, 'sleep 1')
@@ -92,7 +92,7 @@ test.each([
   ['bash', '.bashrc', `PROMPT_COMMAND='sleep 1.5'\n`],
   ['zsh', '.zshrc', 'precmd() { sleep 1.5 }\n'],
 ])(
-  'a line that is typed while %s ends a command and prepares its prompt runs whole',
+  'a line typed while %s ends a command and prepares its prompt runs completely',
   async (shell, file, text) => {
     const folder = makeTestFolder()
     writeFileSync(join(folder, 'home', file), text)
@@ -105,7 +105,7 @@ test.each([
   },
 )
 
-test('who reads further up folds only what they read, and sees the next command', async () => {
+test('after scrolling up, only the command in view is folded, and the next command comes into view', async () => {
   const page = await openShell(makeTestFolder(), '/bin/bash')
   for (const command of ['seq 201', 'seq 202', 'seq 203']) {
     await run(page, command)
@@ -124,7 +124,7 @@ test('who reads further up folds only what they read, and sees the next command'
   await expect.poll(() => shown(page)).toContain('short')
 })
 
-test('all that is selected is copied, also where its rows were let go', async () => {
+test('the whole selection is copied, also rows that are no longer rendered', async () => {
   const page = await openShell(makeTestFolder(), '/bin/bash')
   for (const command of ['seq 40000', 'seq 40001']) {
     await run(page, command)
@@ -160,7 +160,7 @@ test('all that is selected is copied, also where its rows were let go', async ()
   await expect.poll(async () => (await copied()).length).toBeCloseTo(39_990 - (await rowThere()), -1)
 })
 
-test('a line is copied out of quickly running output, and the program runs on', async () => {
+test('copying a line out of quickly running output does not stop the program', async () => {
   const page = await openShell(makeTestFolder(), '/bin/bash')
   await run(page, 'for i in $(seq 2000); do echo "line $i"; sleep 0.03; done')
   const lines = page.getByRole('log', { name: 'Commands' })
@@ -178,13 +178,13 @@ test('a line is copied out of quickly running output, and the program runs on', 
     await page.waitForTimeout(800)
     return page.evaluate(() => navigator.clipboard.readText())
   }
-  // At once, and once the line has gone over into the list. Now and then the hand meets the edge
-  // between the two, where there is no line.
+  // Copies at once, and later when the line has moved from the terminal into the list above it. Sometimes the pointer is on the
+  // edge between the two, where there is no line.
   for (const wait of [0, 3000])
     await expect.poll(() => copyLine(wait), { timeout: 15_000 }).toMatch(/^l?ine \d+$/)
   const running = () => page.locator('.block-tint-running').count()
   expect(await running()).toBeGreaterThan(0)
-  // The first press may still copy once more.
+  // The first press may copy a selection again.
   const stopped = async () => {
     await page.keyboard.press('Control+c')
     await page.waitForTimeout(500)
@@ -194,7 +194,7 @@ test('a line is copied out of quickly running output, and the program runs on', 
   await expect.poll(() => shown(page)).toContain('^C')
 })
 
-test('after a click beside the command line or into the output the next command is written and seen', async () => {
+test('after a click beside the command line or into the output, the next command can be typed and comes into view', async () => {
   const page = await openShell(makeTestFolder(), '/bin/bash')
   await run(page, 'seq 200')
   const list = page.getByRole('log', { name: 'Commands' })
@@ -209,7 +209,7 @@ test('after a click beside the command line or into the output the next command 
   await expect.poll(() => composer(page).textContent()).toContain('012')
   await page.keyboard.press('Control+u')
   await expect.poll(() => composer(page).textContent()).not.toContain('012')
-  // The window's own search has this key everywhere.
+  // Ctrl+K opens the window's search everywhere.
   await page.keyboard.press('Control+k')
   const search = page.getByRole('combobox', { name: 'Search' })
   const first = page.getByRole('option').first()
@@ -232,7 +232,7 @@ test('after a click beside the command line or into the output the next command 
   await expect.poll(() => shown(page)).toEqual([])
   await run(page, 'cat')
   await page.getByText('Keys go to the running process').waitFor()
-  // Below its output there is nothing.
+  // This click is on the empty area below the program's output.
   await list.click()
   await page.keyboard.type('heard\n')
   await page.getByRole('button', { name: 'Fold command output' }).click()
@@ -243,7 +243,7 @@ test('after a click beside the command line or into the output the next command 
   await expect.poll(() => shown(page)).toEqual(['# cat', 'heard', 'heard', 'still', 'still', '^C'])
 })
 
-test('a program that fills its rows is seen whole, below its command', async () => {
+test('a program that fills its rows is completely visible below its command', async () => {
   const page = await openShell(makeTestFolder(), '/bin/bash')
   const list = page.getByRole('log', { name: 'Commands' })
   await run(page, 'stty size')
@@ -260,7 +260,7 @@ test('a program that fills its rows is seen whole, below its command', async () 
   expect(height).toBeGreaterThan(room * 0.8)
 })
 
-test('after a menu and a change of folder the command is written on where it was left', async () => {
+test('a command can be continued after a menu and after a change of folder', async () => {
   const page = await openShell(makeTestFolder(), '/bin/bash')
   const line = composer(page).and(page.locator(':focus'))
   await run(page, 'cd /')

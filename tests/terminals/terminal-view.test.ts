@@ -32,9 +32,9 @@ async function openShell(): Promise<Page> {
 const screenText = (page: Page) =>
   page.evaluate(() => (document.querySelector('.xterm-rows') as HTMLElement | null)?.innerText ?? '')
 
-test('a shell takes what is typed, and shows the same after the page was loaded anew', async () => {
+test('a shell runs typed commands, and shows the same after the page is reloaded', async () => {
   const page = await openShell()
-  // A question to the terminal: its answer goes to the program that asked, and to nobody when it is shown again.
+  // A query to the terminal: the program gets the reply once, and no reply follows when its output is shown again.
   await page.keyboard.type(
     `printf '\\033[6n'; read -rsd R place; echo "asked at \${place#?}"; seq 3; echo é✓\r`,
   )

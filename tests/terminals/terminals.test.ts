@@ -39,7 +39,7 @@ const type = (paneId: string, data: string) =>
   backend.invoke('write_terminal_input', { paneId, viewId: `${paneId}:1`, data })
 const ended = (fits: (state: TerminalPaneState) => boolean) =>
   backend.event('terminal:state', ({ state }) => fits(state)).then(({ state }) => state)
-/** Everything that a view which attached before the start has received. */
+/** All output received by a view that was attached before the start. */
 const received = (epoch: number) =>
   Buffer.concat(
     backend.events
@@ -49,7 +49,7 @@ const received = (epoch: number) =>
       .map(({ data }) => data),
   )
 
-test('not a byte is lost of programs that print much and end at once', async () => {
+test('no output is lost of programs that print much and end at once', async () => {
   const file = join(folder, 'big')
   writeFileSync(file, Buffer.alloc(300_000, 'x'))
   await show('p', run(`cat big; printf 'the end'`))
@@ -58,7 +58,7 @@ test('not a byte is lost of programs that print much and end at once', async () 
     const { epoch } = state!
     const { exitCode, displayStatus } = await ended(s => s.epoch === epoch && s.status === 'exited')
     expect([exitCode, displayStatus]).toEqual([0, 'succeeded'])
-    // A view that draws slowly gets the rest when it has drawn what came before.
+    // A slow view gets more output only after it has confirmed the earlier part.
     const drawn = async () => {
       const offset = received(epoch).length
       await backend.invoke('confirm_terminal_output', { paneId: 'p', viewId: 'p:1', epoch, offset })
@@ -70,12 +70,12 @@ test('not a byte is lost of programs that print much and end at once', async () 
   }
 })
 
-/** Told apart from those of other runs on this machine. */
+/** The process ID distinguishes these commands from those of other test runs. */
 const sleep = (n: number) => `sleep 432${n}.${process.pid}`
 const sleeping = () =>
   spawnSync('pgrep', ['-f', `sleep 432[0-9]\\.${process.pid}$`], { encoding: 'utf8' }).stdout
 
-test('stopping ends everything that a script has started, also what ignores the request', async () => {
+test('stopping ends everything that a script has started, also processes that ignore SIGTERM', async () => {
   await show(
     'p',
     run(
@@ -89,7 +89,7 @@ test('stopping ends everything that a script has started, also what ignores the 
   await expect.poll(sleeping).toBe('')
 })
 
-test('what runs is listed until it has ended, whether a pane shows it or not', async () => {
+test('a running script is listed until it has ended, whether a pane shows it or not', async () => {
   const list = () => backend.invoke('list_activity', null)
   const binding = run('echo up; sleep 1000')
   await show('p', binding)
@@ -106,7 +106,7 @@ test('what runs is listed until it has ended, whether a pane shows it or not', a
   expect(ended).not.toHaveProperty('stop')
 })
 
-test('a program that asks its terminal is answered once, however many views there are', async () => {
+test('a query to the terminal is answered once, however many views there are', async () => {
   const binding = run('read -rs answers; printf "read:%s" "$answers" | tr -d "\\033"')
   await show('p', binding)
   await show('q', binding)
@@ -115,13 +115,13 @@ test('a program that asks its terminal is answered once, however many views ther
   await type('q', '\r')
   await ended(({ status }) => status === 'exited')
   const { seedBase64 } = await show('q', binding)
-  // What came before the program listened was echoed by the terminal itself.
+  // Input that came before `read` was echoed by the terminal itself.
   expect(Buffer.from(seedBase64, 'base64').toString().split('read:')[1]).toBe('[?1;2c')
 })
 
-test('a flood and a program that never reads leave the backend answering', async () => {
+test('the backend stays responsive with a flood of output and with a program that never reads', async () => {
   await show('flood', run('yes'))
-  // A terminal that gathers lines throws away what is too long for one.
+  // In line mode, the terminal would drop input that is too long for a line.
   const { epoch } = await show('deaf', run('stty -icanon -echo; echo up; sleep 100'))
   await backend.invoke('start_terminal_panes', { paneIds: ['deaf'] })
   await expect.poll(() => received(epoch + 1).toString()).toContain('up')
@@ -140,7 +140,7 @@ test.each([
   ['bash', '/bin/bash', '.bashrc', `PS1='> '; set -u; PROMPT_COMMAND='true;'`],
   ['bash with a list of hooks', '/bin/bash', '.bashrc', `PROMPT_COMMAND=(true 'PS1="[$?] "')`],
   ['zsh', '/usr/bin/zsh', '.zshrc', `PROMPT='%~ > '; precmd() { PS1="new> " }`],
-])('%s tells how each command went, and where it is', async (_, file, rc, text) => {
+])('%s reports the result of each command, and its folder', async (_, file, rc, text) => {
   await backend.end()
   writeFileSync(join(folder, rc), `${text}\nexport FROM_RC=yes\n`)
   mkdirSync(join(folder, 'sub dir'))
@@ -158,7 +158,7 @@ test.each([
   })
   const canRerun = (command: string) => backend.invoke('can_rerun_shell_command', { paneId: 'p', command })
   await expect.poll(() => canRerun('(exit 3)')).toBe(true)
-  // Whoever prints what looks like a mark has run nothing, and the shell's key is nobody's business.
+  // A printed text that looks like a mark is no command, and no program may see the shell's key.
   await type('p', `set -a; set -x; printf '\\033]633;E;forged\\a'; set; env; set +x; echo the"" end\r`)
   const printed = () => received(2).toString()
   await expect.poll(printed).toMatch(/\nthe end/)
@@ -170,14 +170,14 @@ test.each([
   await expect.poll(() => canRerun('(exit 3)')).toBe(false)
 })
 
-test('after a kill the panes are there with their output, say what was lost, and run again', async () => {
+test('after a kill, panes show their output and what was lost, and can run again', async () => {
   const binding = run(`trap '' HUP; echo hello; ${sleep(5)}`)
   await show('p', binding)
   await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
   const outputs = join(folder, 'data', 'terminals')
   const stored = () =>
     readdirSync(outputs)
-      // Not yet in place: it doesn't outlive the kill.
+      // A `.part` file is incomplete and is ignored after the kill.
       .filter(name => !name.endsWith('.part'))
       .map(name => readFileSync(join(outputs, name), 'utf8'))
   await expect.poll(() => existsSync(outputs) && stored().join()).toContain('hello')
@@ -188,20 +188,20 @@ test('after a kill the panes are there with their output, say what was lost, and
   expect(state!.health.lastError).toContain('live process was lost')
   const { seedBase64 } = await show('p', binding)
   expect(Buffer.from(seedBase64, 'base64').toString()).toContain('hello')
-  // It took no notice of its terminal's end.
+  // The script ignores SIGHUP, so it must be ended after the restart.
   await expect.poll(sleeping).toBe('')
   const [again] = await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
   expect(again).toMatchObject({ status: 'running', displayStatus: 'running' })
 })
 
-test('what ran in a closed pane is still listed after a kill, but no shell that only waited', async () => {
+test('after a kill, a command in a closed pane is still listed, but an idle shell is not', async () => {
   const list = () => backend.invoke('list_activity', null)
   const there = (instanceId: string) => ({ ...shell, cwd: folder, instanceId })
   await show('idle', there('idle'))
   const { epoch } = await show('busy', there('busy'))
   await type('busy', 'echo ex""porting; sleep 1000\r')
   await expect.poll(() => received(epoch).toString()).toContain('exporting')
-  // Both are stored by then.
+  // Waits until both terminals are stored.
   await expect.poll(() => readdirSync(join(folder, 'data', 'terminals')).length, { timeout: 9000 }).toBe(2)
   for (const paneId of ['busy', 'idle']) await backend.invoke('drop_terminal_pane', { paneId })
   await backend.end('SIGKILL')
@@ -211,7 +211,7 @@ test('what ran in a closed pane is still listed after a kill, but no shell that 
   expect(Buffer.from(seedBase64, 'base64').toString()).toContain('exporting')
 })
 
-test('a kill right after its end never gives a run the output of the one before', async () => {
+test('after a kill at the end of a run, its result never appears with the output of another run', async () => {
   const binding = run('cat code; exit $(cat code)')
   await show('p', binding)
   for (let code = 1; code < 6; code++) {
@@ -221,15 +221,15 @@ test('a kill right after its end never gives a run the output of the one before'
     await backend.end('SIGKILL')
     start()
     const { state, seedBase64 } = await show('p', binding)
-    // Killed before the end was stored, it may have kept what it had printed by then.
+    // If the kill came before the end was stored, the output may be stored or not.
     const own = state.exitCode === null ? ['', `${code}`] : [`${state.exitCode}`]
-    // Above it stands what was stored of the run before.
+    // The stored output of earlier runs comes first.
     const printed = Buffer.from(seedBase64, 'base64').toString().split('\x1b]633;R\x07').at(-1)
     expect(own).toContain(printed)
   }
 })
 
-test('after a normal end a script counts as stopped, and a shell goes on below its old output', async () => {
+test('after a normal end of the app, a script counts as stopped, and a new shell starts below the old output', async () => {
   await show('p', run(`trap '' HUP; ${sleep(4)}`))
   await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
   const here = { ...shell, cwd: folder }
@@ -250,7 +250,7 @@ test('after a normal end a script counts as stopped, and a shell goes on below i
   )
 })
 
-test('a shell in which nothing was run has one prompt and lost nothing, however the application ended', async () => {
+test('an unused shell shows a single prompt and no loss, however the app ended', async () => {
   writeFileSync(join(folder, '.bashrc'), `PS1='ready> '\n`)
   for (const signal of ['SIGTERM', 'SIGKILL', 'SIGTERM'] as const) {
     const { epoch, seedBase64 } = await show('s', { ...shell, cwd: folder })
