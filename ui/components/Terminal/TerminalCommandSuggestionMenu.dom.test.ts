@@ -3,7 +3,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { nextTick } from 'vue'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
-test('a suggested command runs when the person says so, not by a key still held since the request', async () => {
+test('a suggested command runs when it is confirmed, not by a key still held since the request', async () => {
   const backend = new FakeBackend()
   await (await backend.openPage()).init()
   backend.answers.generate_terminal_command_suggestion = () => 'ls'
@@ -32,7 +32,7 @@ test('a suggested command runs when the person says so, not by a key still held 
   await expect.poll(() => suggestion.status.value).toBe('review')
   await nextTick()
   await expect.poll(() => document.activeElement?.textContent).toContain('Run')
-  // Else the browser would press the button.
+  // Otherwise, the browser would press the focused button.
   expect(press({ repeat: true }).defaultPrevented).toBe(true)
   expect(press({}).defaultPrevented).toBe(false)
   expect(ran).toEqual([])

@@ -1,12 +1,12 @@
 import { nextTick, type Ref, ref, watch } from 'vue'
 import type { TerminalEmulator } from './Emulator/useTerminalEmulator.ts'
 
-/** More than the backend keeps of most outputs. */
+/** More rows than the backend keeps of most outputs. */
 const MOST_ROWS = 20_000
 
 /**
- * A terminal holds few lines, for hardly any of them is read again. Who scrolls up to the first one is told that others came before
- * it, and may have them.
+ * A terminal keeps few lines, because hardly any are read again. After scrolling up to the first one, the person is offered the
+ * earlier lines.
  */
 export function useEarlierOutput(
   {
@@ -14,7 +14,7 @@ export function useEarlierOutput(
     connectionPhase,
     terminal,
   }: Pick<TerminalEmulator, 'refillTerminal' | 'connectionPhase' | 'terminal'>,
-  /** What the terminal holds; null for the usual number. */
+  /** Number of lines that the terminal keeps; null for the default. */
   scrollback: Ref<number | null>,
 ): { isMissed: Readonly<Ref<boolean>>; show: () => Promise<void> } {
   const isMissed = ref(false)

@@ -6,12 +6,12 @@ import { type TerminalCompletion, useTerminalCompletion } from './Composer/useTe
 import { terminalCellRect } from './Emulator/useTerminalSelectionSource.ts'
 
 const DELETE = '\x7f'
-/** Deletes the whole line, wherever the cursor stands in it. */
+/** Deletes the whole line, wherever the cursor is in it. */
 const EMPTY_LINE = '\x15\x0b'
 
 interface RawCompletionOptions {
   terminal: () => Terminal | null
-  /** What stands behind the shell's prompt; null while it doesn't wait for a command. */
+  /** Text behind the shell's prompt; null while the shell isn't waiting for a command. */
   readLine: () => PromptLine | null
   writeInput: (data: string) => void
   runtimeKey: () => string | null
@@ -19,19 +19,19 @@ interface RawCompletionOptions {
   sessionId: () => string | null
 }
 export interface RawTerminalCompletion extends TerminalCompletion {
-  /** Where the cursor is in the window. */
+  /** Position of the cursor in the window. */
   caret: ShallowRef<DOMRect | null>
 }
 
 /**
- * The same for a plain terminal, where the shell itself has the line: it is read from the screen, so that what the shell
- * completes or recalls is known too.
+ * Completion in a plain terminal, where the shell itself edits the line. The line is read from the screen, so that it includes
+ * text that the shell has completed or recalled.
  */
 export function useRawTerminalCompletion(options: RawCompletionOptions): RawTerminalCompletion {
   const caret = shallowRef<DOMRect | null>(null)
-  /** What the last key was for: the shell answers it a little later. */
+  /** Kind of change by the last key. The shell shows the result a little later. */
   let change: LineChange = 'recalled'
-  /** The shell looks for an old command, and shows what is looked for in the place of the line. */
+  /** The shell searches its history, and shows the search text in place of the line. */
   let isSearching = false
 
   function measure(): DOMRect | null {
@@ -44,7 +44,7 @@ export function useRawTerminalCompletion(options: RawCompletionOptions): RawTerm
     ...options,
     enabled: () => options.readLine() !== null,
     readCaret: measure,
-    // At its prompt a shell completes itself.
+    // The shell has a completion of its own at its prompt.
     isShellsOwn: true,
     applyEdit({ from, to, insert }) {
       change = 'completed'
@@ -76,7 +76,7 @@ export function useRawTerminalCompletion(options: RawCompletionOptions): RawTerm
     },
     { immediate: true },
   )
-  // Nobody writes there any more, whatever the shell or an answer says late.
+  // Without the focus, late output and late answers must not open suggestions.
   useEventListener(
     () => options.terminal()?.element,
     'focusout',
@@ -85,7 +85,7 @@ export function useRawTerminalCompletion(options: RawCompletionOptions): RawTerm
       suggest.close()
     },
   )
-  // Before the terminal hears it.
+  // With `capture`, this runs before the terminal handles the key.
   useEventListener(
     () => options.terminal()?.element,
     'keydown',
@@ -100,7 +100,7 @@ export function useRawTerminalCompletion(options: RawCompletionOptions): RawTerm
       const isHistory = key === 'ArrowUp' || key === 'ArrowDown' || (ctrlKey && /^[nprs]$/i.test(key))
       change = isHistory || isSearching ? 'recalled' : 'typed'
       if (ctrlKey && /^[rs]$/i.test(key)) isSearching = true
-      // Any key but a letter ends it.
+      // Keys that type no character end the search.
       else if (ctrlKey || (key.length > 1 && !/^(?:Backspace|Shift|Control)$/.test(key))) isSearching = false
     },
     { capture: true },

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
-test('what was asked before goes along until the talk ends, and what comes after it is dropped', async () => {
+test('earlier prompts are sent along until the dialog closes, and an answer after that is dropped', async () => {
   const backend = new FakeBackend()
   const store = await backend.openPage()
   await store.init()
@@ -48,7 +48,7 @@ test('what was asked before goes along until the talk ends, and what comes after
     error: { value: 'Agent returned an empty command.' },
   })
 
-  // Escape loses no words, whatever becomes of the answer.
+  // Escape keeps the last prompt, also after an error.
   talk.leave()
   talk.open()
   expect(talk.currentPrompt.value).toBe('nothing')

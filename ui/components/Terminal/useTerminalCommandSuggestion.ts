@@ -7,33 +7,33 @@ import { useVelmora } from '@/store/useVelmora.ts'
 
 interface SuggestionOptions {
   readContext: () => Promise<CommandSuggestionContext>
-  /** Whether the terminal could take it. */
+  /** Returns whether the terminal has accepted the command. */
   run: (command: string) => boolean
-  /** Gives the keyboard back. */
+  /** Returns the focus to the terminal. */
   onClosed: () => void
 }
 export interface TerminalCommandSuggestion {
   status: Ref<'idle' | 'input' | 'loading' | 'review' | 'error'>
   isOpen: ComputedRef<boolean>
-  /** What stands in the field. */
+  /** Text in the input field. */
   currentPrompt: Ref<string>
-  /** What was asked last. */
+  /** Prompt of the last request. */
   lastPrompt: Ref<string>
   generatedCommand: Ref<string>
   error: Ref<string>
   exchanges: Ref<CommandSuggestionExchange[]>
   open: () => boolean
   close: () => void
-  /** Closes it by a key that is easily a slip: what was asked stands there again the next time. */
+  /** Closes the dialog by Escape, which is easily pressed by mistake. The prompt is there again the next time. */
   leave: () => void
   submitPrompt: () => void
   confirmCommand: () => void
-  /** Asks how the command should be different. */
+  /** Shows the input field again, to ask for changes. */
   requestModification: () => void
   retry: () => void
 }
 
-/** What is run must be what is shown: nothing in it is invisible, in another order, or far below the rest. */
+/** Removes invisible characters, changes of the text's direction and empty lines, so that the command runs as it is shown. */
 function readCommand(answer: string): string {
   const text = answer
     .replaceAll(/\r\n?/g, '\n')
@@ -44,7 +44,7 @@ function readCommand(answer: string): string {
     .trim()
 }
 
-/** A short talk in which an agent writes one command for a terminal, which the person runs or not. */
+/** Conversation in which an agent writes one command for a terminal. The person decides whether to run it. */
 export function useTerminalCommandSuggestion(options: SuggestionOptions): TerminalCommandSuggestion {
   const { state } = useVelmora()
   const empty = () => ({
@@ -56,10 +56,10 @@ export function useTerminalCommandSuggestion(options: SuggestionOptions): Termin
   })
   const talk = reactive(empty())
   const exchanges = ref<CommandSuggestionExchange[]>([])
-  /** It stays the same to the end of a talk. */
+  /** Chosen for the first request, and then kept until the conversation ends. */
   let agent: { agentId: string; model: string | null } | null = null
   let requests = 0
-  let left = ''
+  let keptPrompt = ''
 
   function chooseAgent(): NonNullable<typeof agent> {
     const {
@@ -107,13 +107,13 @@ export function useTerminalCommandSuggestion(options: SuggestionOptions): Termin
     isOpen: computed(() => talk.status !== 'idle'),
     exchanges,
     open() {
-      if (talk.status === 'idle') Object.assign(talk, { status: 'input', currentPrompt: left })
-      left = ''
+      if (talk.status === 'idle') Object.assign(talk, { status: 'input', currentPrompt: keptPrompt })
+      keptPrompt = ''
       return true
     },
     close,
     leave() {
-      left = talk.status === 'review' ? '' : talk.currentPrompt || talk.lastPrompt
+      keptPrompt = talk.status === 'review' ? '' : talk.currentPrompt || talk.lastPrompt
       close()
     },
     submitPrompt: () => void ask(talk.currentPrompt.trim()),

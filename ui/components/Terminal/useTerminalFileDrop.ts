@@ -3,7 +3,7 @@ import { useEventListener } from '@vueuse/core'
 import { cleanPastedText } from '@/model/terminals/pasted-text.ts'
 import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
 
-/** A file that is dropped on a terminal is named at the caret, as in any terminal; nothing runs by that. */
+/** Writes the paths of dropped files at the caret, as other terminals do. This runs nothing. */
 export function useTerminalFileDrop(
   surface: () => HTMLElement | null,
   write: (text: string) => unknown,
@@ -11,10 +11,10 @@ export function useTerminalFileDrop(
 ): void {
   function isForTerminal({ dataTransfer }: DragEvent): boolean {
     const types = dataTransfer?.types ?? []
-    // A picture dragged out of a page comes as a file too, and has no path.
+    // A picture dragged out of a web page also counts as a file, but has no path.
     return types.includes('Files') && !types.includes('text/html')
   }
-  // The line for commands would write what the file holds.
+  // With `capture`, because the command editor would insert the file's content.
   const isFirst = { capture: true }
   function take(event: DragEvent): boolean {
     if (!isForTerminal(event)) return false

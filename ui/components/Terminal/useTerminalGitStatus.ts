@@ -3,10 +3,10 @@ import { onScopeDispose, shallowRef, type ShallowRef, watch } from 'vue'
 import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisibility.ts'
 import { invokeBackend, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
 
-/** The backend reports changes for a while longer. */
+/** Shorter than the time for which the backend reports changes. */
 const RENEW_MS = 60_000
 
-/** Where the checkout stands that a terminal works in, as long as it is `wanted`. */
+/** Git status of the folder in which a terminal works, while `wanted`. */
 export function useTerminalGitStatus(
   cwd: () => string | undefined,
   wanted: () => boolean,
@@ -26,12 +26,12 @@ export function useTerminalGitStatus(
       else isOutdated = true
     } while (isOutdated)
   }
-  /** One question at a time, however long a large repository takes; what changes meanwhile is asked for after it. */
+  /** One request at a time, because a large repository takes long. A change meanwhile causes another request after it. */
   function refresh(): Promise<void> {
     isOutdated = true
     return (asking ??= ask().finally(() => {
       asking = null
-      // Asked for just as the last answer was taken.
+      // Another refresh was requested after the loop had ended.
       if (isOutdated) void refresh()
     }))
   }

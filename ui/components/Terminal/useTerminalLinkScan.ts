@@ -8,7 +8,7 @@ const QUIET_MS = 400
 const MAX_KEPT = 30
 const MAX_SEARCHED = 20
 
-/** What a command has printed. */
+/** Output of a command. */
 export interface PrintedText {
   cwd: string
   read: () => Promise<string>
@@ -18,18 +18,18 @@ interface LinksOptions {
   terminal: ShallowRef<Terminal | null>
   cwd: () => string
   visible: () => boolean
-  /** What stands above the widget, the oldest first. */
+  /** Output of the commands above the widget, the oldest first. */
   above: () => readonly PrintedText[]
-  /** What the backend found, which may hold more of the output than the widget. */
+  /** Links found by the backend, which may have more of the output than the widget. */
   detected: () => TerminalLink[]
   onLinks: (links: TerminalLink[]) => void
 }
 
-/** Keeps what was found at the end of the output whenever that paused, so that a flood costs nothing. */
+/** Collects links from the end of the output. Searches only when the output pauses, so that a flood costs nothing. */
 export function useTerminalLinkScan({ terminal, cwd, visible, above, detected, onLinks }: LinksOptions): {
-  /** Looks through all that can be read there. */
+  /** Searches all output that is readable in the pane. */
   findAll: () => Promise<TerminalLink[]>
-  /** There is new output. */
+  /** Called after new output. */
   scan: () => void
   reset: () => void
 } {
@@ -56,7 +56,7 @@ export function useTerminalLinkScan({ terminal, cwd, visible, above, detected, o
     ])
     const found = lists.flat()
     if (own !== running) return found
-    // Nothing above means that it was cleared, or never there; a full-screen program only covers it.
+    // If the whole buffer was searched, earlier links were cleared. A full-screen program only covers them.
     const isAll = firstRow === 0 && type === 'normal'
     const links = new Map([...found, ...(isAll ? [] : kept)].map(link => [terminalLinkKey(link), link]))
     publish(links.size ? [...links.values()].slice(0, isWhole ? undefined : MAX_KEPT) : detected())

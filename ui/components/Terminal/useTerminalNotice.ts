@@ -1,7 +1,7 @@
 import { type Ref, ref, watch } from 'vue'
 import type { TerminalAttachPhase } from '@/model/terminals/terminal-attach-client.ts'
 
-/** Says what a terminal waits for, once that takes long enough to be noticed. */
+/** Says what a terminal is waiting for, once that takes noticeably long. */
 export function useTerminalNotice(
   phase: Readonly<Ref<TerminalAttachPhase>>,
   isStarting: () => boolean,
@@ -9,7 +9,7 @@ export function useTerminalNotice(
   const notice = ref<string | null>(null)
   const reason = () => {
     if (isStarting()) return 'starting'
-    // A view that could not be attached says so by its error.
+    // A view that failed to attach shows its error instead.
     return phase.value === 'live' || phase.value === 'detached' ? null : 'reconnecting'
   }
   watch(

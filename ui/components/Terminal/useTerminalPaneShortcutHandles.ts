@@ -8,15 +8,15 @@ import type { TerminalEmulator } from './Emulator/useTerminalEmulator.ts'
 interface HandleOptions {
   paneId: string
   emulator: TerminalEmulator
-  /** Offers the links that the terminal shows. */
+  /** Opens the menu of links in the terminal's output. */
   openLinks: () => void
   completeCommand: () => boolean
-  /** Opens what writes commands for the person. */
+  /** Opens the dialog in which an agent writes a command. */
   suggestCommand: () => boolean
   stopCommand: () => boolean
-  /** Of what lies around the terminal; null where nothing does. */
+  /** Selected text in the blocks around the terminal; null without blocks. */
   readSelection: () => CopiedText | null
-  /** The list that the terminal is the end of; null where it stands alone or fills the pane. */
+  /** The list of blocks that ends with the terminal; null if the terminal stands alone or fills the pane. */
   list: () => { selectAll: () => void; scrollToTop: () => void; scrollToBottom: () => void } | null
   peekBlocks: () => boolean
   toggleRawMode: () => boolean
@@ -25,7 +25,7 @@ interface HandleOptions {
   onError: (error: unknown) => void
 }
 
-/** What a terminal's pane offers to keys and menus. */
+/** Registers what shortcuts and menus can do in a terminal's pane. */
 export function useTerminalPaneShortcutHandles({
   paneId,
   emulator,

@@ -11,7 +11,7 @@ vi.mock('@/platform/backend-bridge.ts', async original => ({
 const scope = effectScope()
 afterEach(() => scope.stop())
 
-test('looks for the same again once the terminal holds other output, and drops what it was told before', async () => {
+test('repeats the search when the terminal gets other output, and drops earlier answers', async () => {
   const onError = vi.fn()
   const search = scope.run(() =>
     useTerminalSearch({

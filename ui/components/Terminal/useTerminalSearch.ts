@@ -10,9 +10,9 @@ import { createTerminalHighlights } from './Emulator/terminal-highlights.ts'
 import { selectProgrammatically } from './Emulator/terminal-selection.ts'
 
 export interface TerminalSearch extends SearchEngine {
-  /** The terminal holds other output now: what was found is gone, and the same is looked for again. */
+  /** Called when the terminal has other output: drops the matches and repeats the search. */
   restartSearch: () => void
-  /** Searches again, since there is new output. */
+  /** Repeats the search because of new output. */
   refreshSearch: () => Promise<void>
 }
 interface SearchContext {
@@ -24,7 +24,7 @@ interface SearchContext {
 
 const NOTHING: TerminalSearchState = { index: -1, total: 0, activeVisible: false }
 
-/** Searches all output that the backend keeps, and shows in the widget what is still there. */
+/** Searches all output that the backend keeps, and highlights the matches that are still in the widget. */
 export function useTerminalSearch({ terminal, runtimeKey, visible, onError }: SearchContext): TerminalSearch {
   const searchMatches = ref(NOTHING)
   const { resolved } = useColorScheme()
@@ -36,7 +36,7 @@ export function useTerminalSearch({ terminal, runtimeKey, visible, onError }: Se
   let options: TerminalSearchOptions = { caseSensitive: false, wholeWord: false }
   let starts: number[] = []
   let index = -1
-  /** Answers to what was asked under an older one no longer count. */
+  /** Answers to requests of an earlier generation are dropped. */
   let generation = 0
   const asked = new Map<string, { generation: number; isDirty: boolean; done: Promise<void> }>()
 
@@ -45,7 +45,7 @@ export function useTerminalSearch({ terminal, runtimeKey, visible, onError }: Se
     return key && term ? JSON.stringify([key, term, options.caseSensitive, options.wholeWord]) : null
   }
 
-  /** The widget holds the newest part of the output: its last match is the last of all. */
+  /** The widget has the latest part of the output, so its matches are the last ones of `starts`. */
   function publish(isMoving: boolean): void {
     const widget = terminal.value
     const pattern = visible() && widget ? buildSearchPattern(term, options) : null
@@ -65,19 +65,19 @@ export function useTerminalSearch({ terminal, runtimeKey, visible, onError }: Se
     const held = starts[index]
     starts = found
     const same = held === undefined ? -1 : found.indexOf(held)
-    // The newest match comes first; one that is gone leaves its place to its neighbour.
+    // A new search starts at the latest match. If the current match is gone, its neighbour becomes the current one.
     if (same >= 0) index = same
     else index = held === undefined ? found.length - 1 : Math.min(index, found.length - 1)
     publish(same < 0)
   }
 
   async function ask(isCurrent: () => boolean): Promise<void> {
-    // Whatever is typed meanwhile in the same turn needs no request of its own.
+    // Changes in the same turn share this request.
     await Promise.resolve()
     if (!isCurrent()) return
     const widget = terminal.value
     if (widget?.buffer.active.type === 'alternate') {
-      // What a full-screen program shows is nowhere but in the widget.
+      // The output of a full-screen program is searched in the widget, because the backend can't tell what is visible.
       const pattern = buildSearchPattern(term, options)!
       return take(findInTerminal(widget, pattern).map(({ row, column }) => row * widget.cols + column))
     }
@@ -91,7 +91,7 @@ export function useTerminalSearch({ terminal, runtimeKey, visible, onError }: Se
       onError(error)
     }
   }
-  /** One request at a time for one question, and at most one more after it, however often it is asked. */
+  /** One request at a time for the same query. Calls meanwhile cause a single request after it. */
   async function run(isForced = false): Promise<void> {
     const key = requestKey()
     if (key === null || !visible()) return

@@ -10,13 +10,13 @@ import { getGlanceIntentForEvent, withGlanceIntent } from '@/store/workspace/pan
 import { useOpenTaskRouting } from '@/store/workspace/routing/open-task-routing.ts'
 import { findReferencesInRow } from './Emulator/terminal-buffer.ts'
 
-/** Makes links of the tasks that the output names, as commit messages do. Gives the one under the pointer. */
+/** Makes links of task references in the output, such as those in commit messages. Returns the task under the pointer. */
 export function useTerminalTaskLinks({
   terminal,
   projectId,
 }: {
   terminal: ShallowRef<Terminal | null>
-  /** Whose tasks they are. */
+  /** Project of the tasks. */
   projectId: () => string | null
 }): ShallowRef<Task | null> {
   const store = useVelmora()
@@ -25,7 +25,7 @@ export function useTerminalTaskLinks({
   const scope = usePaneScope()
   const hovered = shallowRef<Task | null>(null)
 
-  // Tasks are read once one is named, and kept current from then on.
+  // Tasks are loaded when the first reference appears, and kept current from then on.
   const isNeeded = ref(false)
   const project = () => (canRead.value ? projectId() : null)
   useTaskData({

@@ -19,13 +19,13 @@ const FAILURES: Record<TunnelMenuAction['type'], string> = {
   stop: 'Could not stop tunnel',
 }
 
-/** The public addresses that a script's pane offers for what the script serves. */
+/** Public addresses that a script's pane offers for the script's servers. */
 export function useTerminalTunnels(
   paneId: () => string,
   links: () => readonly TerminalLink[],
 ): {
   tunnelActions: ComputedRef<TerminalTunnelAction[]>
-  /** Never fails: what goes wrong is told. */
+  /** Never rejects: errors are shown in a toast. */
   runTunnelAction: (action: TunnelMenuAction) => Promise<void>
 } {
   const store = useVelmora()

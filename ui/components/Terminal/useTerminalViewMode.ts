@@ -5,13 +5,13 @@ import { useVelmora } from '@/store/useVelmora.ts'
 type ViewMode = 'raw' | 'blocks'
 
 export interface TerminalViewMode {
-  /** Whether this terminal could show its commands at all. */
+  /** Whether this terminal can show blocks at all. */
   available: ComputedRef<boolean>
   /** The shell doesn't mark where commands begin and end, so there are no blocks. */
   locked: ComputedRef<boolean>
-  /** Null for a terminal that has no choice. */
+  /** Null for a terminal without a choice. */
   mode: ComputedRef<ViewMode | null>
-  /** Whether anything has changed. */
+  /** Returns whether the mode has changed. */
   set: (mode: ViewMode) => boolean
   toggle: () => boolean
 }
@@ -25,9 +25,9 @@ export function useTerminalViewMode(paneId: () => string): TerminalViewMode {
   )
   const locked = computed(() => {
     const snapshot = state.terminalPanes[paneId()]
-    // The view also stays once the shell has ended: another view would start the next shell by itself.
+    // An ended shell keeps its view, because another view would start the next shell automatically.
     if (snapshot?.sessionId) return !snapshot.shellIntegration
-    // Blocks would be drawn for a new terminal, then replaced by a plain view with a second connection.
+    // Until the shell is known, blocks could be drawn only to be replaced by a plain view with a second connection.
     return hasBackendCapability('shell-without-blocks-v1')
   })
   const mode = computed(() => {

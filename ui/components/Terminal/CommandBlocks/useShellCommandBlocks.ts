@@ -8,30 +8,30 @@ import {
 
 const MAX_BLOCKS = 500
 
-/** A command with its place in the widget. */
+/** A command with its position in the terminal widget. */
 export interface ShellCommandBlockEntry {
   block: ShellCommandBlock
-  /** False when the shell didn't tell just this line, which then may not be typed again. */
+  /** False if the shell has reported another line than the typed one. Such a command can't be rerun. */
   isExact: boolean
-  /** Lies over the prompt's line while that is in view. */
+  /** Covers the prompt's line; null while that is out of view. */
   element: HTMLElement | null
-  /** How many rows the prompt and what was typed take up. */
+  /** Number of rows of the prompt with the typed command. */
   rows: number
   /** Read once, when the command has ended. */
   output: string
-  /** Where it stands now; what came before it may leave the widget. */
+  /** Current row of the command. It changes when the widget drops older lines. */
   firstRow: () => number
   dispose: () => void
 }
 interface ShellCommandBlocks {
   entries: ShallowRef<ShellCommandBlockEntry[]>
-  /** The shell waits, and nothing was typed yet. */
+  /** The shell waits for a command, and nothing was typed yet. */
   isPromptEmpty: Ref<boolean>
-  /** What is written behind the prompt, and where the cursor stands in it; null while the shell doesn't wait. */
+  /** Text behind the prompt with the cursor's position in it; null while the shell isn't waiting for a command. */
   readLine: () => { text: string; cursor: number } | null
 }
 
-/** The text from a place to the cursor. */
+/** The text from a position to the cursor. */
 function readToCursor({ buffer }: Terminal, firstRow: number, firstColumn = 0): string {
   const { baseY, cursorY, cursorX } = buffer.active
   const lastRow = baseY + cursorY
@@ -46,14 +46,14 @@ function readToCursor({ buffer }: Terminal, firstRow: number, firstColumn = 0): 
   return text
 }
 
-/** A line that is too long goes on in further rows; how many changes with the width. */
+/** Number of rows of a line, which depends on the terminal's width. */
 function countRows({ buffer }: Terminal, line: number): number {
   let rows = 1
   while (buffer.normal.getLine(line + rows)?.isWrapped) rows++
   return rows
 }
 
-/** Follows the commands of a shell by the marks in its output. */
+/** Finds the commands of a shell by the marks in its output. */
 export function useShellCommandBlocks(terminal: () => Terminal | null): ShellCommandBlocks {
   const entries = shallowRef<ShellCommandBlockEntry[]>([])
   const isPromptEmpty = ref(false)
@@ -64,7 +64,7 @@ export function useShellCommandBlocks(terminal: () => Terminal | null): ShellCom
     let prompt: { marker: IMarker; column: number } | null = null
     let running: { entry: ShellCommandBlockEntry; output: IMarker } | null = null
 
-    /** What stands behind the prompt, on its line. */
+    /** Text behind the prompt, on the same row. */
     function readInput(): string {
       const line = prompt && widget.buffer.active.getLine(prompt.marker.line)
       return line?.translateToString(true, prompt!.column) ?? ''
@@ -82,7 +82,7 @@ export function useShellCommandBlocks(terminal: () => Terminal | null): ShellCom
       isPromptEmpty.value = false
     }
 
-    /** Where the command stands: below the prompt, if something has printed there before. */
+    /** Marks the row where the command was typed. This is below the prompt's row if something was printed there before. */
     function markTyped(command: string): IMarker {
       if (!prompt || prompt.marker.isDisposed) return widget.registerMarker(-1)
       const first = command.trimStart().split('\n')[0]!
@@ -93,7 +93,7 @@ export function useShellCommandBlocks(terminal: () => Terminal | null): ShellCom
       const cursor = active.baseY + active.cursorY
       let row = cursor - 1
       while (row > marker.line && !holds(active.getLine(row)?.translateToString(true))) row--
-      // Made for another width, it may be unreadable, but stands right above what it prints.
+      // A line drawn for another width may not be found by its text. It is directly above the command's output.
       if (row <= marker.line) for (row = cursor - 1; active.getLine(row)?.isWrapped;) row--
       if (row <= marker.line) return marker
       marker.dispose()
@@ -131,7 +131,7 @@ export function useShellCommandBlocks(terminal: () => Terminal | null): ShellCom
         element.style.height = `calc(${entry.rows} * ${element.style.lineHeight})`
         entry.element = element.style.display === 'none' ? null : element
       })
-      // Its line was cleared, or has left the widget.
+      // The command's line was cleared, or dropped from the widget.
       decoration.onDispose(() => (entries.value = entries.value.filter(other => other !== entry)))
       running = { entry, output }
       entries.value = [...entries.value, entry]
@@ -149,7 +149,7 @@ export function useShellCommandBlocks(terminal: () => Terminal | null): ShellCom
     const handlers: IDisposable[] = [
       widget.parser.registerOscHandler(633, payload => {
         const mark = parseShellIntegrationMark(payload)
-        // What a full-screen program prints is no command.
+        // A full-screen program prints no commands.
         if (!mark || widget.buffer.active.type === 'alternate') return true
         if (mark.kind === 'B') {
           forgetPrompt()
@@ -167,7 +167,7 @@ export function useShellCommandBlocks(terminal: () => Terminal | null): ShellCom
       widget.onWriteParsed(() => {
         const { baseY, cursorY, cursorX } = widget.buffer.active
         const isAtStart = prompt?.marker.line === baseY + cursorY && prompt.column === cursorX
-        // A prompt may have a second part at the far end of its line.
+        // A right prompt may follow at the far end of the line.
         isPromptEmpty.value = parser.atPrompt && isAtStart && /^(\s\s|\s*$)/.test(readInput())
       }),
     ]
@@ -177,7 +177,7 @@ export function useShellCommandBlocks(terminal: () => Terminal | null): ShellCom
       const before = readToCursor(widget, prompt.marker.line, prompt.column)
       const { baseY, cursorX, cursorY } = widget.buffer.active
       const behind = widget.buffer.active.getLine(baseY + cursorY)?.translateToString(true, cursorX) ?? ''
-      // Far off stands the prompt's second part.
+      // Text after several spaces is the right prompt.
       return { text: before + behind.replace(/^\s*$|\s{2}.*/, ''), cursor: before.length }
     }
     return () => {

@@ -2,14 +2,14 @@ import { expect, test } from 'vitest'
 import { effectScope, nextTick, ref } from 'vue'
 import { type MobileTerminalKey, useMobileTerminalKeys } from './useMobileTerminalKeys.ts'
 
-test('a word that the keyboard on the screen still holds back goes before the key of the bar, and once', async () => {
+test('an unfinished word of the on-screen keyboard is sent once, before the key of the bar', async () => {
   const surface = document.body.appendChild(document.createElement('div'))
   const field = surface.appendChild(document.createElement('textarea'))
   const sent: string[] = []
   const scope = effectScope()
   const compose = (type: string, data: string) =>
     field.dispatchEvent(Object.assign(new Event(type, { bubbles: true }), { data }))
-  // As browsers do.
+  // Browsers end a composition on blur.
   field.addEventListener('blur', () => compose('compositionend', 'pack'))
   const { press } = scope.run(() =>
     useMobileTerminalKeys({

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { mobileKeyInput, withCtrl } from './useMobileTerminalKeys.ts'
 
-test('keys of the bar reach programs as they expect them', () => {
+test('keys of the bar are sent as programs expect them', () => {
   expect(mobileKeyInput('up', false)).toBe('\x1b[A')
   expect(mobileKeyInput('left', true)).toBe('\x1bOD')
   expect(mobileKeyInput('ctrl-c', false)).toBe('\x03')

@@ -15,12 +15,12 @@ const BYTES: Readonly<Partial<Record<MobileTerminalKey, string>>> = {
   'ctrl-c': '\x03',
 }
 
-/** What a program gets for a key of the bar. */
+/** Input that a program gets for a key of the bar. */
 export function mobileKeyInput(key: MobileTerminalKey, applicationCursorKeys: boolean): string {
   const arrow = ARROWS[key]
   return arrow ? `\x1b${applicationCursorKeys ? 'O' : '['}${arrow[0]}` : (BYTES[key] ?? '')
 }
-/** What Ctrl makes of a character; most stay what they are. */
+/** The control character for a key; keys without one stay the same. */
 export function withCtrl(character: string): string {
   if (character === ' ') return '\0'
   if (character === '?') return '\x7f'
@@ -28,10 +28,10 @@ export function withCtrl(character: string): string {
   return code >= 64 && code <= 95 ? String.fromCharCode(code & 31) : character
 }
 
-/** The keys that a phone's keyboard lacks, for a terminal or for the editor in which its next command is written. */
+/** Keys that a phone's keyboard lacks, for a terminal or for the editor of its next command. */
 export function useMobileTerminalKeys(target: {
   surface: Readonly<Ref<HTMLElement | null>>
-  /** The editor, while that has the command; otherwise keys go to the program. */
+  /** The editor while it has the command; null while keys go to the program. */
   editor: () => HTMLElement | null
   sendInput: (text: string) => void
   paste: () => unknown
@@ -40,19 +40,19 @@ export function useMobileTerminalKeys(target: {
   const ctrlArmed = ref(false)
   function pressInEditor(editor: HTMLElement, key: string, ctrlKey = false): void {
     const event = new KeyboardEvent('keydown', { key, ctrlKey, bubbles: true, cancelable: true })
-    // Else the editor takes it for a part of the word that is being written.
+    // Otherwise, the editor takes the key for a part of the composition.
     Object.assign(event, { synthetic: true })
     const isFree = editor.dispatchEvent(event)
-    // Only the browser itself moves the caret for a key.
+    // Browsers move the caret only for real keys.
     if (isFree && (key === 'ArrowLeft' || key === 'ArrowRight'))
       getSelection()?.modify('move', key === 'ArrowLeft' ? 'backward' : 'forward', 'character')
   }
 
-  /** What a keyboard on the screen holds back of a word until the next one begins. */
+  /** Unfinished word that an on-screen keyboard holds back. */
   let word = ''
   useEventListener(target.surface, 'compositionupdate', ({ data }: CompositionEvent) => (word = data))
   useEventListener(target.surface, 'compositionend', () => (word = ''))
-  /** Has the keyboard let go of it. The widget forgets it then. */
+  /** Ends the composition and returns the word, which the widget then doesn't send. */
   function takeWord(): string {
     const taken = word
     const field = document.activeElement
@@ -67,20 +67,20 @@ export function useMobileTerminalKeys(target: {
     if (editor) pressInEditor(editor, character, true)
     else target.sendInput(withCtrl(character))
   }
-  /** The beginning of a word can't be held back, only taken away again. */
+  /** The first character of a composition can't be prevented, so it is deleted again. */
   function takeBack(character: string): void {
     const editor = target.editor()
     if (editor) pressInEditor(editor, 'Backspace')
     else takeWord()
     pressWithCtrl(character)
   }
-  /** The character that is to be one with Ctrl. */
+  /** Returns the character if it is to be combined with Ctrl. */
   function takeForCtrl(character: string | null | undefined): string | null {
     if (!ctrlArmed.value || character?.length !== 1) return null
     ctrlArmed.value = false
     return character
   }
-  // Keyboards on the screen often tell only of the text, others only of the key.
+  // Some on-screen keyboards report only the text, others only the key.
   const hear = (read: (event: Event) => string | null) => (event: Event) => {
     const character = event.isTrusted ? takeForCtrl(read(event)) : null
     if (character === null) return
@@ -89,7 +89,7 @@ export function useMobileTerminalKeys(target: {
     if (event.cancelable) pressWithCtrl(character)
     else setTimeout(takeBack, 0, character)
   }
-  /** Some browsers tell an editor of its text in a way of their own. */
+  /** Browsers with `EditContext` report an editor's text there instead of by input events. */
   function hearEditor(editor: HTMLElement): void {
     const { editContext } = editor as { editContext?: EventTarget | null }
     const hearText = (event: Event) => {
