@@ -19,7 +19,7 @@ type CopiedPart = 'command' | 'output' | 'both'
 interface BlockActionOptions {
   model: BlocksViewModel
   writeInput: (data: string) => void
-  /** The shell waits, and nothing else is being written. */
+  /** The shell is waiting for a command, and the command line is empty. */
   canRerun: () => boolean
   focusTerminal: () => void
   onError: (error: unknown) => void
@@ -29,15 +29,15 @@ export interface BlockActions {
   copiedId: Readonly<Ref<string | null>>
   canSend: boolean
   copy: (block: HeldTerminalBlock, part: CopiedPart) => void
-  /** Runs the command again, or only writes it down to be changed. */
+  /** Runs the command again, or only inserts it for editing. */
   rerun: (block: HeldTerminalBlock, submits: boolean) => void
-  /** Gives the command and its output to an agent. */
+  /** Sends the command and its output to an agent. */
   send: (block: HeldTerminalBlock) => void
-  /** What can be done with the block whose header was pressed. */
+  /** Menu items for the block whose header is the target. */
   menuAt: (target: Element | null) => DropdownMenuItem[][]
 }
 
-/** What a person can do with a command of the list. */
+/** Actions for a command in the list. */
 export function useBlockActions({
   model,
   writeInput,
@@ -67,7 +67,7 @@ export function useBlockActions({
   function rerun(block: HeldTerminalBlock, submits: boolean): void {
     if (!canRerun(block)) return
     writeInput(submits ? `${block.command}\r` : block.command)
-    // What is typed next is for the terminal, and Enter doesn't run it once more.
+    // The next keys are for the terminal, and Enter must not press the button again.
     options.focusTerminal()
   }
   const send = (block: HeldTerminalBlock) =>

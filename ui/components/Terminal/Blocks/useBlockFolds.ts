@@ -1,7 +1,7 @@
 import { computed, type ComputedRef, ref, shallowRef, watch } from 'vue'
 import type { TerminalBlockSource } from './useTerminalBlockStream.ts'
 
-/** Keeps the folded blocks of a pane. */
+/** Storage for the folded blocks of a pane. */
 export interface FoldPersistence {
   read: () => string[]
   write: (blockIds: readonly string[]) => void
@@ -11,7 +11,7 @@ export interface BlockFolds {
   toggleFold: (blockId: string) => void
   foldOthers: (blockId: string) => void
   unfoldAll: () => void
-  /** Shows a folded block for a while; whether it was folded. */
+  /** Unfolds a block for a while. Returns whether it was folded. */
   reveal: (blockId: string) => boolean
   concealRevealed: () => void
 }
@@ -25,7 +25,7 @@ export function useBlockFolds(stream: TerminalBlockSource, folds: FoldPersistenc
     stored.value = new Set(ids)
     folds.write([...stored.value])
   }
-  // Blocks that are gone for good are forgotten.
+  // Blocks that no longer exist are removed from storage.
   watch(stream.seeds, () => {
     const there = new Set(stream.blocks.value.map(({ id }) => id))
     const left = [...stored.value].filter(id => there.has(id))

@@ -9,9 +9,9 @@ import {
   watch,
 } from 'vue'
 
-/** A look at the commands behind a program that fills the screen. */
+/** Temporary view of the blocks behind a full-screen program. */
 export interface PaneBlockPeek {
-  /** What runs there; null while nothing fills the screen. */
+  /** The full-screen program; null without one. */
   readonly command: string | null
   readonly peeking: boolean
   togglePeek: () => boolean
@@ -35,7 +35,7 @@ interface PeekOptions {
   paneId: string
   isTakeover: () => boolean
   command: () => string
-  /** All of the blocks' view, and its list. */
+  /** Elements of the blocks' view and of its list. */
   body: Readonly<Ref<HTMLElement | null>>
   list: Readonly<Ref<HTMLElement | null>>
   focusTerminal: () => void
@@ -44,7 +44,7 @@ interface PeekOptions {
 export interface BlockPeek {
   isPeeking: Ref<boolean>
   toggle: () => boolean
-  /** Escape ends it. */
+  /** Closes the view by Escape. */
   handleKey: (event: KeyboardEvent) => void
 }
 
@@ -60,7 +60,7 @@ export function useBlockPeek(options: PeekOptions): BlockPeek {
     })
     return true
   }
-  // The terminal moves to another place in the page, which takes the keyboard from it.
+  // The terminal's element moves to another place in the page, which takes the focus from it.
   watch(options.isTakeover, async isOn => {
     const hadFocus = options.body.value?.contains(document.activeElement)
     if (!isOn) isPeeking.value = false

@@ -20,7 +20,7 @@ vi.mock('@/model/terminals/blocks/block-worker-client.ts', () => ({
   },
 }))
 
-test('finds what a running command shows, and stays at a match while that leaves the screen', async () => {
+test('searches the output of a running command, and keeps the active match when it leaves the screen', async () => {
   const scope = effectScope()
   onTestFinished(() => scope.stop())
   const nothing = () => {}

@@ -25,16 +25,16 @@ import {
 import type { BlocksViewModel } from './useBlocksViewModel.ts'
 
 const AGAIN_MS = 200
-/** The widget and what is known of its rows are seldom further apart. */
+/** Delay before marking matches in the widget. By then, its content usually agrees with the known rows. */
 const MARK_MS = 50
 const NONE: readonly BlockMatch[] = []
 
 interface BlockSearchOptions {
   paneId: string
   model: BlocksViewModel
-  /** Shows the running command. */
+  /** The widget that shows the running command. */
   terminal: () => Terminal | null
-  /** Scrolls a row into sight. */
+  /** Scrolls a match into view. */
   reveal: (match: BlockMatch) => void
   focusTerminal: () => unknown
   isCovered: () => boolean
@@ -46,14 +46,14 @@ export interface BlockSearch
   active: ComputedRef<BlockMatch | undefined>
 }
 
-/** Searches all commands and what they have printed, the newest first. */
+/** Searches all commands and their output, the newest first. */
 export function useBlockSearch(options: BlockSearchOptions): BlockSearch {
   const { model } = options
   const scope = usePaneScope()
   const pattern = shallowRef<RegExp | null>(null)
   const found = shallowRef<ReadonlyMap<string, readonly BlockMatch[]>>(new Map())
   const index = ref(-1)
-  /** Matches by the rows in which they were found, as long as those are the same. */
+  /** By block, its matches and the rows in which they were found. They are valid as long as the rows are the same. */
   let known = new Map<string, { rows: BlockRows; matches: readonly BlockMatch[] }>()
   const failed = new Set<string>()
   let isRendering = false
@@ -80,7 +80,7 @@ export function useBlockSearch(options: BlockSearchOptions): BlockSearch {
     known.set(block.id, { rows, matches: own })
     return own
   }
-  /** Blocks whose rows haven't been made yet are searched one by one. */
+  /** Blocks without rendered rows are rendered and searched one by one. */
   async function searchNext(pending: HeldTerminalBlock | undefined): Promise<void> {
     if (!pending || isRendering) return
     isRendering = true
@@ -128,7 +128,7 @@ export function useBlockSearch(options: BlockSearchOptions): BlockSearch {
 
   const { resolved } = useColorScheme()
   const highlights = createTerminalHighlights(options.terminal, () => resolved.value)
-  /** The widget holds the newest output: its last match is the last of all. */
+  /** The widget has the latest output, so its matches are the last ones. */
   const markLive = useDebounceFn(
     () => {
       const widget = options.terminal()

@@ -28,27 +28,27 @@ interface SelectionOptions {
   terminal: () => Terminal | null
 }
 export interface BlockSelection {
-  /** What is selected, in the list or in the running terminal. */
+  /** The selected text, in the list or in the terminal of the running command. */
   readText: () => CopiedText
   selectAll: () => void
-  /** Where what is selected begins and ends, or where the person has clicked last. */
+  /** Start and end of the selection, or the position of the last click. */
   ends: Readonly<Ref<readonly BlockPosition[]>>
   handleClick: (event: MouseEvent, openLink: (link: TerminalLink) => void) => void
 }
 
-/** Row 0 is the command itself; what it wrote is counted from 1. */
+/** The command itself is row 0. Its output is counted from 1. */
 const rowNumber = (place: BlockPosition | null) => (place?.row ?? -1) + 1
 
-/** What a person selects in the list of commands. */
+/** Selection in the list of commands. */
 export function useBlockSelection({ paneId, area, model, terminal }: SelectionOptions): BlockSelection {
   const scope = usePaneScope()
   const held = shallowRef<PaneSelection | null>(null)
   const ends = shallowRef<readonly BlockPosition[]>([])
-  /** With Shift a second click selects from there, though the keyboard has gone back to the terminal. */
+  /** Start of a selection by Shift and a second click, after the focus has returned to the terminal. */
   let clicked: Range | null = null
 
   const isInList = (node: Node) => area.value?.contains(node) === true && !terminal()?.element?.contains(node)
-  /** Everything is selected, also what isn't drawn. */
+  /** The selection of the whole list, including rows that aren't rendered. */
   function readAll(range: Range): ReturnType<typeof readRange> {
     const { items } = model.list.value
     const [first, last] = [items[0], items.at(-1)]
@@ -75,7 +75,7 @@ export function useBlockSelection({ paneId, area, model, terminal }: SelectionOp
     const { start, end, range } = found
     if (!start || !end) return range.toString()
     const isInHeader = start.row === null && end.row === null && start.blockId === end.blockId
-    // Some words of a command, which stands there on one line.
+    // A part of a command, which the header shows on one line.
     if (isInHeader && range.startContainer !== area.value) return range.toString().replaceAll(' ↵ ', '\n')
     const list = model.list.value
     const read = (rowsOf: BlocksViewModel['rowsOf']) =>
@@ -86,7 +86,7 @@ export function useBlockSelection({ paneId, area, model, terminal }: SelectionOp
     const isMissing = (block: HeldTerminalBlock) =>
       !model.foldedIds.value.has(block.id) && model.rowCountOf(block) > 0 && !model.rowsOf(block).length
     if (!selected.some(isMissing)) return read(model.rowsOf)
-    // There is only room for so many rows: to make some lets go of others.
+    // Only a limited number of rows is kept, so rendering these may drop those of other blocks.
     return async () => {
       const made = await Promise.all(
         selected.map(async block => (isMissing(block) ? model.freezeRows(block) : model.rowsOf(block))),
@@ -104,7 +104,7 @@ export function useBlockSelection({ paneId, area, model, terminal }: SelectionOp
     const found = readRange()
     noteEnds(found ? [found.start, found.end] : clicked && [positionOf(clicked)])
     const text = found ? readListText() : ''
-    // No agent could take in so much.
+    // A function is returned for long output, which is too much for an agent.
     if (typeof text !== 'string' || !text.trim() || !found || !scope) {
       held.value = null
       return
@@ -123,7 +123,7 @@ export function useBlockSelection({ paneId, area, model, terminal }: SelectionOp
     held.value = { text, locator, label: paneContextLabel(locator), capturedAtMs: Date.now() }
   }
   let isTaking = false
-  // To ask for it at once would lay out the page anew for each key and each command.
+  // Reading the selection at once would force a new layout for each key and each command.
   useEventListener(document, 'selectionchange', async () => {
     if (isTaking) return
     isTaking = true
@@ -131,19 +131,19 @@ export function useBlockSelection({ paneId, area, model, terminal }: SelectionOp
     isTaking = false
     take()
   })
-  // The browser would only copy what is drawn.
+  // The browser would copy only the rendered rows.
   useEventListener(area, 'copy', event => {
     if (!readRange()) return
     event.preventDefault()
     void copyText(readListText())
-    // The second Ctrl+C is for the command that runs.
+    // Without a selection, the next Ctrl+C stops the running command.
     if (model.live.blockId.value !== null) getSelection()?.removeAllRanges()
   })
   useEventListener(
     area,
     'mousedown',
     (event: MouseEvent) => {
-      // A right click leaves what is selected for its menu.
+      // A right click keeps the selection for the context menu.
       if (event.button !== 0 && readRange()) event.preventDefault()
       if (event.button === 0 && event.shiftKey && clicked && isInList(clicked.startContainer) && !readRange())
         getSelection()?.collapse(clicked.startContainer, clicked.startOffset)

@@ -7,10 +7,10 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { getGlanceIntentForEvent, withGlanceIntent } from '@/store/workspace/panes/glance-intent.ts'
 import { useOpenTaskRouting } from '@/store/workspace/routing/open-task-routing.ts'
 
-/** The tasks that commands name in their output. */
+/** References to tasks in the output of commands. */
 export function useBlockTasks(projectId: () => string | null): {
   find: (text: string) => Promise<FoundLink[]>
-  /** Whether a task was under the pointer. */
+  /** Returns whether a task was clicked. */
   openAt: (event: MouseEvent) => boolean
 } {
   const store = useVelmora()

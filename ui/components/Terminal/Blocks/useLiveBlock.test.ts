@@ -19,7 +19,7 @@ vi.mock('@/model/terminals/blocks/block-worker-client.ts', () => ({
 
 const bytes = (text: string) => new TextEncoder().encode(text)
 
-/** A shell whose command has printed something and goes on. */
+/** A shell with a command that has printed `output` and is still running. */
 function runCommand(output: string, size: () => TerminalSize, refillLive = () => {}) {
   worker.written = ''
   const scope = effectScope()
@@ -46,12 +46,12 @@ function runCommand(output: string, size: () => TerminalSize, refillLive = () =>
   return live
 }
 
-test('a command that prints as it starts and then waits is followed from its first letter', () => {
+test('the output of a command that prints at its start and then waits is complete', () => {
   runCommand('one\ntwo\nName: ', () => ({ cols: 80, rows: 24 }))
   expect(worker.written).toBe('one\ntwo\nName: ')
 })
 
-test('a terminal that turns out smaller than it began leaves no empty rows', () => {
+test('a terminal that becomes smaller after its start leaves no empty rows', () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const size = ref({ cols: 80, rows: 24 })
@@ -69,7 +69,7 @@ test('a terminal that turns out smaller than it began leaves no empty rows', () 
   expect(screen.value.usedRows).toBe(9)
 })
 
-test('a terminal that grows gets back the rows that had left it, but not while a program fills it', () => {
+test('a terminal that grows gets back rows that had scrolled off, but not during a full-screen program', () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const size = ref({ cols: 40, rows: 1 })

@@ -3,20 +3,20 @@ import type { HeldTerminalBlock } from '@/model/terminals/blocks/held-block.ts'
 import type { LiveBlock } from './useLiveBlock.ts'
 
 const HOME = '\x1b[H'
-/** The cursor goes to the screen's first place before anything is written. A program may set up its screen on its own first. */
+/** Whether the output begins by moving the cursor to the top left. A program may set up its screen in a chunk before that. */
 const paintsScreen = ({ bytes }: HeldTerminalBlock) =>
   bytes.slice(0, 2).some(chunk => String.fromCharCode(...chunk.subarray(0, 64)).includes(HOME))
 
 /**
- * Most output is read where it goes on. But `top` and its like paint the same screen again and again, which says the most in
- * its first lines: it is shown from there, until the person scrolls. Once there is more above that, as after a change of size, the
- * end is what it has painted last.
+ * Most output is shown at its end. But programs such as `top` draw the same screen again and again, and its first lines matter
+ * most. So it is shown from the top until the person scrolls. Once lines have scrolled off, as after a change of size, the end
+ * is shown, because it has the latest screen.
  */
 export function usePaintedScreen(options: {
   live: LiveBlock
   block: () => HeldTerminalBlock | null
   rows: () => number
-  /** Gives where that is. */
+  /** Returns the resulting scroll position. */
   showFromTop: (blockId: string) => number
   scrollTop: () => number
   follow: () => void

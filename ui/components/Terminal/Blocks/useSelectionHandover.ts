@@ -8,11 +8,11 @@ interface HandoverOptions {
   area: Readonly<Ref<HTMLElement | null>>
   model: BlocksViewModel
   terminal: () => Terminal | null
-  /** Follows the output no longer. */
+  /** Stops following the output. */
   stay: () => void
 }
 
-/** The place of a letter in a row that is drawn. */
+/** Text node and offset of a character in a rendered row. */
 function letterAt(row: Element, offset: number): [Node, number] {
   const texts = document.createTreeWalker(row, NodeFilter.SHOW_TEXT)
   let left = offset
@@ -23,7 +23,7 @@ function letterAt(row: Element, offset: number): [Node, number] {
   return [row, row.childNodes.length]
 }
 
-/** What is selected in the running terminal stays selected as its lines leave that for the list. */
+/** Keeps text selected when its lines move from the running terminal into the list. */
 export function useSelectionHandover({ area, model, stay, terminal }: HandoverOptions): void {
   let selected: { start: BlockPosition; end: BlockPosition; text: string } | null = null
 
@@ -40,11 +40,11 @@ export function useSelectionHandover({ area, model, stay, terminal }: HandoverOp
   }
   function handOver(): void {
     const [widget, found] = [terminal(), selected]
-    // Who has gone elsewhere meanwhile has another selection there.
+    // If the focus has moved, the person may have selected something else.
     if (!widget || !found || document.activeElement !== widget.textarea) return
     const { end, start, text } = found
     const rows = { byId: model.blockById, rowsOf: model.rowsOf }
-    // A program may have drawn something else there.
+    // The program may have overwritten the selected text.
     if (blockSelectionText(model.list.value, rows, start, end)?.trimEnd() !== text.trimEnd()) return
     const [first, last] = [start, end].map(({ blockId, row }) =>
       area.value?.querySelector(`[data-block-id="${CSS.escape(blockId)}"] [data-row="${row}"]`),

@@ -6,16 +6,16 @@ import {
   useTerminalBlockStream,
 } from './useTerminalBlockStream.ts'
 
-/** Whether a terminal shows its commands as blocks, and those blocks. */
+/** The blocks of a terminal, and whether they are shown. */
 export interface TerminalBlockMode {
   active: ComputedRef<boolean>
   stream: TerminalBlockStream
 }
 interface BlockModeOptions {
-  /** The terminal could show blocks: then they are followed, also while it doesn't. */
+  /** Whether the terminal can show blocks. They are then tracked even while they aren't shown. */
   available: () => boolean
   enabled: () => boolean
-  /** Tells one shell from another. */
+  /** Changes when the pane gets another shell. */
   streamKey: () => string
   loadOutput: LoadBlockOutput
 }

@@ -7,41 +7,41 @@ import { type HeldTerminalBlock, isBlockOutputIncomplete } from '@/model/termina
 import { createLiveBlockFilter, joinBytes } from '@/model/terminals/blocks/live-block-filter.ts'
 import { blockRowsText } from '@/model/terminals/blocks/packed-rows.ts'
 
-/** Enough to know what a command was about. */
+/** Enough output to tell what a command was about. */
 const RECENT_BYTES = 64 * 1024
 const RECENT_ROWS = 40
 const TEXT_COLS = 160
 
-/** Reads what a command has printed, up to a place in the stream or its end. */
+/** Loads a command's output up to an offset in the stream, or all of it. */
 export type LoadBlockOutput = (
   blockId: string,
   endOffset: number | null,
   maxBytes?: number,
 ) => Promise<{ startOffset: number; dataBase64: string }>
 
-/** The commands of one shell, as they run. */
+/** The blocks of a shell, updated as its commands run. */
 export interface TerminalBlockStream {
-  /** Oldest first; a fresh list with each change. One with an empty `command` holds what was printed without one. */
+  /** Oldest first; a new array for each change. A block with an empty `command` has output that belongs to no command. */
   blocks: Readonly<Ref<readonly HeldTerminalBlock[]>>
-  /** The shell tells of its commands. Before it does, the terminal is a plain one. */
+  /** The shell marks its commands. Until then, the terminal is a plain one. */
   sawMarks: Readonly<Ref<boolean>>
-  /** The shell waits for a command. */
+  /** The shell is waiting for a command. */
   atPrompt: Readonly<Ref<boolean>>
   bracketedPaste: () => boolean
-  /** The last line that the shell wanted to go on with, once it is taken back: to be finished in the composer. */
+  /** The last line that was cancelled because the shell wanted more of it. The composer gets it back. */
   unfinished: Readonly<Ref<UnfinishedLine | null>>
-  /** What was typed for a command that didn't read it: the beginning of the next one. */
+  /** Text typed for a command that didn't read it. It begins the next command. */
   typedAhead: Readonly<Ref<UnfinishedLine | null>>
-  /** The last lines that a command has printed, as plain text. */
+  /** The last lines of a command's output, as plain text. */
   readRecentText: (block: HeldTerminalBlock, rows?: number) => Promise<string>
 }
-/** The same for the view that shows them. */
+/** The stream with functions for the blocks' view. */
 export interface TerminalBlockSource extends TerminalBlockStream {
-  /** Rises with each change, also of what a command has printed. */
+  /** Increases with each change, also with new output. */
   revision: Readonly<Ref<number>>
-  /** Rises when the stream begins anew. */
+  /** Increases when the stream starts again. */
   seeds: Readonly<Ref<number>>
-  /** The command that the widget shows. */
+  /** ID of the command that the widget shows. */
   liveBlockId: Readonly<Ref<string | null>>
   onBytes: (
     epoch: number,
@@ -52,11 +52,11 @@ export interface TerminalBlockSource extends TerminalBlockStream {
     covered: number,
   ) => void
   filterBytes: (bytes: Uint8Array) => Uint8Array
-  /** The next snapshot is another shell's. */
+  /** Called when the next snapshot belongs to another shell. */
   clear: () => void
   releaseLive: (blockId: string) => Uint8Array
   outputOf: (block: HeldTerminalBlock, maxBytes?: number) => Promise<Uint8Array[]>
-  /** Reads what a running command printed before that which is held. */
+  /** Loads the beginning of a running command's output if it isn't in memory. */
   loadLiveHead: (block: HeldTerminalBlock) => Promise<void>
 }
 
@@ -72,11 +72,11 @@ export function useTerminalBlockStream({ loadOutput }: { loadOutput: LoadBlockOu
   const seeds = ref(0)
   const liveBlockId = ref<string | null>(null)
   let listed = -1
-  /** Those that stood there when the view began were told before. */
+  /** `at` of the lines that aren't reported again: those from before the view began, and the last unfinished one. */
   let told: { unfinished?: number; typedAhead?: number } | null = null
 
   function publish(): void {
-    // Whoever hears of a change at once finds the blocks that it is about.
+    // The blocks come first, because watchers of the other values read them.
     if (listed !== store.listRevision) {
       listed = store.listRevision
       blocks.value = [...store.blocks]
@@ -120,7 +120,7 @@ export function useTerminalBlockStream({ loadOutput }: { loadOutput: LoadBlockOu
       told = { unfinished: line?.at, typedAhead: told ? told.typedAhead : keys?.at }
       if (isSeed) seeds.value++
       publish()
-      // Letters at the prompt belong to the next command, so the end of the last one must be known first.
+      // Set last, because the text belongs to the next command and the end of the previous one must be known.
       if (keys && isNews) typedAhead.value = keys
     },
     filterBytes: bytes => filter.filter(bytes),

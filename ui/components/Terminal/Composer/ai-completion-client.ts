@@ -9,17 +9,17 @@ const NOTIFY_MS = 300
 interface AiCompletionOptions {
   line: () => PromptLine
   isRecalled: () => boolean
-  /** The shell takes a command. */
+  /** Whether the shell is waiting for a command. */
   acceptingInput: () => boolean
   sessionId: () => string | null
 }
 export interface AiCompletionClient {
-  /** Somebody is set to do it. */
+  /** Whether an agent is set for completions. */
   enabled: ComputedRef<boolean>
-  /** How the line may go on; empty while nothing is known. */
+  /** Suggested rest of the line; empty without one. */
   aiSuggestion: ComputedRef<string>
   loading: ComputedRef<boolean>
-  /** The person took this much of it: the rest still fits. */
+  /** Keeps the rest of a suggestion after the person has accepted its first part. */
   advance: (text: string, line: PromptLine) => void
 }
 interface Answer extends PromptLine {
@@ -27,7 +27,7 @@ interface Answer extends PromptLine {
   loading: boolean
 }
 
-/** How an agent would go on with the line that is being written. An answer counts only for the line it was made for. */
+/** Lets an agent complete the current line. Its answer counts only for the line that it was made for. */
 export function createAiCompletionClient(options: AiCompletionOptions): AiCompletionClient {
   const { state } = useVelmora()
   const answer = shallowRef<Answer | null>(null)

@@ -1,7 +1,7 @@
 import type { EditorView } from '@codemirror/view'
 import { lastCommandWords } from '@shared/terminals/composer/shell-line.ts'
 
-/** Writes the last word of the command before, and in its place that of an older one each time. */
+/** Inserts the last word of the previous command. Each repetition replaces it by that of an older command. */
 export function createLastWords(commands: () => readonly string[]): (view: EditorView) => void {
   let written: { doc: EditorView['state']['doc']; from: number; back: number } | null = null
   return view => {

@@ -71,7 +71,7 @@ function open(hasPrompt = true, paneId = 'pane', bracketedPaste = true) {
   }
 }
 
-test('letters typed before, while and after a command runs make one line in their order', () => {
+test('text typed before, during and after a command makes one line in the right order', () => {
   const { begin, composer, end, typedAhead, written } = open()
   composer.submit('true')
   composer.text.value = 'ec'
@@ -86,7 +86,7 @@ test('letters typed before, while and after a command runs make one line in thei
   expect(written).toEqual(['\x05\x15true\r', '\x05\x15echo\r'])
 })
 
-test('Enter runs letters that a program has left, though the composer has yet to hear of them', () => {
+test('Enter runs text that a program has not read, before the shell has reported it', () => {
   const { begin, composer, end, typedAhead, written } = open()
   composer.submit('vi')
   begin()
@@ -98,7 +98,7 @@ test('Enter runs letters that a program has left, though the composer has yet to
   expect(written.at(-1)).toBe('\x05\x15ls\r')
 })
 
-test('the first Enter does not run the rest of a line whose beginning was lost with its program', () => {
+test('the first Enter does not run the rest of a line whose beginning went to a lost program', () => {
   const { begin, composer, end, written } = open()
   composer.submit('sleep 20')
   begin('sleep 20')
@@ -112,7 +112,7 @@ test('the first Enter does not run the rest of a line whose beginning was lost w
   expect(written).toEqual(['\x05\x15sleep 20\r', '\x05\x15; rm a\r'])
 })
 
-test('a draft is never typed into what another view has started, nor into a shell that starts anew', () => {
+test('a draft is never sent to a command that another view has started, nor to a new shell', () => {
   const { begin, composer, end, leavePrompt, written } = open()
   composer.submit('true')
   end()
@@ -126,7 +126,7 @@ test('a draft is never typed into what another view has started, nor into a shel
   expect(composer.text.value).toBe('rm a\nrm b')
 })
 
-test('a line that is sent before the last one has arrived is no input of that', () => {
+test('a line submitted before the previous one has arrived does not become its input', () => {
   const { begin, composer, end, written } = open()
   for (const line of ['cat', 'ls', 'pwd']) {
     composer.text.value = line
@@ -135,12 +135,12 @@ test('a line that is sent before the last one has arrived is no input of that', 
   expect(written).toEqual(['\x05\x15cat\r'])
   begin()
   end()
-  // This one ends before anybody hears that it began.
+  // This command ends before its start was reported.
   end()
   expect(written).toEqual(['cat', 'ls', 'pwd'].map(line => `\x05\x15${line}\r`))
 })
 
-test('a line is run with all its letters, also when the shell tells of some only after Enter', () => {
+test('a line runs with all its characters, also if the shell reports some only after Enter', () => {
   const { begin, composer, end, typedAhead, written } = open()
   composer.submit('sleep 1')
   begin('sleep 1')
@@ -155,20 +155,20 @@ test('a line is run with all its letters, also when the shell tells of some only
   typedAhead.value = { text: 'rm log', at: 1 }
   expect(written.slice(2)).toEqual(['\x05\x15rm log61\r'])
   expect(composer.text.value).toBe('ls')
-  // A program has read the last one.
+  // A program has read the last key.
   begin()
   composer.notePassed('q')
   typedAhead.value = null
   end()
   composer.submit()
-  // That is only known by asking, and a busy shell may take its time.
+  // Only the shell knows that, and it may take long to answer.
   vi.advanceTimersByTime(2000)
   expect(written.at(-1)).toBe(TELL_LINE)
   typedAhead.value = { text: '', at: 2, isWhole: true }
   expect(written.at(-1)).toBe('\x05\x15ls\r')
 })
 
-test('Enter long after letters that a busy shell has yet to show waits for them', () => {
+test('Enter waits for characters that a busy shell has not reported yet', () => {
   const { composer, typedAhead, written } = open()
   typedAhead.value = { text: 'rm ', at: 1 }
   for (const key of 'rm lo') composer.notePassed(key)
@@ -182,7 +182,7 @@ test('Enter long after letters that a busy shell has yet to show waits for them'
   expect(written.slice(1)).toEqual(['\x05\x15rm logs\r'])
 })
 
-test('a key that a program has read lets no lines be run one by one unasked', () => {
+test('lines are not run one by one without confirmation after a program has read a key', () => {
   const { begin, composer, end, written } = open(true, 'pane', false)
   composer.submit('less notes')
   begin('less notes')
@@ -196,7 +196,7 @@ test('a key that a program has read lets no lines be run one by one unasked', ()
   expect(written).toEqual(['\x05\x15less notes\r'])
 })
 
-test('a line that was picked while the shell has yet to tell its own is no reason to send the next one into it', () => {
+test('a line waits for the start of the previous one, also after the shell was asked for its own line', () => {
   const { composer, leavePrompt, startShell, written } = open()
   leavePrompt()
   for (const key of ['g', '\x1b[D', 'n']) composer.notePassed(key)
@@ -207,7 +207,7 @@ test('a line that was picked while the shell has yet to tell its own is no reaso
   expect(written).toEqual([TELL_LINE, '\x05\x15cat\r'])
 })
 
-test('letters among which other keys were pressed before the prompt came are asked for', () => {
+test('the shell is asked for its line if arrow keys were pressed before the prompt came', () => {
   const { composer, leavePrompt, startShell, typedAhead, written } = open()
   leavePrompt()
   for (const key of ['g', 'o', '\x1b[D', 'n']) composer.notePassed(key)
@@ -220,13 +220,13 @@ test('letters among which other keys were pressed before the prompt came are ask
   expect(written).toHaveLength(1)
 })
 
-test('Ctrl+C right behind a command ends that, and at the prompt only what is written there', () => {
+test('Ctrl+C directly after a command ends the command, and at the prompt it only clears the draft', () => {
   const { begin, composer, end, written } = open()
   composer.submit('sleep 9')
   composer.text.value = 'rm '
   composer.interrupt()
   expect(written).toEqual(['\x05\x15sleep 9\r', '\x03'])
-  // The next command isn't written behind it.
+  // The draft is cleared, so that the next command isn't appended to it.
   expect(composer.text.value).toBe('')
   begin()
   end()
@@ -236,7 +236,7 @@ test('Ctrl+C right behind a command ends that, and at the prompt only what is wr
   expect(composer.text.value).toBe('')
 })
 
-test('the way back begins with the last command, also before it has begun and when it may hold a secret', async () => {
+test('the history begins with the last command, also before its start and if it may contain a secret', async () => {
   const { begin, composer, end } = open()
   composer.submit('grep "token: " notes')
   begin('grep "token: " notes')
@@ -246,7 +246,7 @@ test('the way back begins with the last command, also before it has begun and wh
   expect([last, await composer.history.previous(last)]).toEqual(['git log', 'grep "token: " notes'])
 })
 
-test('a folder that is changed beside a draft leaves the draft alone', () => {
+test('changing the folder keeps the draft', () => {
   const { begin, composer, written } = open()
   composer.text.value = 'make'
   composer.changeDirectory('/far')
@@ -256,7 +256,7 @@ test('a folder that is changed beside a draft leaves the draft alone', () => {
   expect(composer.text.value).toBe('make')
 })
 
-test('lines that are typed quickly after an unfinished one belong to it', () => {
+test('lines typed quickly after an unfinished one continue it', () => {
   const { composer, leavePrompt, unfinished, written } = open()
   composer.submit('for i in 1 2; do')
   leavePrompt()
@@ -266,12 +266,12 @@ test('lines that are typed quickly after an unfinished one belong to it', () => 
   unfinished.value = { text: 'for i in 1 2; do', at: 1 }
   expect(composer.text.value).toBe('for i in 1 2; do\necho $i\ndo')
   expect(written).toHaveLength(1)
-  // Another view's line is none of this one's.
+  // An unfinished line of another view doesn't change this draft.
   unfinished.value = { text: 'echo "', at: 2 }
   expect(composer.text.value).toBe('for i in 1 2; do\necho $i\ndo')
 })
 
-test('letters that each prompt of a shell shows anew stand in the composer once, before those that came since', () => {
+test('characters typed ahead are in the composer once, before later ones, though each prompt shows them again', () => {
   const { composer, typedAhead, written } = open()
   typedAhead.value = { text: 'ech', at: 1 }
   composer.takeKeys('o')
@@ -282,7 +282,7 @@ test('letters that each prompt of a shell shows anew stand in the composer once,
   expect(written).toEqual(['\x05\x15echo one\r'])
 })
 
-test('a command that is sent where the shell has ended runs in the next one', () => {
+test('a command submitted after the shell has ended runs in the next shell', () => {
   const { composer, endShell, startShell, written } = open()
   endShell()
   composer.text.value = 'echo back'
@@ -290,7 +290,7 @@ test('a command that is sent where the shell has ended runs in the next one', ()
   expect([composer.text.value, written]).toEqual(['', []])
   startShell()
   expect(written).toEqual(['\x05\x15echo back\r'])
-  // Also one from the history, beside what is written.
+  // A command from the history also starts a shell, and keeps the draft.
   endShell()
   composer.text.value = 'draft'
   expect(composer.submit('make')).toBe(true)
@@ -298,7 +298,7 @@ test('a command that is sent where the shell has ended runs in the next one', ()
   expect([composer.text.value, written.at(-1)]).toEqual(['draft', '\x05\x15make\r'])
 })
 
-test('a command that never arrived is written there again, before what came since', () => {
+test('a command that never arrived returns to the composer, before text typed since', () => {
   const { composer, startShell } = open()
   composer.text.value = 'make'
   composer.submit()
@@ -308,7 +308,7 @@ test('a command that never arrived is written there again, before what came sinc
   expect(composer.text.value).toBe('make\nls')
   composer.text.value += 't'
   expect(composer.text.value).toBe('make\nlst')
-  // Where nothing was begun since, letters begin the next one, and a blank goes on with it.
+  // Without other text, new characters begin the next line, but a space continues the returned command.
   for (const [typed, line] of [
     ['ls', 'make\nls'],
     [' -j', 'make -j'],
@@ -322,7 +322,7 @@ test('a command that never arrived is written there again, before what came sinc
   }
 })
 
-test('a command that had begun when the backend went is not there to be run once more', () => {
+test('a command that had started before the backend ended does not return to the composer', () => {
   const { begin, composer } = open()
   composer.submit('deploy')
   begin('deploy')
@@ -331,7 +331,7 @@ test('a command that had begun when the backend went is not there to be run once
   expect(composer.text.value).toBe('ls')
 })
 
-test('a command that turns out to have begun before the connection was lost leaves the line again', () => {
+test('a returned command is removed when its block shows that it had started', () => {
   const { blocks, composer } = open()
   const held = (id: string, command: string) => ({ id, command }) as HeldTerminalBlock
   blocks.value = [held('1', 'deploy')]
@@ -342,7 +342,7 @@ test('a command that turns out to have begun before the connection was lost leav
     composer.submit('deploy')
     composer.takeKeys(since!)
     composer.takeBack()
-    // An earlier one was another.
+    // The earlier block with this command doesn't count.
     blocks.value = [...blocks.value]
     expect(composer.text.value).toBe(['deploy', since].filter(Boolean).join('\n'))
     blocks.value = [...blocks.value, held(`after ${since}`, 'deploy')]
@@ -352,7 +352,7 @@ test('a command that turns out to have begun before the connection was lost leav
   }
 })
 
-test('what is typed while the shell gives way to another follows what was written', () => {
+test('text typed while another shell replaces the current one follows the draft', () => {
   const { composer, leavePrompt, startShell, typedAhead } = open()
   composer.text.value = 'gi'
   leavePrompt()
@@ -362,7 +362,7 @@ test('what is typed while the shell gives way to another follows what was writte
   expect(composer.text.value).toBe('git status')
 })
 
-test('what is typed before a line that the shell already has begins to run follows the letters that went there', () => {
+test('text typed before a waiting line starts follows the characters that the shell already has', () => {
   const { composer, end, leavePrompt, typedAhead } = open()
   for (const keys of ['sleep 1', '\r', 'ech']) composer.notePassed(keys)
   composer.text.value = 'o hi'
@@ -372,7 +372,7 @@ test('what is typed before a line that the shell already has begins to run follo
   expect(composer.text.value).toBe('echo hi')
 })
 
-test('who corrects the middle of a command goes on there when its shell gives way to another', () => {
+test('the caret stays in the middle of a draft while another shell replaces the current one', () => {
   const { composer, leavePrompt, startShell, typedAhead } = open()
   vi.stubGlobal('requestAnimationFrame', () => 0)
   const moveTo = vi.fn()
@@ -387,7 +387,7 @@ test('who corrects the middle of a command goes on there when its shell gives wa
   expect([composer.text.value, moveTo.mock.calls]).toEqual(['git status --short', [[10]]])
 })
 
-test('what is typed while the first shell starts follows the draft that was kept', () => {
+test('text typed while the first shell starts follows the stored draft', () => {
   const { composer, sawMarks, startShell, typedAhead } = open(false)
   composer.text.value = 'echo'
   for (const text of [' a', ' a b']) typedAhead.value = { text, at: 1 }
@@ -396,7 +396,7 @@ test('what is typed while the first shell starts follows the draft that was kept
   expect(composer.text.value).toBe('echo a b')
 })
 
-test('the plain terminal goes on with the draft, and gives it back', () => {
+test('the draft moves to the plain terminal and back', () => {
   const { composer, typedAhead, written } = open()
   typedAhead.value = { text: 'echo', at: 1 }
   composer.text.value = 'echo more'
@@ -406,7 +406,7 @@ test('the plain terminal goes on with the draft, and gives it back', () => {
   expect(composer.text.value).toBe('echo more')
   composer.handOver()
   expect(written).toHaveLength(1)
-  // What is thrown away here is thrown away there.
+  // A draft that is cleared in the composer is also cleared at the shell's prompt.
   composer.interrupt()
   composer.handOver()
   expect(written.at(-1)).toBe('\x05\x15')
@@ -422,7 +422,7 @@ function leaveDraft(paneId: string, value: string): void {
   useSharedDrafts().set({ paneId, path: ['terminal-prompt', null, null, paneId], value, lifetime: {} })
 }
 
-test('a command that is typed before the line of the last window can be read takes its place', async () => {
+test('a command typed before the draft of the last window is shown replaces that draft', async () => {
   leaveDraft('late', 'rm -r d')
   const { composer, sawMarks, startShell, typedAhead } = open(false, 'late')
   expect(composer.text.value).toBe('rm -r d')
@@ -432,12 +432,12 @@ test('a command that is typed before the line of the last window can be read tak
   composer.text.value += ' hi'
   expect(composer.text.value).toBe('echo hi')
   expect(await composer.history.previous('')).toBe('rm -r d')
-  // What was written since the window was opened is known.
+  // A draft that was changed in this window isn't replaced.
   const again = open(true, 'late').composer
   again.text.value += '!'
   expect(again.text.value).toBe('echo hi!')
 
-  // The shell has run the first one by itself, and the next is written at once.
+  // The shell has already run the first command, and the next one is typed at once.
   leaveDraft('later', 'rm -r d')
   const later = open(false, 'later')
   for (const key of 'make\r') later.composer.notePassed(key)
@@ -448,7 +448,7 @@ test('a command that is typed before the line of the last window can be read tak
   expect(await later.composer.history.previous('')).toBe('rm -r d')
 })
 
-test('who writes on behind a blank as the window comes back goes on with the line', () => {
+test('text that begins with a space continues the draft of the last window', () => {
   leaveDraft('midst', 'git stash &&')
   const { composer, sawMarks, startShell, typedAhead } = open(false, 'midst')
   for (const key of ' git') composer.notePassed(key)
@@ -459,7 +459,7 @@ test('who writes on behind a blank as the window comes back goes on with the lin
   expect(composer.text.value).toBe('git stash && git status')
 })
 
-test('what a shell holds stays with it while the pane shows that of another environment', () => {
+test('the line of a shell stays with that shell while the pane shows another environment', () => {
   place.scope = { paneId: 'envs' }
   const { composer, endShell, leavePrompt, runtimeKey, startShell, typedAhead, written } = open(true, 'envs')
   typedAhead.value = { text: 'ls', at: 1 }

@@ -15,7 +15,7 @@ import { askConfirmation } from '@/store/app/confirmation.ts'
 import type { TerminalBlockStream } from '../Blocks/useTerminalBlockStream.ts'
 import { createPromptHistoryNavigator, type PromptHistoryNavigator } from './prompt-history-navigator.ts'
 
-/** What the editor of a composer offers to whoever fills it. */
+/** The composer's editor, while it is mounted. */
 export interface PromptEditorHandle {
   focus: () => void
   element: () => HTMLElement | null
@@ -23,41 +23,41 @@ export interface PromptEditorHandle {
   caret: () => number
   moveTo: (caret: number) => void
 }
-/** Where the next command is written. */
+/** Model of the field for a shell's next command. */
 export interface PromptComposer {
   text: Ref<string>
-  /** For an answer that comes late: writes nothing once the person has written on. */
+  /** For results that come late: the returned function sets the draft only if the person hasn't changed it since. */
   captureDraftSet: () => (text: string) => boolean
   history: PromptHistoryNavigator
   runtimeKey: () => string | null
   projectId: () => string | null
-  /** Whether the command was taken. It is sent once the shell waits for one. */
+  /** Returns whether the command was accepted. It is sent when the shell waits for a command. */
   submit: (text?: string) => boolean
   fill: (text: string) => void
-  /** What was sent last never arrived. Answers whether that was a line from here. */
+  /** Returns the last submitted line to the draft because it never arrived. The result is false if there is none. */
   takeBack: () => boolean
-  /** Keys that went to the running program, which may end before it reads them. */
+  /** Keys that were sent to the running program, which may end before it reads them. */
   notePassed: (keys: string) => void
-  /** Keys that were pressed beside the editor, such as before it was there. */
+  /** Keys that were pressed outside of the editor, such as before it was mounted. */
   takeKeys: (keys: string) => void
-  /** The plain terminal comes to the front, and the draft goes on at the shell's own prompt. */
+  /** Called when the plain terminal replaces the composer: types the draft at the shell's own prompt. */
   handOver: () => void
-  /** The other way round. */
+  /** Called when the composer replaces the plain terminal: asks for the line at the shell's own prompt. */
   takeOver: () => void
   changeDirectory: (path: string) => boolean
-  /** What the blocks send: Ctrl+C at once, a line with its end as a command, other text to be written on. */
+  /** Input from the blocks: sends Ctrl+C at once, submits text that ends with Enter, and makes other text the draft. */
   routeBlockInput: (data: string) => void
   interrupt: () => void
-  /** No command runs, so keys are for the next one, also while the shell still prepares its prompt. */
+  /** No command is running, so keys are for the next one, even while the shell is preparing its prompt. */
   ownsKeys: () => boolean
-  /** Keys that the shell itself must hear at its prompt. */
+  /** Sends a key to the shell's own prompt. */
   sendKey: (key: string) => void
   attach: (handle: PromptEditorHandle) => () => void
   element: () => HTMLElement | null
-  /** At the caret, where the person then goes on. */
+  /** Inserts text at the caret and focuses the editor. */
   insert: (text: string) => void
   paste: () => Promise<void>
-  /** Also before its editor is there. */
+  /** Also works before the editor is mounted. */
   focus: () => boolean
   focusProcess: () => void
 }
@@ -68,13 +68,13 @@ interface PromptComposerOptions {
   runtimeKey: () => string | null
   projectId: () => string | null
   isShellRunning: () => boolean
-  /** One that has ended will never wait for a command. Answers whether another one comes. */
+  /** Starts a new shell if the current one has ended. Returns whether a new one is coming. */
   beginNextShell: () => boolean
   focusProcess: () => void
   onError: (error: unknown) => void
 }
 
-/** What a shell has of this composer. */
+/** State of the composer for one shell. */
 interface HeldLine {
   taken: UnfinishedLine | null
   draftBefore: string
@@ -82,11 +82,11 @@ interface HeldLine {
   ahead: string[]
 }
 
-/** A shell in which somebody has bound our key anew never answers it, and the next command must not wait for ever. */
+/** Time limit for the shell's reply with its line. It never comes if the person has bound our key to something else. */
 const ANSWER_MS = 5000
-/** Panes whose line somebody has read or written since the window was opened. */
+/** Panes whose draft was changed since the window was opened. */
 const known = new Set<string>()
-/** The borders of a paste, other keys without a letter, and answers that a program no longer waits for. */
+/** Input that isn't text: borders of a paste, keys without a character, and late replies to queries of a program. */
 // eslint-disable-next-line no-control-regex
 const NO_TEXT = /\x1b(?:\[[\d;<?>]*[ -/]*[@-~]|O.|[^])?|[\0-\x08\x0b-\x1f\x7f]/g
 
@@ -110,33 +110,33 @@ export function createPromptComposerModel({
   const editor = shallowRef<PromptEditorHandle | null>(null)
   let wantsFocus = false
 
-  /** What the text holds because it was typed too early. */
+  /** Text typed ahead that the draft already contains. */
   let taken: UnfinishedLine | null = null
   /**
-   * Keys that the program was given since its last whole line, and the draft at that time. The program may not have read them:
-   * until the shell tells of them, the draft may lack letters.
+   * Keys sent to the running program since its last complete line, and the draft at that time. If the program doesn't read them,
+   * they belong to the draft, but only the shell can report that.
    */
   let passed = { keys: '', draft: '', isEdited: false, isAsked: false }
-  /** What was written before the caret when those keys came, as when the shell gave way to another. */
+  /** Part of the draft before the caret when those keys were typed, such as while another shell replaced the current one. */
   let draftBefore = ''
-  /** Where it stood when the editor went with that shell. */
+  /** Position of the caret when the editor was unmounted with its shell. */
   let caretLeft: number | null = null
-  /** What was written when the shell was asked for its own line. */
+  /** The draft when the shell was asked for its own line; null without a pending request. */
   let asked: string | null = null
-  /** The last line that went from here, until the shell waits again. Other views may send it commands, too. */
+  /** The last line sent by this composer, until the shell waits again. Other views may send commands to the shell, too. */
   let sent: string | null = null
-  /** The last block by then. */
+  /** ID of the last block when `sent` was sent. */
   let sentAfter: string | undefined
-  /** What was written before the command began. Keys that went to that command follow it. */
+  /** The draft from before the command started. Keys that were sent to the command are inserted after it. */
   let standing = ''
 
-  /** A line that was sent and has come back by itself: a hand that types on means the next one. */
+  /** A sent line that has returned to the draft. If the person just types on, this begins a new line. */
   let returned: string | null = null
-  /** The same one: a phone that was out of reach may hear only later that it had begun. */
+  /** The same line, as long as it may turn out that it had started. After a lost connection, this is reported late. */
   let doubted: string | null = null
   /**
-   * The draft of the last window. Keys that were pressed before the composer showed it begin another command; the up arrow brings
-   * the draft back.
+   * The draft of the previous window. Keys that are pressed before the composer shows it begin a new command in its place; the
+   * up arrow brings it back.
    */
   let leftover = known.has(paneId) ? '' : text.value
   let replaced: { text: string; at: number } | null = null
@@ -144,12 +144,12 @@ export function createPromptComposerModel({
   const isUnread = (line: string) => line !== '' && leftover === line && !wasShown
 
   /**
-   * The beginning of the line that is being typed went to a program that ended with the backend. The rest could be another command,
-   * so the first Enter doesn't run it.
+   * The first part of the typed line went to a program that ended with the backend. The rest could be another command, so the
+   * first Enter doesn't run it.
    */
   let isTorn = false
 
-  // A draft from before the first prompt counts as written before, as the composer isn't shown until then.
+  // The composer isn't shown before the first prompt, so its draft comes before all keys typed until then.
   watch(
     text,
     now => {
@@ -166,7 +166,7 @@ export function createPromptComposerModel({
       returned = null
       leftover = ''
       known.add(paneId)
-      // Who goes on with a line that is complete begins another word.
+      // Only characters directly behind the old line can begin a new command. A space continues the line.
       if (!before || !now.startsWith(before) || !/^\S/.test(now.slice(before.length))) return
       const typed = now.slice(before.length)
       if (isReturned) text.value = `${before}\n${typed}`
@@ -200,7 +200,7 @@ export function createPromptComposerModel({
     history.reset()
     return true
   }
-  /** Such a shell takes line by line, and what the first one starts may read the others. */
+  /** Without bracketed paste, a shell runs each line at once, and the first command may read the others as input. */
   async function askToSend(line: string): Promise<void> {
     const answer = await askConfirmation({
       title: 'Run these lines one by one?',
@@ -217,7 +217,7 @@ export function createPromptComposerModel({
       passed.isEdited = true
       return
     }
-    // Behind a blank it goes on with that line.
+    // After a space, the keys continue the draft.
     if (/^\S/.test(passed.keys + added) && isUnread(text.value)) {
       replaced = { text: text.value, at: Date.now() }
       text.value = ''
@@ -230,7 +230,7 @@ export function createPromptComposerModel({
       isAsked: false,
     }
   }
-  /** The shell has yet to tell of some of them, unless a program has read those. */
+  /** Whether the shell has yet to report some of the keys. A program may also have read them. */
   const isMissing = () => passed.keys !== '' && passed.keys !== taken?.text
   let answering: ReturnType<typeof setTimeout> | undefined
   /** Lines that were submitted before the shell was ready for them. */
@@ -243,17 +243,17 @@ export function createPromptComposerModel({
     return all.filter(Boolean).toReversed()
   }
   const isRunning = () => stream.blocks.value.at(-1)?.status === 'running'
-  /** The shell waits again. */
+  /** Called when the shell waits for a command again. */
   function goOn(): void {
     sent = null
-    // Sending a line deletes the letters that stand at the shell's own prompt. Only the shell knows which of the passed keys are
-    // there, and what became of letters among which arrow keys were pressed.
+    // Sending a line deletes the text at the shell's own prompt. Only the shell knows which of the passed keys are there, and how
+    // arrow keys have changed their order.
     if (isMissing() && (ahead.length > 0 || passed.isEdited)) {
       if (!passed.isAsked) askForLine()
       return
     }
     const next = ahead.shift()
-    // An empty line waited for letters, and a program had read those.
+    // An empty line was submitted because of passed keys, but a program has read these.
     if (next !== undefined && !send(next)) goOn()
   }
   function askForLine(): void {
@@ -280,14 +280,14 @@ export function createPromptComposerModel({
     stream.blocks,
     () => {
       dropBegun()
-      // A short command may have come and gone at once.
+      // A short command may have started and ended in one update.
       if (sent !== null && stream.atPrompt.value && !isRunning()) goOn()
     },
     { flush: 'sync' },
   )
   onScopeDispose(() => clearTimeout(answering))
 
-  /** What the shells of other environments hold, while the pane shows this one's. */
+  /** State for the shells of other environments, while the pane shows this one. */
   const others = new Map<string | null, HeldLine>()
   watch(
     runtimeKey,
@@ -314,7 +314,7 @@ export function createPromptComposerModel({
       isTorn = false
       return false
     }
-    // Until the shell has told that it has the last line, another one might become input of that.
+    // Until the shell has reported the start of the last line, another line might become its input.
     if (!stream.atPrompt.value || sent !== null || ahead.length > 0 || isIncomplete) {
       if (isShellRunning() ? isRunning() : !beginNextShell()) return false
       ahead.push(line)
@@ -329,7 +329,7 @@ export function createPromptComposerModel({
   function hasBegun(line: string): boolean {
     const blocks = stream.blocks.value
     const at = blocks.findIndex(({ id }) => id === sentAfter)
-    // While they come anew, an earlier one isn't taken for it.
+    // While the blocks are loaded again, an earlier block with the same command must not count.
     if (sentAfter && at < 0) return false
     return blocks.slice(at + 1).some(({ command }) => command.trim() === line.trim())
   }
@@ -340,7 +340,7 @@ export function createPromptComposerModel({
     if (text.value === line || text.value.startsWith(`${line}\n`))
       text.value = text.value.slice(line.length + 1)
   }
-  /** With what was written since. One that has begun is in the history: here the next Enter would run it once more. */
+  /** Keeps text typed since. A command that has started isn't returned, because the next Enter would run it again. */
   function takeBack(): boolean {
     if (sent === null) {
       isTorn = true
@@ -356,7 +356,7 @@ export function createPromptComposerModel({
     if (isDone) isTorn = true
     return !isDone
   }
-  // What was typed since goes on with the line.
+  // An unfinished line returns to the draft, followed by the text typed since.
   watch(
     stream.unfinished,
     line => {
@@ -374,20 +374,20 @@ export function createPromptComposerModel({
     },
     { flush: 'sync' },
   )
-  // Keys that were pressed until a command ended stand at the shell's own prompt; those pressed since follow them.
+  // Keys pressed before the end of a command are at the shell's own prompt. They belong before the text typed since.
   watch(
     stream.typedAhead,
     line => {
       if (asked !== null && line) {
         const since = text.value.startsWith(asked) ? text.value.slice(asked.length) : ''
-        // What was written before there was this shell isn't there.
+        // A draft from before this shell isn't at its prompt, so an empty reply doesn't clear it.
         if (line.text || taken) text.value = line.text + since
         taken = line
         draftBefore = ''
         asked = null
         return
       }
-      // Enter may have come before the last of them.
+      // Enter may have been pressed before the last keys were reported. They then belong to the waiting line.
       const isSent = ahead.length > 0 && sent === null
       const now = isSent ? ahead[0]! : text.value
       if (!taken) draftBefore = now.startsWith(standing) ? standing.slice(0, caretLeft ?? undefined) : ''
@@ -414,17 +414,17 @@ export function createPromptComposerModel({
 
   function interrupt(): void {
     ahead = []
-    // A line that has just gone is what is meant, though the shell has yet to tell that it runs.
+    // Directly after a line was sent, Ctrl+C is meant for its command, even if the shell hasn't reported the start yet.
     const isForProgram = !stream.atPrompt.value || sent !== null
     if (isForProgram) writeInput('\x03')
-    // What was typed since the command goes with it; what stood there before is meant for the shell.
+    // Text typed since the command is cleared, but not if there was a draft before the command.
     if (isForProgram && standing) return
     draft.clear()
     history.reset()
   }
   function insert(added: string): void {
     editor.value?.insert(added)
-    // Enter runs it, wherever the key was pressed.
+    // Focused, so that Enter runs the line wherever the key was pressed.
     editor.value?.focus()
   }
 

@@ -26,7 +26,7 @@ class GhostText extends WidgetType {
     return ghost
   }
 }
-/** Text behind the cursor that isn't written yet. */
+/** Suggested text behind the cursor, which isn't part of the line. */
 export const ghostText: Extension = StateField.define<string>({
   create: () => '',
   update: (now, { effects }) => effects.findLast(one => one.is(setGhost))?.value ?? now,
@@ -38,7 +38,7 @@ export const ghostText: Extension = StateField.define<string>({
     }),
 })
 
-/** A letter typed behind a long paste must not wait for its colours. */
+/** Colouring more would slow down typing after a long paste. */
 const MAX_COLORED = 10_000
 
 function colorLine(view: EditorView): DecorationSet {

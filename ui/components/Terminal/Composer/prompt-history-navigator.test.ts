@@ -11,7 +11,7 @@ vi.mock('@/platform/backend-bridge.ts', () => ({
   }),
 }))
 
-test('the way back leads through what was run in this terminal, then in its project, then anywhere', async () => {
+test('the history lists commands of this terminal, then of its project, then all others', async () => {
   const history = createPromptHistoryNavigator({ runtimeKey: () => 'a', projectId: () => 'shop' })
   const seen = ['']
   for (let next; (next = await history.previous(seen.at(-1)!)) !== null;) seen.push(next)

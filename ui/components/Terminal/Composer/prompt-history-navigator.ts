@@ -2,16 +2,16 @@ import { filterHistoryForPrefix } from '@/model/terminals/composer/command-histo
 import { loadCommandHistory } from '@/store/terminals/command-history.ts'
 
 export interface PromptHistoryNavigator {
-  /** The next older command that begins with what is written. */
+  /** The next older command that begins with the draft. */
   previous: (text: string) => Promise<string | null>
-  /** The next newer one, and at last what was written before. */
+  /** The next newer command, and finally the draft. */
   next: (text: string) => string | null
   reset: () => void
 }
 interface Walk {
   draft: string
   commands: readonly string[]
-  /** -1 stands for the draft. */
+  /** -1 for the draft. */
   index: number
   shown: string | null
 }
@@ -24,7 +24,7 @@ function noteFailure(error: unknown): [] {
 export function createPromptHistoryNavigator(options: {
   runtimeKey: () => string | null
   projectId: () => string | null
-  /** What was run here, newest first: some of it is not yet in the history, and what may hold a secret never is. */
+  /** Latest commands, newest first. Some aren't in the history yet, and those that may contain a secret never are. */
   justRun?: () => readonly string[]
 }): PromptHistoryNavigator {
   let walk: Walk | null = null

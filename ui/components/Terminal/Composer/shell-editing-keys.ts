@@ -14,7 +14,7 @@ import {
 } from '@codemirror/commands'
 import type { Command, EditorView, KeyBinding } from '@codemirror/view'
 
-/** Deletes what a command deletes, and keeps it to be put back. */
+/** Editor commands that delete text and keep it, so that Ctrl+Y can insert it again. */
 function createCuts() {
   let cut = ''
   const take = (view: EditorView, from: number, to: number) => {
@@ -39,7 +39,7 @@ function createCuts() {
       const { head } = view.state.selection.main
       return take(view, view.state.doc.lineAt(head).from, head)
     },
-    /** Back to a blank, whatever else stands between. */
+    /** Deletes back to the previous space, including punctuation. */
     wordBefore: (view: EditorView) => {
       const { head } = view.state.selection.main
       const word = /\S*\s*$/.exec(view.state.sliceDoc(0, head))![0]
@@ -53,14 +53,14 @@ function createCuts() {
 }
 
 interface ShellKeyActions {
-  /** Does what an end of input does to a shell. */
+  /** Sends the end of input to the shell, which usually ends it. */
   endInput: () => void
   clear: () => void
-  /** The last word of the command before; of an older one each time. */
+  /** Inserts the last word of the previous command; when repeated, that of an older command. */
   lastWord: (view: EditorView) => void
 }
 
-/** The keys that every shell's own line has, which the editor lacks on some systems. */
+/** Key bindings of shells, which the editor lacks on some systems. */
 export function shellEditingKeys({ endInput, clear, lastWord }: ShellKeyActions): KeyBinding[] {
   const cuts = createCuts()
   const keys: Record<string, Command> = {

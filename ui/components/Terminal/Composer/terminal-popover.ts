@@ -7,7 +7,7 @@ const EDGE = 8
 const WIDTH = 460
 const HEIGHT = 360
 
-/** Where something stands that opens at a cursor: within what can be seen, also when that changes its size. */
+/** Position of a popover at a cursor. It stays in the visible area, also when that changes its size. */
 export function useTerminalPopover(
   anchor: () => AutocompleteAnchor | null,
   tallest = HEIGHT,

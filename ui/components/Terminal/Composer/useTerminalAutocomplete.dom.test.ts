@@ -10,7 +10,7 @@ beforeEach(async () => {
   await backend.openPage()
 })
 
-test('Enter takes the file that was chosen, also in a line that the shell has, and else runs what is written', async () => {
+test('Enter accepts a selected file, also in a plain terminal, and otherwise runs the line', async () => {
   const { useTerminalAutocomplete } = await import('./useTerminalAutocomplete.ts')
   const applyEdit = vi.fn<(change: { insert: string }) => void>()
   const options = {
@@ -30,14 +30,14 @@ test('Enter takes the file that was chosen, also in a line that the shell has, a
   }
   await write('rm -r src/')
   expect(press('Enter')).toBe(false)
-  // The list came by itself: this key is the history's.
+  // The list opened by itself, so ArrowUp leads to the history.
   await write('rm -r src')
   expect([press('ArrowUp'), suggest.isOpen.value]).toEqual([false, false])
   await write('rm -r src/c')
   expect([press('ArrowDown'), press('Enter')]).toEqual([true, true])
   expect(applyEdit).toHaveBeenCalledExactlyOnceWith({ from: 6, to: 11, insert: 'src/prices.js' })
 
-  // A slow answer is taken as soon as it comes, so that the next Enter runs the whole command.
+  // A slow answer is inserted as soon as it comes, so that the next Enter runs the whole command.
   const release = backend.hold('list_terminal_autocomplete_suggestions')
   const other = useTerminalAutocomplete({ ...options, isShellsOwn: false })
   const pressThere = (key: string) => other.handleKeyEvent(new KeyboardEvent('keydown', { key }))
@@ -51,7 +51,7 @@ test('Enter takes the file that was chosen, also in a line that the shell has, a
   expect(pressThere('Enter')).toBe(false)
 })
 
-test('Tab ends the word as a shell would, and the shown rest of an old line comes by the arrow', async () => {
+test('Tab completes the word as in a shell, and ArrowRight accepts the shown rest of an earlier command', async () => {
   backend.answers.list_terminal_autocomplete_suggestions = ({
     request,
   }: {
@@ -92,15 +92,15 @@ test('Tab ends the word as a shell would, and the shown rest of an old line come
   expect(await complete('rm d', 'Tab')).toBe('rm docs/')
   expect(await complete('rm d', 'ArrowRight')).toBe('rm docs/a.md; git commit -qam "Less"')
   expect(await complete('git pu', 'Tab')).toBe('git push')
-  // Nothing was begun: as in a shell, the first press only offers.
+  // Without the beginning of a name, the first Tab only offers names, as in a shell.
   expect(await complete('git ', 'Tab')).toBe('git ')
   expect(await complete('git ', 'Tab', 'Tab')).toBe('git docs/')
   expect(await complete('cat src/', 'Tab')).toBe('cat src/')
   expect(await complete('cat src/p', 'Tab')).toBe('cat src/prices.ts')
-  // Only old lines are listed: the shell may know the name.
+  // Only earlier commands are listed, so Tab asks the shell for names.
   await complete('git chec', 'Tab')
   expect([await suggest.whenCompleted(), written]).toEqual([true, 'git checkout'])
-  // Back at a line whose list has closed, Tab means the same; an old line that ends alike is no other name.
+  // Tab does the same after the list was closed. An earlier command with the same end doesn't count as another name.
   written = 'git pus'
   const back = { text: written, cursor: written.length }
   suggest.followLine(back, 'typed')

@@ -6,16 +6,16 @@ import { visibleViewportBox } from '@/components/Common/visible-viewport.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 
 const LIMIT = 200
-/** A letter typed behind a long paste must not wait for all of it to be looked up. */
+/** Longer lines are completed only on request, so that typing after a long paste isn't slowed down. */
 const MAX_COMPLETED = 10_000
 const ROOM_BELOW = 240
 
-/** What is written, and where the cursor stands in it. */
+/** A line and the cursor's position in it. */
 export interface PromptLine {
   text: string
   cursor: number
 }
-/** Taken over from what was offered, or from the history. */
+/** 'completed': changed by a suggestion; 'recalled': taken from the history. */
 export type LineChange = 'typed' | 'completed' | 'recalled'
 export interface AutocompleteAnchor {
   x: number
@@ -23,45 +23,45 @@ export interface AutocompleteAnchor {
   flipUp: boolean
 }
 export interface AutocompleteOptions {
-  /** The shell takes commands. */
+  /** Whether the shell is waiting for a command. */
   enabled: () => boolean
   runtimeKey: () => string | null
   projectId: () => string | null
   sessionId: () => string | null
   applyEdit: (change: { from: number; to: number; insert: string }) => void
-  /** The cursor's place in the window. */
+  /** Position of the cursor in the window. */
   readCaret: () => { left: number; top: number; bottom: number } | null
-  /** The line is a shell's, which has a use of its own for Tab. */
+  /** The shell edits the line itself, and has its own use for Tab. */
   isShellsOwn?: boolean
 }
 export interface TerminalAutocomplete {
   line: Readonly<Ref<PromptLine>>
   isOpen: ComputedRef<boolean>
   items: Ref<readonly TerminalAutocompleteSuggestion[]>
-  /** -1 while nothing is marked: then Tab marks the first, as a shell does where several names fit. */
+  /** -1 while no row is selected. Tab then selects the first one, as a shell does if several names fit. */
   selectedIndex: Ref<number>
   anchor: Ref<AutocompleteAnchor | null>
   ghostText: ComputedRef<string>
-  /** It is the rest of what is marked, and not of an old command. */
+  /** The ghost text belongs to the selected row, and not to an earlier command. */
   isGhostMarked: ComputedRef<boolean>
-  /** The person moved in the list or asked for it: Enter takes what is marked. Else it runs what is written. */
+  /** The person has moved in the list or opened it, so Enter accepts the selected row. Otherwise, Enter runs the line. */
   isChosen: Readonly<Ref<boolean>>
-  /** Nothing is guessed for an old command until somebody writes on. */
+  /** The line comes from the history. Nothing is suggested until the person edits it. */
   isRecalled: Readonly<Ref<boolean>>
   followEditor: (update: ViewUpdate) => void
   followLine: (line: PromptLine, change: LineChange) => void
-  /** Whether the key was for the menu. */
+  /** Returns whether the menu has handled the key. */
   handleKeyEvent: (event: KeyboardEvent) => boolean
   openManually: () => void
-  /** What Tab still waits for; it tells whether nothing was typed meanwhile. Null when it waits for nothing. */
+  /** Resolves when a pending Tab is done, with whether nothing was typed meanwhile. Null without a pending Tab. */
   whenCompleted: () => Promise<boolean> | null
-  /** Choosing by pointer doesn't make Enter accept. */
+  /** Selects a row by pointer. Enter still runs the line. */
   setSelectedIndex: (index: number) => void
   acceptAt: (index: number) => void
   close: () => void
 }
 
-/** Offers what may stand next in the command that is being written. It is never run by being accepted. */
+/** Suggests how the current command may go on. Accepting a suggestion never runs the command. */
 export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalAutocomplete {
   const items = shallowRef<readonly TerminalAutocompleteSuggestion[]>([])
   const selectedIndex = ref(0)
@@ -70,16 +70,16 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
   const isRecalled = ref(false)
   const isChosen = ref(false)
   let requests = 0
-  /** How often the line was changed by hand. */
+  /** Number of changes by typing. */
   let typed = 0
-  /** The request whose answer the list still waits for. */
+  /** ID of the request whose answer the list is waiting for. */
   let awaited = 0
-  /** Tab was pressed before it came. */
+  /** Tab was pressed before the answer came. */
   let isTaken = false
 
   const isOpen = computed(() => items.value.length > 0 && anchor.value !== null)
   const prefix = () => line.value.text.slice(0, line.value.cursor)
-  /** The part of the line that a suggestion stands for. */
+  /** The part of the line that a suggestion replaces. */
   function replacedBy({ source }: TerminalAutocompleteSuggestion): { from: number; to: number } {
     const { cursor, text } = line.value
     if (source !== 'history') return { from: cursor - currentShellWord(prefix()).length, to: cursor }
@@ -92,9 +92,9 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     const fits = written !== '' && item.value.toLowerCase().startsWith(written.toLowerCase())
     return fits ? item.value.slice(written.length) : ''
   }
-  /** Old commands may hold much more than the word that Tab is pressed for. */
+  /** Whether Tab may insert the suggestion. Earlier commands may contain much more than the current word. */
   function endsWord(item: TerminalAutocompleteSuggestion): boolean {
-    // Behind a folder a name is yet to be begun.
+    // After a folder's slash, no name has been started.
     if (/(^|\/)$/.test(currentShellWord(prefix()))) return false
     return item.source !== 'history' || /^[^\s;|&/]+$/.test(restOf(item))
   }
@@ -154,7 +154,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     isTaken = false
     if (manual === 'keys' && answer.length) mark(0)
     else if (!isTab) return
-    // Of several names nobody has seen which would come.
+    // If several names fit, the person must see them before one is inserted.
     else if (
       new Set(
         answer
@@ -173,7 +173,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     isChosen.value = false
   }
   function mark(index: number): void {
-    // An answer still on its way would put something else under the mark.
+    // A late answer would put another suggestion into the selected row.
     requests++
     selectedIndex.value = index
     isChosen.value = true
@@ -182,14 +182,14 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     const index = items.value.findIndex(item => !isOldLine(item))
     if (index >= 0) mark(index)
   }
-  /** Tab as in a shell: it ends the word, or lets choose between names. An old line comes only to who has gone to it. */
+  /** Tab as in a shell: completes the word, or selects the first of several names. Earlier commands must be selected first. */
   function complete(): void {
     const [name, other] = items.value.filter(item => !isOldLine(item))
     if (selectedIndex.value >= 0) acceptAt(selectedIndex.value)
     else if (name && !other) accept(name)
     else markName()
   }
-  /** Until the answer comes, what still fits stays: the list doesn't flicker with each letter. */
+  /** Keeps the suggestions that still fit until the answer comes, so that the list doesn't flicker with each character. */
   function narrow(): void {
     const fitting = items.value.filter(item => {
       const { from, to } = replacedBy(item)
@@ -213,7 +213,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
 
   function followLine(next: PromptLine, change: LineChange): void {
     const isChanged = next.text !== line.value.text
-    // A press where the cursor stands already.
+    // A click at the cursor's position changes nothing.
     if (!isChanged && next.cursor === line.value.cursor) return
     if (isChanged) isRecalled.value = change === 'recalled' && next.text !== ''
     line.value = next
@@ -246,14 +246,14 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
       if (key === 'Tab') {
         const isAtEnd = line.value.cursor === line.value.text.length
         if (options.isShellsOwn && !(isOpen.value && isAtEnd && selectedIndex.value >= 0)) return false
-        // The shell may know a name where only old lines are listed.
+        // If only earlier commands are listed, the shell may know a name.
         if (isOpen.value && (isChosen.value || !items.value.every(isOldLine))) complete()
         else if (awaited && awaited === requests) isTaken = true
         else void query('tab')
         return true
       }
       if (!isOpen.value) return false
-      // The list has come by itself, and its first row is marked: further up lies the history.
+      // The list has opened by itself with its first row selected, so ArrowUp leads to the history.
       if (key === 'ArrowUp' && !isChosen.value) {
         close()
         return false

@@ -8,13 +8,13 @@ import {
 
 export interface TerminalCompletion {
   suggest: TerminalAutocomplete
-  /** Shown behind the cursor, as if it were written. */
+  /** Suggested text behind the cursor. */
   ghost: ComputedRef<string>
-  /** Whether the key took something over, or was for the menu. */
+  /** Returns whether the key has accepted a suggestion or was handled by the menu. */
   handleKeyEvent: (event: KeyboardEvent) => boolean
 }
 
-/** All that is offered for the command that is being written: a menu, and what an agent would write. */
+/** Completion of a command: a menu of suggestions, and text by an agent. */
 export function useTerminalCompletion(options: AutocompleteOptions): TerminalCompletion {
   const suggest = useTerminalAutocomplete(options)
   const { line } = suggest
@@ -25,9 +25,9 @@ export function useTerminalCompletion(options: AutocompleteOptions): TerminalCom
     sessionId: options.sessionId,
   })
 
-  /** Who has moved in the list means what is marked there. */
+  /** After the person has moved in the list, its selected row counts instead of the agent's text. */
   const isListUsed = () => suggest.isOpen.value && suggest.isChosen.value
-  /** Takes over what an agent would write: all of it, or its next word. */
+  /** Accepts the agent's text, or only its next word. */
   function accept({ altKey, ctrlKey, key, metaKey, shiftKey }: KeyboardEvent): boolean {
     const rest = ai.aiSuggestion.value
     if (

@@ -19,14 +19,14 @@ export interface TerminalHistorySearch {
   toggleOrNext: () => void
   next: () => void
   previous: () => void
-  /** Leaves the keyboard where it is. */
+  /** Closes the search without moving the focus. */
   dismiss: () => void
   close: () => void
   run: (index?: number) => void
   edit: (index?: number) => void
 }
 
-/** Finds a command that was run before, to run it again or to write on in it. */
+/** Finds an earlier command, to run or to edit it. */
 export function useTerminalHistorySearch(
   composer: PromptComposer,
   onError: (error: unknown) => void,
@@ -44,11 +44,11 @@ export function useTerminalHistorySearch(
     const runtimeKey = composer.runtimeKey()
     if (!runtimeKey || !hasBackend()) return void (entries.value = [])
     const place = { runtimeKey, projectId: composer.projectId() }
-    // The backend looks through all there is, far more than it sends.
+    // The backend searches the whole history, which is far more than it sends.
     const args = historyQueryArgs(scope.value, place, query.value.trim())
     const found = await invokeBackend('query_terminal_command_history', { args })
     if (request !== requests) return
-    // A command chosen with the arrow keys stays chosen, wherever it stands in the new list.
+    // A command selected with the arrow keys stays selected in the new list.
     const chosen = active.value > 0 ? rows.value[active.value]?.entry.command : null
     entries.value = mergeHistoryEntries([
       ...found.runtimeEntries,
@@ -60,7 +60,7 @@ export function useTerminalHistorySearch(
       rows.value.findIndex(({ entry }) => entry.command === chosen),
     )
   }
-  // What was listed the last time, or in another scope, may lack the command that is meant.
+  // Rows of the previous search or scope may lack the right command.
   watch([open, scope], () => (entries.value = []), { flush: 'sync' })
   watch([open, scope, query], ([isOpen]) => isOpen && void load().catch(onError))
   watch([scope, query], () => (active.value = 0), { flush: 'sync' })

@@ -7,21 +7,21 @@ import { createPromptComposerModel, type PromptComposer } from './prompt-compose
 
 export interface TerminalPromptController {
   composer: PromptComposer
-  /** The composer is there, though a program that fills the screen may hide it. */
+  /** The composer is available, though a full-screen program may hide it. */
   shown: ComputedRef<boolean>
   hidden: ComputedRef<boolean>
-  /** The composer takes the keyboard: no command runs. */
+  /** No command is running, so keys go to the composer. */
   idle: ComputedRef<boolean>
-  /** Takes what was typed into the widget, whose prompt nobody sees; answers what is left for the program. */
+  /** Moves input of the terminal widget to the composer, because the shell's own prompt is hidden. Returns the program's part. */
   divertInput: (data: string) => string
-  /** The same for what was typed before it was known that the shell waits for a command. */
+  /** Does the same for keys typed before the shell was known to wait for a command. */
   claimInput: (keys: string) => string
 }
 export interface TerminalPromptOptions {
   paneId: string
   blockMode: TerminalBlockMode
   emulator: Pick<TerminalEmulator, 'terminal' | 'writeTerminalData' | 'autoFocusTerminal'>
-  /** The terminal with all that belongs to it. */
+  /** Element with the terminal and all that belongs to it. */
   container: () => HTMLElement | null
   runtimeKey: () => string | null
   projectId: () => string | null
@@ -30,17 +30,17 @@ export interface TerminalPromptOptions {
   onError: (error: unknown) => void
 }
 
-/** Enter, Backspace and Ctrl+C each mean something by themselves. */
+/** Separates Enter, Backspace and Ctrl+C from the text around them. */
 // eslint-disable-next-line no-control-regex
 const SINGLE_KEYS = /[\r\x7f\x03]|[^\r\x7f\x03]+/g
 
-/** Who writes in a field beside the two, or selects what a command has printed, keeps the keyboard. */
+/** The focus must not leave another field, nor selected output. */
 function isBusyElsewhere({ activeElement: active }: Document): boolean {
   if (!active || active.closest('.xterm, .cm-editor')) return false
   return active.matches('input, textarea') || getSelection()?.isCollapsed === false
 }
 
-/** The composer of one terminal, and which of the two has the keyboard. */
+/** Composer of a terminal. Moves the focus between the composer and the terminal widget. */
 export function useTerminalPromptController({
   blockMode,
   container,
@@ -67,13 +67,13 @@ export function useTerminalPromptController({
   )
   const hidden = computed(() => active.value && fillsScreen.value)
   const idle = computed(() => shown.value && !hidden.value && composer.ownsKeys())
-  // The pane may have got a shell that only starts: the composer goes, and who writes in it writes to that shell.
+  // The composer disappears while a new shell starts. Typing must then continue in the terminal.
   watch(shown, async isShown => {
     if (isShown || !container()?.contains(document.activeElement)) return
     await nextTick()
     if (isPageLevelTarget(document.activeElement)) emulator.autoFocusTerminal()
   })
-  // Who writes a command goes on in the program that it starts, and back.
+  // The focus moves to the program that a command has started, and back when it ends.
   watch(
     idle,
     isHere => {
@@ -83,17 +83,17 @@ export function useTerminalPromptController({
     },
     { flush: 'post' },
   )
-  // Shift+Tab leads past the widget to the commands.
+  // Shift+Tab must skip the widget to reach the blocks.
   watchEffect(() => {
     const field = emulator.terminal.value?.textarea
     if (field) field.tabIndex = idle.value ? -1 : 0
   })
   useEventListener(container, 'focusin', ({ target }) => {
-    // The widget would type at the shell's own prompt, which nobody sees.
+    // The widget would type at the shell's own prompt, which isn't visible.
     const isWidget = target instanceof Element && target.closest('.xterm')
     if (idle.value && isWidget) composer.focus()
   })
-  // The list keeps the keyboard while something is selected there.
+  // Text typed in the list of blocks goes to the composer or program. Other keys stay there while something is selected.
   useEventListener(container, 'keydown', event => {
     const { altKey, ctrlKey, key, metaKey, target } = event
     const isList = target instanceof Element && target.role === 'log'
@@ -117,9 +117,9 @@ export function useTerminalPromptController({
       return ''
     },
     claimInput(keys) {
-      // Another shell may be about to begin, and reads them itself.
+      // Another shell may be about to start, which reads the keys itself.
       if (!idle.value || !stream.atPrompt.value) return keys
-      // The shell will tell of nothing that it never got.
+      // The shell never got these keys, so it won't report them.
       composer.notePassed('\r')
       for (const part of keys.match(SINGLE_KEYS)!) composer.takeKeys(part)
       return ''

@@ -2,7 +2,7 @@ import type { Terminal } from '@xterm/xterm'
 import { expect, onTestFinished, test } from 'vitest'
 import { createOutputQueue } from './output-turns.ts'
 
-/** A widget that takes its time, or never answers. */
+/** A terminal with a slow widget, or with one that never answers. */
 function open({ stalls = false } = {}) {
   const textarea = document.body.appendChild(document.createElement('textarea'))
   let shown = ''
@@ -31,10 +31,10 @@ function open({ stalls = false } = {}) {
     write: (text: string) => new Promise<void>(done => queue.write(Buffer.from(text), done)),
   }
 }
-/** Nothing of it may be left out. */
+/** Output that can't be skipped, because it sets a title. */
 const part = (n: number) => `\x1b]0;${n}\x07${'x'.repeat((n * 7919) % 5000)}\n`
 
-test('what many write at once arrives whole and in its order, whatever one of them does', async () => {
+test('the output of many terminals arrives complete and in order, even if one of them stalls', async () => {
   const stalled = open({ stalls: true })
   void stalled.write('never')
   const terminals = [open(), open(), open()]
@@ -43,7 +43,7 @@ test('what many write at once arrives whole and in its order, whatever one of th
   for (const { shown } of terminals) expect(shown()).toBe(parts.join(''))
 })
 
-test('what is typed is echoed at once beside others that print without end', async () => {
+test('typed text is echoed at once while other terminals print without end', async () => {
   const typing = open()
   typing.textarea.focus()
   const others = [open(), open(), open(), open()]
@@ -55,7 +55,7 @@ test('what is typed is echoed at once beside others that print without end', asy
   await Promise.all(floods)
 })
 
-test('lines that run through are passed over, and all are answered for', async () => {
+test('lines that would scroll through are skipped, and all of them are confirmed', async () => {
   const { write, shown } = open()
   const lines = Array.from({ length: 20_000 }, (_, n) => write(`line ${n}\r\n`))
   await Promise.all(lines)
@@ -63,7 +63,7 @@ test('lines that run through are passed over, and all are answered for', async (
   expect(shown()).toMatch(/line 19998\r\nline 19999\r\n$/)
 })
 
-test('who has nothing to draw is answered too', async () => {
+test('empty output is confirmed, too', async () => {
   const { shown, write } = open()
   await Promise.all([write(''), write(part(1)), write('')])
   expect(shown()).toBe(part(1))

@@ -3,26 +3,26 @@ import { endsWithinSequence, shortenOutput } from '@shared/terminals/shorten-out
 import { drawInTurn } from '@/platform/drawing-turns.ts'
 import { frameDrawn, nextTask } from '@/platform/frame-drawn.ts'
 
-/** What a program answers to a key is no longer than this. */
+/** Maximum size of a program's reply to a key. */
 const ECHO = 1024
 const MIN_PIECE = 4 * 1024
 const MAX_PIECE = 256 * 1024
-/** So long may a widget take for a piece, and all of them before a frame is drawn. */
+/** Time for one piece of a widget's output, and for the pieces of all widgets before a frame is drawn. */
 const PIECE_MS = 3
 const ROUND_MS = 6
-/** What a pane that is busy alone has of a frame. */
+/** Time in each frame for a pane that is busy alone. */
 const ALONE_MS = 12
 const MAX_OTHERS = 3
-/** A widget that doesn't answer for so long holds up no other. */
+/** A widget that doesn't answer for so long no longer delays the others. */
 const STALL_MS = 500
-/** With less than this there is nothing to leave out. */
+/** With less output than this, no lines can be skipped. */
 const MIN_LOOK = 16 * 1024
 const NOTHING = new Uint8Array()
 
 export interface OutputQueue {
-  /** `done` says that the widget has taken the bytes in. */
+  /** `done` is called when the widget has processed the bytes. */
   write: (bytes: Uint8Array, done: () => void) => void
-  /** Throws away what waits. */
+  /** Drops the pending output. */
   clear: () => void
   leave: () => void
 }
@@ -31,8 +31,8 @@ const queues = new Set<Turns>()
 let isRunning = false
 
 /**
- * All terminals of the window share its one thread. Here their output waits for its turn, so that time stays for everything
- * else, and the terminal in which somebody types never waits for the others.
+ * All terminals of the window share its only thread. They write their output in turns, so that time remains for everything else
+ * and the focused terminal never waits for the others.
  */
 async function takeTurns(): Promise<void> {
   for (;;) {
@@ -70,18 +70,18 @@ function wake(): void {
 
 class Turns implements OutputQueue {
   servedAt = 0
-  /** What waits holds something that can't be left out. */
+  /** The pending output has a part that can't be skipped. */
   isStubborn = false
   private waiting: { bytes: Uint8Array; done: () => void }[] = []
   private size = 0
-  /** So much must be drawn before a look for lines to leave out can find any. */
+  /** Number of bytes to write before the next search for lines to skip. */
   private blocked = 0
   private isWriting = false
   private isWithinSequence = false
   private hasMargins = false
-  /** Ends the waiting for the widget. */
+  /** Ends the wait for the widget. */
   private goOn = () => {}
-  /** In bytes a millisecond. */
+  /** In bytes per millisecond. */
   private speed = MIN_PIECE
 
   constructor(private readonly terminal: Terminal) {
@@ -105,7 +105,7 @@ class Turns implements OutputQueue {
       this.isWithinSequence = endsWithinSequence(bytes, this.isWithinSequence)
       return this.terminal.write(bytes, done)
     }
-    // A full reset begins what somebody waits to see, and leaves nothing of what came before.
+    // A full reset removes all earlier content, so pending output is dropped and the new content is shown at once.
     if (bytes[0] === 27 && bytes[1] === 99) {
       const { waiting } = this
       this.clear()
@@ -131,7 +131,7 @@ class Turns implements OutputQueue {
     this.goOn()
   }
 
-  /** Hands the widget a piece, or several, and waits until it has taken them in. */
+  /** Writes one or several pieces to the widget, and waits until it has processed them. */
   async draw(count = 1): Promise<void> {
     this.servedAt = performance.now()
     this.shorten()
@@ -165,7 +165,7 @@ class Turns implements OutputQueue {
     await nextTask()
   }
 
-  /** At most so many bytes of what waits, joined: after each little piece the widget might draw. */
+  /** Joins at most `size` bytes of the pending output, because the widget might draw after each small piece. */
   private take(size: number): { bytes: Uint8Array; done: () => void } {
     const parts: Uint8Array[] = []
     const ended: (() => void)[] = []
@@ -182,7 +182,7 @@ class Turns implements OutputQueue {
     return { bytes: join(parts), done: () => ended.forEach(done => done()) }
   }
 
-  /** Passes over lines that would only run through. */
+  /** Skips lines that would only scroll through. */
   private shorten(): void {
     if (this.size < MIN_LOOK) this.isStubborn = false
     const { buffer, options, rows } = this.terminal
@@ -190,7 +190,7 @@ class Turns implements OutputQueue {
     if (this.hasMargins || this.isWithinSequence) return
     const shortened = shortenOutput(join(this.waiting.map(({ bytes }) => bytes)), options.scrollback! + rows)
     this.isStubborn = shortened.blockedAt !== null
-    // To look costs time as well.
+    // The search takes time, too, so the next one waits for more output.
     this.blocked = Math.max(shortened.blockedAt ?? 0, this.size / 2)
     let { cut } = shortened
     if (!cut) return

@@ -19,7 +19,7 @@ function readRows({ buffer }: Terminal, start: number, end: number): TerminalRow
   }
   return rows
 }
-/** The rows of the line that a row belongs to. */
+/** The rows of the line that contains `row`. */
 function findLine({ buffer }: Terminal, row: number): [start: number, end: number] {
   let start = row
   let end = row + 1
@@ -27,7 +27,7 @@ function findLine({ buffer }: Terminal, row: number): [start: number, end: numbe
   while (buffer.active.getLine(end)?.isWrapped) end++
   return [start, end]
 }
-/** The last rows as a person reads them. */
+/** The last rows, with wrapped lines joined. */
 export function readRecentTerminalLines(terminal: Terminal, count: number): string {
   const { length } = terminal.buffer.active
   const lines = joinWrappedLines(readRows(terminal, Math.max(0, length - count), length))
@@ -37,7 +37,7 @@ export function readRecentTerminalLines(terminal: Terminal, count: number): stri
     .trimEnd()
 }
 
-/** The column of a letter, both counted from zero: some letters take two cells, some share one. */
+/** The column of a character, both counted from zero. Characters may take two cells or share one. */
 function columnOf({ buffer, cols }: Terminal, row: number, letter: number): number {
   const line = buffer.active.getLine(row)
   if (!line) return letter
@@ -57,7 +57,7 @@ function toRange(terminal: Terminal, firstRow: number, { start, end }: LocatedLi
   return { start: { x: from.x + 1, y: from.y }, end: behind }
 }
 
-/** What a search finds in one row, counted from one, with the cells that it takes. */
+/** The results of `find` in one row, counted from one, with their cells. */
 export function findReferencesInRow<T extends { start: number; end: number }>(
   terminal: Terminal,
   row: number,
@@ -74,7 +74,7 @@ export function findReferencesInRow<T extends { start: number; end: number }>(
   }))
 }
 
-/** Of the files in a text only those that exist are links. */
+/** Removes links to files that don't exist. */
 async function keepExisting<T extends { link: TerminalLink }>(links: T[], cwd: string): Promise<T[]> {
   const paths = links.flatMap(({ link }) => (link.kind === 'file' ? [link.path] : []))
   if (paths.length) await checkPathsExist(cwd, paths)
@@ -87,7 +87,7 @@ interface LinkHandlers {
   hover: (link: TerminalLink | null) => void
 }
 
-/** Links are looked for where the pointer is, not in everything that was ever printed. */
+/** Links are searched only under the pointer, not in the whole output. */
 export function installTerminalLinks(terminal: Terminal, { cwd, open, hover }: LinkHandlers): void {
   terminal.registerLinkProvider({
     provideLinks(row, answer) {
@@ -111,19 +111,19 @@ export function installTerminalLinks(terminal: Terminal, { cwd, open, hover }: L
     activate: (event, url) => open({ kind: 'url', text: url, url }, event),
     hover: (_, url) => hover({ kind: 'url', text: url, url }),
     leave: () => hover(null),
-    // Only these may leave the terminal.
+    // A program's hyperlinks may only open web addresses.
     allowNonHttpProtocols: false,
   }
 }
 
-/** Every link in a text, the newest first. */
+/** The links in a text, the newest first. */
 export async function collectTextLinks(text: string, cwd: string): Promise<TerminalLink[]> {
   const links = (await keepExisting(findLinksInText(text, cwd), cwd)).map(({ link }) => link).toReversed()
   const unique = new Map<string, TerminalLink>()
   for (const link of links) if (!unique.has(terminalLinkKey(link))) unique.set(terminalLinkKey(link), link)
   return [...unique.values()]
 }
-/** Every link in the widget from a row on, the newest first. */
+/** The links in the widget from the row `start` on, the newest first. */
 export function collectBufferLinks(terminal: Terminal, cwd: string, start: number): Promise<TerminalLink[]> {
   const lines = joinWrappedLines(readRows(terminal, start, terminal.buffer.active.length))
   return collectTextLinks(lines.map(line => line.text).join('\n'), cwd)
@@ -135,7 +135,7 @@ export interface BufferMatch {
   column: number
   length: number
 }
-/** Where a pattern stands in the widget, the oldest first. */
+/** The matches of a pattern in the widget, the oldest first. */
 export function findInTerminal(terminal: Terminal, pattern: RegExp): BufferMatch[] {
   const found: BufferMatch[] = []
   for (const { text, segments } of joinWrappedLines(readRows(terminal, 0, terminal.buffer.active.length)))

@@ -22,7 +22,7 @@ async function press(letter: string, options = {}, type = 'keydown') {
   return isTaken
 }
 
-it('copies and pastes by the keys of terminals, and takes no other key', async () => {
+it('copies and pastes by the shortcuts of terminals, and handles no other key', async () => {
   expect(await press('C')).toBe(true)
   expect(clipboard.copyText).toHaveBeenCalledExactlyOnceWith('chosen')
   expect(await press('V')).toBe(true)
@@ -34,7 +34,7 @@ it('copies and pastes by the keys of terminals, and takes no other key', async (
   expect(terminal.paste).toHaveBeenCalledExactlyOnceWith('ls')
 })
 
-it('tells of a clipboard that fails, and keeps the key', async () => {
+it('reports an error of the clipboard, and still handles the key', async () => {
   clipboard.readClipboardText.mockRejectedValue(new Error('denied'))
   expect(await press('V')).toBe(true)
   expect(onError).toHaveBeenCalledExactlyOnceWith(new Error('denied'))

@@ -25,7 +25,7 @@ const ACTIONS = {
 }
 type ClipboardAction = keyof typeof ACTIONS
 
-/** For a terminal outside of panes: copies or pastes when the key says so, and tells whether it did. */
+/** For a terminal outside of panes: copies or pastes if the key is a shortcut for that. Returns whether it is. */
 export function handleTerminalClipboardKeys(
   event: KeyboardEvent,
   terminal: TerminalTextSource,

@@ -1,12 +1,12 @@
 import type { Terminal } from '@xterm/xterm'
 
 const BLINK_MS = 500
-/** It has been found by then. */
+/** The cursor stops blinking after this time, when the person has found it. */
 const ENOUGH_MS = 10_000
 
 /**
- * Lets the cursor blink twice a second. The widget does it by an animation, for which the browser draws the window anew
- * sixty times a second; here it is drawn only when the cursor changes.
+ * Lets the cursor blink once a second. With the widget's own animation, the browser draws the window sixty times a second; here
+ * it draws only when the cursor changes.
  */
 export function blinkCursor(terminal: Terminal, place: HTMLElement): void {
   const { textarea } = terminal
@@ -24,7 +24,7 @@ export function blinkCursor(terminal: Terminal, place: HTMLElement): void {
   function blink(): void {
     const still = performance.now() - moved
     if (still > ENOUGH_MS) stop()
-    // While something is typed the cursor stands still.
+    // The cursor stays visible while something is typed.
     else show(!isOff && still > BLINK_MS)
   }
   function start(): void {

@@ -10,7 +10,7 @@ function openWidget(cols: number, selection?: object): Widget {
   return terminal as unknown as Widget
 }
 
-test('what is selected stays the same words in another width', async () => {
+test('the same words stay selected in another width', async () => {
   const select = vi.fn<(column: number, row: number, length: number) => void>()
   const terminal = openWidget(40, {
     select,
@@ -19,11 +19,11 @@ test('what is selected stays the same words in another width', async () => {
   })
   await new Promise<void>(done => terminal.write(`${'0'.repeat(60)}\r\npick these`, done))
   resizeTerminalGrid(terminal, { cols: 8, rows: 10 })
-  // The line above takes eight rows, and this word begins in the first of its own.
+  // The line above now takes eight rows, and the selected word is in the next one.
   expect(select).toHaveBeenCalledWith(5, 8, 5)
 })
 
-test('a full terminal that becomes narrower keeps its prompt, and what is typed stands behind it', async () => {
+test('a full terminal that becomes narrower keeps its prompt, followed by typed text', async () => {
   const terminal = openWidget(150)
   const write = (text: string) => new Promise<void>(done => terminal.write(text, done))
   await write(`${'0'.repeat(400)}\r\n`.repeat(100))

@@ -7,7 +7,7 @@ export const TERMINAL_FONT = { fontFamily: '"JetBrains Mono", ui-monospace, mono
 const FONT = '13px "JetBrains Mono"'
 
 let loading: Promise<unknown> | null = null
-/** The size of a cell is measured once, so the font must be there first. Null when it is. */
+/** The widget measures its cells only once, so the font must be loaded before. Returns null if it is. */
 export function ensureTerminalFontLoaded(): Promise<unknown> | null {
   if (document.fonts.check(FONT)) return null
   return (loading ??= document.fonts
@@ -23,8 +23,8 @@ interface FitJob<T> {
 const jobs = new Map<object, FitJob<unknown>>()
 
 /**
- * Fits a terminal to its place soon, together with all others: first every measurement, then every change, else each
- * would make the page lay itself out anew.
+ * Fits a terminal to its element soon, together with all others: first every measurement, then every change. Otherwise, each
+ * terminal would cause a new layout of the page.
  */
 export function scheduleTerminalFit<T>(terminal: object, job: FitJob<T>): void {
   if (!jobs.size) queueMicrotask(fitAll)
@@ -60,19 +60,19 @@ interface WidgetCore {
     }
   }
 }
-/** The widget's own knowledge, which it doesn't offer. */
+/** The widget's renderer, which isn't part of its API. */
 const rendererOf = (terminal: Terminal) => (terminal as unknown as WidgetCore)._core._renderService
 
-/** A cell as it is drawn; null before the widget has measured one. */
+/** Size of a cell as it is drawn; null before the widget has measured one. */
 export function measureTerminalCell(terminal: Terminal): { width: number; height: number } | null {
   const { width, height } = rendererOf(terminal).dimensions.css.cell
   return width > 0 && height > 0 ? { width, height } : null
 }
 export function resizeTerminalGrid(terminal: Terminal, { cols, rows }: TerminalSize): void {
   if (terminal.cols === cols && terminal.rows === rows) return
-  // What was drawn for the old size would show for a moment.
+  // Otherwise, the content drawn for the old size would be visible for a moment.
   rendererOf(terminal).clear()
-  // Lines break into more when a terminal becomes narrower, and a full one would forget its last ones for them.
+  // In a narrower terminal, lines take more rows, and a full one would drop its last rows for them.
   const { options, buffer } = terminal
   const { scrollback } = options
   const most = buffer.normal.length * Math.ceil(terminal.cols / cols)
@@ -81,24 +81,24 @@ export function resizeTerminalGrid(terminal: Terminal, { cols, rows }: TerminalS
   terminal.resize(cols, rows)
   options.scrollback = scrollback
   selectAgain?.()
-  // The widget draws the last selection again, though it is gone.
+  // The widget draws the last selection again, even if it was removed.
   const isDrawn = terminal.element?.querySelector('.xterm-selection')?.firstChild
   if (isDrawn && !terminal.hasSelection()) selectProgrammatically(terminal, () => terminal.clearSelection())
 }
 
 /**
- * A program that is to fill the screen has only written lines so far, such as a question before it begins: for another size it
- * would ask a second time, somewhere else.
+ * Whether a full-screen program has only printed lines so far, such as a question before it starts. After a change of size, it
+ * would ask again in another place.
  */
 export function isAskingFirst({ buffer: { active }, element, rows }: Terminal): boolean {
-  // Room may be made for it before the widget has come that far.
+  // The terminal may be moved to its full-screen place before the widget has switched its buffer.
   if (active.type !== 'alternate') return !!element?.closest('[data-takeover-host]')
   const lineAt = (row: number) => active.getLine(active.baseY + row)!
   const isBlank = (row: number) =>
     !lineAt(row).translateToString(true) && lineAt(row).getCell(0)!.isBgDefault()
   if (isBlank(rows - 1) && isBlank(rows - 2)) return true
   if (active.cursorY < rows - 1) return false
-  // Lines may come from below, too. What has drawn itself ends with a bar in a colour of its own, or a sign.
+  // Lines may also begin at the bottom. A program that has drawn its screen ends it with a coloured bar or a sign.
   const text = lineAt(rows - 1)
     .translateToString(false, 0, active.cursorX)
     .trimEnd()
@@ -108,7 +108,7 @@ export function isAskingFirst({ buffer: { active }, element, rows }: Terminal): 
   return isSentence && end !== undefined && !end.isInverse() && end.isBgDefault()
 }
 
-/** With each scrolled line the widget would draw all its rows a second time, for a selection that nobody has made. */
+/** To update the selection, the widget would draw all rows a second time for each scrolled line, even without a selection. */
 export function drawOnlySelections(terminal: Terminal): void {
   const renderer = rendererOf(terminal)
   const draw = renderer.handleSelectionChanged.bind(renderer)
@@ -123,7 +123,7 @@ export function drawOnlySelections(terminal: Terminal): void {
 
 export const isInert = (element: Element) => element.closest('[inert]') !== null
 
-/** A terminal behind a dialog measures nothing; it is fitted once it can be used again. */
+/** A terminal behind a dialog can't be measured, so it is fitted when it can be used again. */
 export function refitOnAncestorChange(
   element: MaybeRefOrGetter<HTMLElement | null>,
   refit: () => void,

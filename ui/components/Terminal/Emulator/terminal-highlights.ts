@@ -6,10 +6,10 @@ const COLORS = {
   light: { match: '#ffe49a', active: '#f59f0a' },
 }
 const ACTIVE_TEXT = '#171717'
-/** Each is an element of its own in the page. */
+/** Limited, because each highlight is an element in the page. */
 const MAX_HIGHLIGHTS = 1000
 
-/** Marks the places that a search has found, and strongly the one where the person is. */
+/** Highlights search matches, and more strongly the active one. */
 export function createTerminalHighlights(
   terminal: () => Terminal | null,
   scheme: () => 'dark' | 'light',

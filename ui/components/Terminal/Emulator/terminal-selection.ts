@@ -2,7 +2,7 @@ import type { IBufferCellPosition, Terminal } from '@xterm/xterm'
 
 const changing = new WeakSet<Terminal>()
 
-/** Changes what is selected without the person having chosen it. */
+/** Changes the selection without counting as a selection by the person. */
 export function selectProgrammatically(terminal: Terminal, change: () => void): void {
   changing.add(terminal)
   try {
@@ -11,16 +11,16 @@ export function selectProgrammatically(terminal: Terminal, change: () => void): 
     changing.delete(terminal)
   }
 }
-/** For those who hear that the selection changes. */
+/** For listeners of changed selections. */
 export const isProgrammaticSelection = (terminal: Terminal) => changing.has(terminal)
 
-/** In another width lines break elsewhere. Afterwards the same words are selected again, or none. */
+/** Remembers the selection before a change of width. The returned function selects the same words again, or none. */
 export function holdSelection(terminal: Terminal): () => void {
   const range = terminal.getSelectionPosition()
   const { active } = terminal.buffer
   if (!range || active.type === 'alternate') return () => {}
   const text = terminal.getSelection()
-  /** A place in its whole line, however that is broken. */
+  /** Remembers a position within its whole line, which may wrap differently later. */
   function hold({ x, y }: IBufferCellPosition): () => number {
     let first = y
     while (first > 0 && active.getLine(first)?.isWrapped) first--

@@ -3,17 +3,17 @@ import { useToastQueue } from '@/platform/toast-queue.ts'
 
 const BACKSPACE = '\x7f'
 const ENTER = '\r'
-/** Not arrows and the like, nor what the widget answers by itself. */
+/** Text and Enter, but not arrow keys or the widget's own replies. */
 const WRITTEN = /^(?:\r|\P{Cc})/u
 
 export interface UnheardWordsOptions {
   paneId: string
   title: () => string
-  /** The keys that start the script again. */
+  /** The shortcut that starts the script again. */
   runKeys: () => string
 }
 
-/** Nobody reads what is typed where a script has ended. The notice that says so offers it for copying. */
+/** Text typed into a script that has ended is lost. The notice about this offers the text for copying. */
 export function createUnheardWords(options: UnheardWordsOptions): (keys: string) => void {
   const id = `unheard:${options.paneId}`
   let lost = ''
@@ -21,7 +21,7 @@ export function createUnheardWords(options: UnheardWordsOptions): (keys: string)
 
   return keys => {
     const toasts = useToastQueue()
-    // Who has put the notice away is done with what it offered.
+    // After the person has closed the notice, its text is no longer needed.
     if (isTold && !toasts.toasts.value.some(toast => toast.id === id && toast.open)) lost = ''
     if (keys === BACKSPACE) lost = lost.slice(0, -1)
     else if (WRITTEN.test(keys)) lost += keys.replaceAll(ENTER, '\n')
@@ -37,7 +37,7 @@ export function createUnheardWords(options: UnheardWordsOptions): (keys: string)
       description: isWord ? text : runKeys && `${runKeys} starts it.`,
       icon: 'i-lucide-keyboard-off',
       ...(isWord && {
-        // Nobody else has them, and who writes on looks up late.
+        // The notice stays, because the text is nowhere else and the person may look up late.
         duration: 0,
         actions: [
           { label: 'Copy', color: 'neutral', variant: 'outline', onClick: () => void copyText(text) },

@@ -29,24 +29,24 @@ const RECENT_ROWS = 200
 export interface TerminalEmulatorOptions {
   paneId: string
   container: Readonly<Ref<HTMLElement | null>>
-  /** What was sent last never got there. Answers whether it is written anew. */
+  /** Called when the last input never arrived. Returns whether the composer has restored it. */
   onInputLost?: () => boolean
   readLine?: TerminalAttachSinks['readLine']
   claimInput?: TerminalAttachSinks['claimInput']
   onError: (error: unknown) => void
-  /** Whether the view shows the terminal as it is. */
+  /** Whether the view is connected and complete. */
   onLive?: (isLive: boolean) => void
   onLinksChanged: (links: TerminalLink[]) => void
   openLink: (link: TerminalLink, event?: MouseEvent) => void
-  /** In rows; the person's setting without it. */
+  /** Number of rows; without it, that of the settings. */
   scrollback?: () => number | null
-  /** Changes what is typed before it is sent. */
+  /** Changes typed text before it is sent. */
   transformInput?: (text: string) => string
-  /** Hears every byte of the output once, in its order, before it is drawn. */
+  /** Receives all output once and in order, before it is drawn. */
   onBytes?: TerminalAttachSinks['onBytes']
-  /** What of the output is drawn; all without it. */
+  /** Returns the part of the output to draw; without it, all is drawn. */
   filterBytes?: (bytes: Uint8Array) => Uint8Array
-  /** What is shown of the output above the widget. */
+  /** Output that is shown above the widget. */
   printedAbove?: () => readonly PrintedText[]
 }
 export interface TerminalEmulator extends TerminalSearch {
@@ -55,15 +55,15 @@ export interface TerminalEmulator extends TerminalSearch {
   connectionPhase: Ref<TerminalAttachPhase>
   hoveredFileLink: Ref<TerminalLink | null>
   hoveredUrlLink: Ref<TerminalLink | null>
-  /** Sends text as it is; null when nobody there would hear it. */
+  /** Sends text unchanged. Returns null if no program would read it. */
   writeTerminalData: (text: string) => string | null
-  /** Sends what was typed. */
+  /** Sends typed text. */
   sendTerminalInput: (text: string) => void
-  /** Empties the screen and fills it anew with what the backend keeps. */
+  /** Clears the screen and loads the output from the backend again. */
   clearTerminal: () => void
-  /** The same, but what is shown stays until then. */
+  /** Loads the output from the backend again, and keeps the current content until then. */
   refillTerminal: () => void
-  /** Whether the pane could take the keyboard. */
+  /** Returns whether the pane could take the focus. */
   focusTerminal: () => boolean
   autoFocusTerminal: () => boolean
   copySelection: () => Promise<void>
@@ -73,7 +73,7 @@ export interface TerminalEmulator extends TerminalSearch {
   findAllLinks: () => Promise<TerminalLink[]>
 }
 
-/** The live terminal of one pane: a widget, its connection with the backend, and what belongs to both. */
+/** The terminal of a pane: a widget with its connection to the backend, links and search. */
 export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalEmulator {
   const { paneId, container, onError, openLink } = options
   const store = useVelmora()
@@ -85,7 +85,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
   const binding = computed(() => store.getPaneBinding(paneId))
   const runtimeKey = computed(() => getBindingRuntimeKey(binding.value, paneId))
   const snapshot = computed(() => state.terminalPanes[paneId] ?? null)
-  // The inbox shows a pane that is open elsewhere, too.
+  // The inbox may show a pane of another tab.
   const visible = usePaneDataVisibility(
     () => store.visiblePaneIds.value.has(paneId) || store.state.inboxPaneId === paneId,
   )
@@ -152,7 +152,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     onError,
   })
 
-  /** A line at a prompt is given to the next shell. What a program was to read may be a password, and is only to be copied. */
+  /** A line at a prompt is typed again in the next shell. Input for a program may be a password, so it can only be copied. */
   function keepLost(typed: string): void {
     if (options.onInputLost?.() || (options.readLine?.() ?? null) !== null) return
     const text = typed.trim()
@@ -174,19 +174,19 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     return host.focus()
   }
   const { isMobile } = useLayoutMode()
-  /** On a phone the keyboard on the screen comes with a tap. */
+  /** On a phone, the on-screen keyboard opens only after a tap. */
   const autoFocusTerminal = () => !isMobile.value && focusTerminal()
   onMounted(async () => {
-    // The pane itself takes the keyboard first.
+    // The pane itself takes the focus first.
     await nextTick()
     if (!terminal.value && mayTakeKeyboard(paneId)) autoFocusTerminal()
   })
 
   const isStarting = () => store.isScriptStarting(paneId)
-  /** A script that has ended hears nothing, which is no failure. */
+  /** Whether a program reads the input. A script that has ended doesn't, which is no error. */
   const isHeard = () =>
     binding.value?.kind === 'shell' || snapshot.value?.status === 'running' || isStarting()
-  /** For the run that is about to begin, and not for the one that ends with it. */
+  /** Input for the run that is about to start. The run before it must not read it. */
   let early = ''
   function writeTerminalData(text: string): string | null {
     if (!isHeard()) return null
@@ -207,21 +207,21 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
   watch(isStarting, () => {
     const typed = early
     early = ''
-    // A short script may have ended by now.
+    // A short script may have ended already.
     if (typed) writeTyped(typed)
   })
   function sendTerminalInput(text: string): void {
     writeTyped(options.transformInput?.(text) ?? text)
   }
-  /** What the person has selected since they typed. It may have left the widget by now, or been drawn over. */
+  /** Text selected since the last key. It may have left the widget by now, or been overwritten. */
   let selected = ''
-  /** As in what other commands have printed, the first Ctrl+C copies, and the next one stops the program. */
+  /** As in the blocks, the first Ctrl+C copies the selected text, and the next one stops the program. */
   function copies(event: KeyboardEvent): boolean {
     const { altKey, ctrlKey, key, metaKey, shiftKey, type } = event
     const isMeant = ctrlKey && !altKey && !metaKey && !shiftKey && key === 'c' && type === 'keydown'
     if (!isMeant || !(selected || event.repeat) || getShortcutPlatform() === 'mac') return false
     event.preventDefault()
-    // A key that is held must not stop the program after the copy.
+    // Holding the key must not stop the program after the copy.
     if (event.repeat) return true
     void copyText(selected)
     selected = ''
@@ -229,24 +229,24 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     return true
   }
   /**
-   * Pastes as in the line for commands: the page does it when the widget leaves the key alone. A program that fills the screen
-   * has a use of its own for it.
+   * Ctrl+V pastes, as in the composer. The browser does this if the widget ignores the key. A full-screen program gets the key
+   * itself.
    */
   function pastes({ altKey, ctrlKey, key, metaKey, shiftKey }: KeyboardEvent): boolean {
     const isMeant = ctrlKey && !altKey && !metaKey && !shiftKey && key.toLowerCase() === 'v'
     return isMeant && getShortcutPlatform() !== 'mac' && terminal.value?.buffer.active.type === 'normal'
   }
-  /** Programs undo or comment by Ctrl+/, which the widget doesn't know. */
+  /** Programs use Ctrl+/ for undo or comments, but the widget doesn't send it. */
   function sendsSlash(event: KeyboardEvent): boolean {
     if (event.key !== '/' || !event.ctrlKey || event.altKey || event.metaKey) return false
     event.preventDefault()
     sendTerminalInput('\x1f')
     return true
   }
-  /** True when the key was ours and the program in the terminal must not get it. */
+  /** Returns true if the key was handled here, so that the program must not get it. */
   function handleKey(event: KeyboardEvent): boolean {
     if (copies(event)) return true
-    // Tab belongs to the program, and only without one to the way through the page's controls.
+    // Tab belongs to the program. Without one, it moves the focus through the page.
     if (event.key === 'Tab' && !event.ctrlKey && !event.altKey && !event.metaKey) {
       if (!isHeard()) return true
       event.preventDefault()
@@ -262,7 +262,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
   useEventListener(container, 'focusin', ({ relatedTarget, timeStamp }) => {
     if (!container.value!.contains(relatedTarget as Node | null)) enteredAt = timeStamp
   })
-  /** A press that brings the keyboard back is no press for a program that follows the mouse: it would move its cursor by that. */
+  /** A click that only returns the focus isn't sent to a program that handles the mouse, because it would move its cursor. */
   useEventListener(
     container,
     'mousedown',
@@ -275,11 +275,11 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     },
     { capture: true },
   )
-  /** Text that runs on can't be selected: it would leave the widget under the pointer. */
+  /** Output waits while the mouse button is held, because text would scroll away under the pointer before it is selected. */
   useEventListener(container, 'mousedown', ({ button }) => {
     if (button === 0 && terminal.value?.modes.mouseTrackingMode === 'none') view.setHeld(true)
   })
-  // Once the widget has taken what was selected.
+  // Output continues after the widget has read the selection.
   useEventListener(window, ['mouseup', 'blur'], () => view.setHeld(false))
   watch(
     visible,
@@ -301,7 +301,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     () => snapshot.value?.sessionId,
     () => {
       search.restartSearch()
-      // What another run has printed may no longer be there, such as the address of a server.
+      // Links of the previous run may no longer work, such as the address of a server.
       links.reset()
       links.scan()
     },

@@ -13,11 +13,11 @@ import { isProgrammaticSelection } from './terminal-selection.ts'
 
 interface SelectionOptions {
   paneId: string
-  /** A pane may move to another tab. */
+  /** Read each time, because a pane may move to another tab. */
   tabId: () => string
   terminal: Readonly<Ref<Terminal | null>>
   runtimeKey: () => string | null
-  /** What the pane is called. */
+  /** Title of the pane. */
   label: () => string
   cwd: () => string
 }
@@ -38,7 +38,7 @@ export function terminalSelectionLocator(
   }
 }
 
-/** Where a cell is in the window; null when its row isn't on screen. */
+/** Position of a cell in the window; null if its row isn't visible. */
 export function terminalCellRect(terminal: Terminal, { x, y }: IBufferRange['end']): DOMRect | null {
   const row = y - terminal.buffer.active.viewportY
   const box = terminal.element?.querySelector('.xterm-screen')?.getBoundingClientRect()
@@ -48,7 +48,7 @@ export function terminalCellRect(terminal: Terminal, { x, y }: IBufferRange['end
   return new DOMRect(box.left + x * width, box.top + row * height, width, height)
 }
 
-/** Offers what a person selects in a terminal to whoever can send it on. */
+/** Offers the selected text of a terminal to the actions that can send it on. */
 export function useTerminalSelectionSource(options: SelectionOptions): void {
   const { paneId, terminal } = options
   const selection = shallowRef<PaneSelection | null>(null)
@@ -82,7 +82,7 @@ export function useTerminalSelectionSource(options: SelectionOptions): void {
     },
     kind: 'terminal',
     selection,
-    // Of the same lines once more the widget tells nothing.
+    // The widget reports no change if the same lines are selected again.
     isPointerSelecting: usePointerSelecting(
       () => terminal.value?.element,
       () => terminal.value && take(terminal.value),
