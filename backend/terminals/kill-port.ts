@@ -97,7 +97,6 @@ const isAlive = (pid: number) => {
   }
 }
 
-/** Ends the processes that listen on a port, but never Orvo itself. */
 export async function killProcessesOnPort(port: number): Promise<{ port: number; killed: Listener[] }> {
   if (!Number.isInteger(port) || port < 1 || port > 65_535)
     throw new Error('Enter a TCP port from 1 to 65535.')

@@ -8,7 +8,6 @@ export class PaneKeys {
   get(paneId: string): string | undefined {
     return this.keys.get(paneId)
   }
-  /** Panes that show the runtime `key`. */
   of(key: string): ReadonlySet<string> {
     return this.panes.get(key) ?? NONE
   }

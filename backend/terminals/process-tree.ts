@@ -103,7 +103,7 @@ export async function endRun(run: string): Promise<void> {
       try {
         process.kill(pid, signal)
       } catch {
-        // Gone already.
+        // The process has ended already.
       }
     if (!left.length) return
     await new Promise(resolve => setTimeout(resolve, patience))

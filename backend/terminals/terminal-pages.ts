@@ -58,13 +58,11 @@ export class TerminalPages {
     }
     return stream
   }
-  /** Streams of a pane to the pages that want its output. */
   wantedStreams(paneId: string, key: string): PaneStream[] {
     return [...this.pages].flatMap(([client, page]) =>
       page.wants(paneId, key) ? this.streamOf(client, paneId) : [],
     )
   }
-  /** Streams of a pane that exist already. */
   listStreams(paneId: string): PaneStream[] {
     return [...this.pages.values()].flatMap(({ streams }) => streams.get(paneId) ?? [])
   }

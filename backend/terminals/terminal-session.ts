@@ -39,7 +39,7 @@ const READ_BUDGET = 1024 * 1024
 const READ_EFFORT = 2048
 const BUSY_PRINTING = 64 * 1024
 const REST_MS = 4
-/** A longer rest could cost output that comes with a program's end. */
+/** Longest pause. A longer one could lose output that comes at a program's end. */
 const MAX_REST_MS = 100
 /** Delay before looking for a foreground command, so that the command has started or ended by then. */
 const LOOK_MS = 300
@@ -82,7 +82,6 @@ export interface SessionEvents {
   statusChanged: (session: TerminalSession, status: ScriptRuntimeStatus) => void
   exited: (session: TerminalSession) => void
   ended: (session: TerminalSession) => void
-  /** A command in a shell has ended. */
   commandExited: (session: TerminalSession, exitCode: number | null) => void
   commandRun: (run: ShellCommandRun) => void
   /** The shell's blocks changed without new output. */
@@ -434,7 +433,6 @@ export class TerminalSession {
     this.events.changed(this)
   }
 
-  /** Called when the window is closed. */
   endWithApp(patienceMs: number): Promise<void> {
     this.isEndingWithApp = this.isAtWork
     return this.stop(patienceMs)

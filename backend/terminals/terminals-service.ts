@@ -62,7 +62,6 @@ export function createTerminalsService(
   backend: Backend,
   listener?: TerminalListener,
 ): Service & {
-  /** Ends the programs that run in a folder. */
   stopIn: (folder: string) => Promise<void>
   /** Whether a used shell is open in a folder. After its pane was closed, it counts only while a command runs in it. */
   isUsedIn: (folder: string) => boolean

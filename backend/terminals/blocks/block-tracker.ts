@@ -29,7 +29,7 @@ const MAX_STORED = 500
 const MAX_PIECE = 64 * 1024
 /** If more text than this is printed between two commands, only its end is examined. */
 const MAX_GAP = 256 * 1024
-/** A command that clears the terminal and prints no more than this gets no block: it was run only to clear. */
+/** If a command clears the terminal and prints no more than this, the blocks of earlier commands are removed. */
 const MAX_CLEARING = 1024
 /** Size of the part at the end of a command's output that is searched for an open line and a cleared screen. */
 const TAIL = 4096
@@ -68,7 +68,7 @@ export interface StoredBlocks {
   blocks: TerminalBlock[]
   /** End of the output when the blocks were stored. */
   endOffset: number
-  /** What the shell printed before its first prompt. */
+  /** Text that the shell printed before its first prompt. */
   greeting?: string
 }
 export interface BlockTrackerEvents {

@@ -28,7 +28,6 @@ interface RunningShell {
 /** This shell keeps an unfinished line in its editor, and doesn't print another prompt for the rest. */
 const KEEPS_LINES = 'fish'
 
-/** The commands of a shell and their output. */
 export class ShellBlocks {
   private readonly tracker: BlockTracker
   private readonly output = new LongOutput()

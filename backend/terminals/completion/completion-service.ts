@@ -49,7 +49,6 @@ const SOURCES: Record<string, TerminalAutocompleteSuggestion['source']> = {
 interface CompletionSources {
   backend: Backend
   history: (wanted: TerminalCommandHistoryQuery) => TerminalCommandHistory
-  /** Current folder of a running shell. */
   folderOf: (sessionId: string | null) => Promise<string | null>
 }
 type Suggestions = TerminalAutocompleteSuggestion[]

@@ -86,7 +86,6 @@ async function findFileNames(
 }
 
 let programs: { path: string; at: number; names: Promise<string[]> } | undefined
-/** Programs that can be run by their name alone. */
 export const listPrograms = (): Promise<string[]> => orNothing(readPrograms())
 function readPrograms(): Promise<string[]> {
   const path = process.env.PATH ?? ''

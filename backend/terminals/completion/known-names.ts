@@ -12,7 +12,6 @@ export const completeVariable = (environment: object, word: string): Suggestions
     .toSorted()
     .map(value => ({ value, source: 'env' }))
 
-/** Hosts named in the person's SSH configuration. */
 export async function completeHost(word: string): Promise<Suggestions> {
   const config = await readFile(join(homedir(), '.ssh', 'config'), 'utf8').catch(() => '')
   const names = [...config.matchAll(/^\s*Host\s+(.+)$/gim)].flatMap(([, list]) => list!.trim().split(/\s+/))

@@ -14,7 +14,6 @@ const HOLDS_COMMAND = /[\0-\x1f\x7f`]|[$<>=]\(/
 const TERMINAL_QUESTION = /\x1b\[0?c/
 const TERMINAL_ANSWER = '\x1b[?62c'
 
-/** Completion with the shell's description. */
 export interface ShellName {
   name: string
   detail?: string

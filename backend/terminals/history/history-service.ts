@@ -21,7 +21,6 @@ function wasMeant({ command, exitCode, origin, status }: ShellCommandRun): boole
   return exitCode !== null && exitCode !== 126 && exitCode !== 127 && !/^(?:\w+=\S*|\S+&)$/.test(command)
 }
 
-/** Stores the commands that people run in terminals. */
 export function createCommandHistoryService(backend: Backend): CommandHistoryService {
   const history = new CommandHistory(() => backend.database)
   /** By terminal, the running command. Commands are stored when they start, and counted once. */

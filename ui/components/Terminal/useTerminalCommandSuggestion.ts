@@ -17,7 +17,6 @@ export interface TerminalCommandSuggestion {
   isOpen: ComputedRef<boolean>
   /** Text in the input field. */
   currentPrompt: Ref<string>
-  /** Prompt of the last request. */
   lastPrompt: Ref<string>
   generatedCommand: Ref<string>
   error: Ref<string>

@@ -8,7 +8,6 @@ const QUIET_MS = 400
 const MAX_KEPT = 30
 const MAX_SEARCHED = 20
 
-/** Output of a command. */
 export interface PrintedText {
   cwd: string
   read: () => Promise<string>

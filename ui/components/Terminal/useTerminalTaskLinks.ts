@@ -16,7 +16,6 @@ export function useTerminalTaskLinks({
   projectId,
 }: {
   terminal: ShallowRef<Terminal | null>
-  /** Project of the tasks. */
   projectId: () => string | null
 }): ShallowRef<Task | null> {
   const store = useVelmora()

@@ -25,19 +25,16 @@ interface BlockActionOptions {
   onError: (error: unknown) => void
 }
 export interface BlockActions {
-  /** The block whose output was just copied. */
   copiedId: Readonly<Ref<string | null>>
   canSend: boolean
   copy: (block: HeldTerminalBlock, part: CopiedPart) => void
   /** Runs the command again, or only inserts it for editing. */
   rerun: (block: HeldTerminalBlock, submits: boolean) => void
-  /** Sends the command and its output to an agent. */
   send: (block: HeldTerminalBlock) => void
   /** Menu items for the block whose header is the target. */
   menuAt: (target: Element | null) => DropdownMenuItem[][]
 }
 
-/** Actions for a command in the list. */
 export function useBlockActions({
   model,
   writeInput,

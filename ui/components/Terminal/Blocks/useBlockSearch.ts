@@ -32,9 +32,7 @@ const NONE: readonly BlockMatch[] = []
 interface BlockSearchOptions {
   paneId: string
   model: BlocksViewModel
-  /** The widget that shows the running command. */
   terminal: () => Terminal | null
-  /** Scrolls a match into view. */
   reveal: (match: BlockMatch) => void
   focusTerminal: () => unknown
   isCovered: () => boolean

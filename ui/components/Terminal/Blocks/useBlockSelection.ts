@@ -39,7 +39,6 @@ export interface BlockSelection {
 /** The command itself is row 0. Its output is counted from 1. */
 const rowNumber = (place: BlockPosition | null) => (place?.row ?? -1) + 1
 
-/** Selection in the list of commands. */
 export function useBlockSelection({ paneId, area, model, terminal }: SelectionOptions): BlockSelection {
   const scope = usePaneScope()
   const held = shallowRef<PaneSelection | null>(null)

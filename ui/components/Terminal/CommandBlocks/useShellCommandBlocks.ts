@@ -8,7 +8,6 @@ import {
 
 const MAX_BLOCKS = 500
 
-/** A command with its position in the terminal widget. */
 export interface ShellCommandBlockEntry {
   block: ShellCommandBlock
   /** False if the shell has reported another line than the typed one. Such a command can't be rerun. */

@@ -10,7 +10,6 @@ const LIMIT = 200
 const MAX_COMPLETED = 10_000
 const ROOM_BELOW = 240
 
-/** A line and the cursor's position in it. */
 export interface PromptLine {
   text: string
   cursor: number

@@ -26,7 +26,6 @@ export interface TerminalHistorySearch {
   edit: (index?: number) => void
 }
 
-/** Finds an earlier command, to run or to edit it. */
 export function useTerminalHistorySearch(
   composer: PromptComposer,
   onError: (error: unknown) => void,

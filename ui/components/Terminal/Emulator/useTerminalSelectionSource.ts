@@ -17,7 +17,6 @@ interface SelectionOptions {
   tabId: () => string
   terminal: Readonly<Ref<Terminal | null>>
   runtimeKey: () => string | null
-  /** Title of the pane. */
   label: () => string
   cwd: () => string
 }
