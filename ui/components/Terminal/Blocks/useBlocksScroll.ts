@@ -61,8 +61,8 @@ export function useBlocksScroll(
   watch(scroller, (element, _, onCleanup) => {
     if (!element) return
     element.addEventListener('scroll', read, { passive: true })
+    // Hears of the first size, too.
     sizes?.observe(element)
-    read()
     onCleanup(() => {
       element.removeEventListener('scroll', read)
       sizes?.disconnect()

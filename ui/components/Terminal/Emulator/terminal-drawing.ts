@@ -24,6 +24,8 @@ interface MeasuringCore {
 const USUAL_CHARACTERS = Array.from({ length: 95 }, (_, n) => String.fromCharCode(32 + n))
 /** So many of one are measured together, for a part of a pixel counts. */
 const REPEATED = 32
+/** Widths of the usual characters by that of a W, which the widget has measured by itself: another font or zoom has another. */
+const knownWidths = new Map<number, readonly number[]>()
 
 /**
  * When it draws plain text, the widget first measures each character that it shows. Behind a shadow root the page's style
@@ -41,6 +43,9 @@ export function measureApart(terminal: Terminal, place: HTMLElement): void {
     ?._flat
   const model = measuring.firstElementChild
   if (!widths || !model) return
+  const ownWidth = widths['W'.charCodeAt(0)]!
+  const known = knownWidths.get(ownWidth)
+  if (known) return USUAL_CHARACTERS.forEach((character, n) => (widths[character.charCodeAt(0)] = known[n]!))
   const samples = USUAL_CHARACTERS.map(character => {
     const sample = model.cloneNode() as HTMLElement
     sample.textContent = character.repeat(REPEATED)
@@ -49,9 +54,25 @@ export function measureApart(terminal: Terminal, place: HTMLElement): void {
     return sample
   })
   measuring.append(...samples)
-  for (const [n, { offsetWidth }] of samples.entries())
-    if (offsetWidth > 0) widths[USUAL_CHARACTERS[n]!.charCodeAt(0)] = offsetWidth / REPEATED
+  const measured = samples.map(({ offsetWidth }) => offsetWidth / REPEATED)
   for (const sample of samples) sample.remove()
+  // A place that isn't shown has no widths.
+  if (!measured.every(width => width > 0)) return
+  knownWidths.set(ownWidth, measured)
+  USUAL_CHARACTERS.forEach((character, n) => (widths[character.charCodeAt(0)] = measured[n]!))
+}
+
+/**
+ * The widget writes its style sheets again with each change of size or option, mostly the same text. The browser would compare
+ * the rules of the whole page anew for that.
+ */
+export function keepStyleSheets(place: HTMLElement): void {
+  for (const sheet of place.querySelectorAll('style'))
+    Object.defineProperty(sheet, 'textContent', {
+      set(text: string) {
+        if (text !== sheet.firstChild?.nodeValue) sheet.replaceChildren(text)
+      },
+    })
 }
 
 interface ScrollingCore {

@@ -19,7 +19,7 @@ import { cleanPastedText } from '@/model/terminals/pasted-text.ts'
 import { state } from '@/store/app/state.ts'
 import { useTerminalTheme } from '@/store/terminals/terminal-colors.ts'
 import { createOutputQueue, type OutputQueue } from './output-turns.ts'
-import { canDrawFast, measureApart, moveScrollBarOnce } from './terminal-drawing.ts'
+import { canDrawFast, keepStyleSheets, measureApart, moveScrollBarOnce } from './terminal-drawing.ts'
 import { blinkCursor } from './terminal-cursor.ts'
 import {
   drawOnlySelections,
@@ -171,6 +171,7 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
       graphics.onContextLoss(() => graphics.dispose())
       widget.loadAddon(graphics)
     } else {
+      keepStyleSheets(place)
       measureApart(widget, place)
       drawOnlySelections(widget)
     }
