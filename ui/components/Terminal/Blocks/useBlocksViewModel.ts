@@ -114,7 +114,9 @@ export function useBlocksViewModel(options: ViewModelOptions): BlocksViewModel {
 
   let visible: [number, number] = [0, -1]
   function idsInSight(): ReadonlySet<string> {
-    return new Set(list.value.items.slice(visible[0], visible[1] + 1).map(({ blockId }) => blockId))
+    const shown = list.value.items.slice(visible[0], visible[1] + 1).map(({ blockId }) => blockId)
+    // The list goes to a new command, whose rows can be made while its header is drawn.
+    return new Set([...shown, ...stream.blocks.value.slice(-1).map(({ id }) => id)])
   }
   function freezeVisible(): void {
     const blocks = [...idsInSight()].flatMap(id => byId.value.get(id) ?? [])
@@ -139,9 +141,15 @@ export function useBlocksViewModel(options: ViewModelOptions): BlocksViewModel {
     // A program that fills the screen has more room than the list has beside its scroll bar.
     () => (live.screen.value.alternate ? null : size()?.cols),
     next => {
+      if (!next) return
+      // While a pane is pulled wider, each width after the first would be drawn for nothing.
+      if (!resizing) cols.value = next
+      if (!resizing && !stream.blocks.value.length) return
       clearTimeout(resizing)
-      // While a pane is pulled wider, each width would be drawn for nothing.
-      if (next) resizing = setTimeout(() => (cols.value = next), stream.blocks.value.length ? RESIZE_MS : 0)
+      resizing = setTimeout(() => {
+        resizing = undefined
+        cols.value = next
+      }, RESIZE_MS)
     },
   )
   onScopeDispose(() => {

@@ -67,15 +67,19 @@ export function useLiveBlock(options: LiveBlockOptions): LiveBlock {
   let quietTimer: ReturnType<typeof setTimeout> | undefined
   const asked = new Set<string>()
 
-  /** While a pane is pulled wider, everything would be read anew for each width. */
+  /** While a pane is pulled wider, everything would be read anew for each width after the first. */
   const size = shallowRef(options.size())
   let resizing: ReturnType<typeof setTimeout> | undefined
   watch(
     options.size,
     next => {
+      if (!next || !resizing) size.value = next
+      if (!resizing && !mirror) return
       clearTimeout(resizing)
-      if (next && size.value) resizing = setTimeout(() => (size.value = next), RESIZE_MS)
-      else size.value = next
+      resizing = setTimeout(() => {
+        resizing = undefined
+        size.value = next
+      }, RESIZE_MS)
     },
     { flush: 'sync' },
   )
