@@ -1,4 +1,5 @@
 import { useOverlay } from '@nuxt/ui/composables'
+import type { Project } from '@shared/contract/workspace.ts'
 import { worktreeTitle } from '@shared/project-envs.ts'
 import { type OfferedMenu, offerMenus } from '@/commands/palette/offered-menus.ts'
 import { getPaletteProjectId } from '@/commands/palette/palette-store.ts'
@@ -8,6 +9,7 @@ import { useEnvRowActions } from '@/components/ProjectExplorer/Environments/useE
 import { useScriptsRowActions } from '@/components/ProjectExplorer/Scripts/useScriptsRowActions.ts'
 import { useProjectMenu } from '@/components/ProjectExplorer/useProjectMenu.ts'
 import { scriptNode, terminalNode } from '@/model/explorer/scripts-tree.ts'
+import { computedEach } from '@/store/app/computed-each.ts'
 import { findMeantWorktree } from '@/store/git/meant-worktree.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
@@ -36,38 +38,37 @@ export function usePaletteMenus(): void {
       ? [{ id: node.id, kind: node.kind, name: node.label, isInHand: true, items: menuOfScript(node) }]
       : []
   })
+  /** Kept, as one change in one project would otherwise build the menus of all of them anew. */
+  const menusOf = computedEach((project: Project) => {
+    const { id: projectId, name } = project
+    const worktrees = store.getProjectEnvs(projectId).flatMap(env => {
+      const { label, worktree } = env
+      if (!worktree) return []
+      const title = worktreeTitle(worktree, store.getAiThreadSummary(worktree.threadId ?? '')?.title)
+      const menu = {
+        id: env.id,
+        kind: 'worktree environment',
+        name: label,
+        description: title === label ? name : `${title} · ${name}`,
+        projectId,
+        items: menuOf(project, env),
+      }
+      return [{ menu, worktree }]
+    })
+    const own = { id: projectId, kind: 'project', name, projectId, items: menuOfProject(project) }
+    return { own, worktrees }
+  })
   offerMenus(() => {
     const { activeTabId: tabId } = store.state
     const paneId = store.activePaneId.value
     const inUse = getPaletteProjectId(store)
     return orderedProjects(store).flatMap((project): OfferedMenu[] => {
-      const { id: projectId, name } = project
-      const meant = findMeantWorktree(store, projectId, paneId ? { tabId, paneId } : null)
-      const worktrees = store.getProjectEnvs(projectId).flatMap((env): OfferedMenu[] => {
-        const { label, worktree } = env
-        if (!worktree) return []
-        const title = worktreeTitle(worktree, store.getAiThreadSummary(worktree.threadId ?? '')?.title)
-        return [
-          {
-            id: env.id,
-            kind: 'worktree environment',
-            name: label,
-            description: title === label ? name : `${title} · ${name}`,
-            projectId,
-            isInHand: worktree === meant,
-            items: menuOf(project, env),
-          },
-        ]
-      })
-      const own: OfferedMenu = {
-        id: projectId,
-        kind: 'project',
-        name,
-        projectId,
-        isInHand: projectId === inUse && !meant,
-        items: menuOfProject(project),
-      }
-      return [...worktrees, own]
+      const meant = findMeantWorktree(store, project.id, paneId ? { tabId, paneId } : null)
+      const { own, worktrees } = menusOf(project)
+      return [
+        ...worktrees.map(({ menu, worktree }) => ({ ...menu, isInHand: worktree === meant })),
+        { ...own, isInHand: project.id === inUse && !meant },
+      ]
     })
   })
 }
