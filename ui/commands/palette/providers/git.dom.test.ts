@@ -48,3 +48,33 @@ it.each([
     expect(item?.item).toMatchObject({ label: 'Push repository', suffix: `/shop · ${first}` })
   },
 )
+
+it('reads other repositories than those in the list only once a word is typed', async () => {
+  const backend = new FakeBackend()
+  const folders = ['/a', '/b', '/c', '/d']
+  for (const folder of folders) backend.addProject(folder)
+  const read: unknown[] = []
+  backend.answers.get_git_repo_snapshot = ({ cwd, includeBranches }) => {
+    if (includeBranches !== false) read.push(cwd)
+    return {
+      summary: { branch: 'main', headSha: null, upstream: null },
+      recentCommits: [],
+      ...(includeBranches !== false && { branches: [] }),
+    }
+  }
+  backend.answers.list_git_worktrees = () => []
+  const store = await backend.openPage()
+  await store.init()
+  for (const folder of folders)
+    await store.refreshGitProject(`id:${folder}`, { includeBranches: false, includeWorktrees: false })
+  const { palette } = await import('../palette-store.ts')
+  const { readPaletteGit } = await import('./git.ts')
+  store.setActiveSpace('id:/c')
+  palette.openPalette()
+  read.length = 0
+  await readPaletteGit(store)
+  expect(read).toEqual(['/c', '/a'])
+  palette.term = 'fix'
+  await readPaletteGit(store)
+  expect(read).toEqual(['/c', '/a', '/c', '/b', '/d'])
+})

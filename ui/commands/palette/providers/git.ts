@@ -50,22 +50,26 @@ function buildGitPaletteItem(
 
 let isReading = false
 /**
- * Refreshes outdated commits, and branches and worktrees that were never read. Reads one repository at a time, the active one
- * first, to leave git free for other commands.
+ * Reads the last commits anew where they are no longer the last ones, and branches and worktrees that nothing has listed yet.
+ * Until a word is typed, only the repository in use and the first one have such rows in the list: reading hundreds of others
+ * would keep the page busy for seconds. One repository comes after the other, so that a git command given meanwhile doesn't
+ * wait for all of them.
  */
 export async function readPaletteGit(store: Velmora): Promise<void> {
   if (isReading) return
   isReading = true
   const asked = new Set<string>()
   const inUse = getPaletteProjectId(store)
-  const findNext = () =>
-    [inUse, ...orderedProjects(store).map(({ id }) => id)].find(id => {
+  const findNext = () => {
+    const repositories = orderedProjects(store).flatMap(({ id }) => (store.getGitRepoSnapshot(id) ? id : []))
+    return [inUse, ...(palette.term.trim() ? repositories : repositories.slice(0, 1))].find(id => {
       const snapshot = id && !asked.has(id) && store.getGitRepoSnapshot(id)
       if (!snapshot) return false
       const isOld = (snapshot.recentCommits[0]?.sha ?? null) !== snapshot.summary.headSha
       // Terminals may have created or deleted branches in the active project.
       return id === inUse || isOld || !snapshot.branches || !store.state.git.linkedWorktrees[id]
     })
+  }
   for (let id = findNext(); id && palette.open; id = findNext()) {
     asked.add(id)
     const includeBranches = id === inUse || !store.getGitRepoSnapshot(id)?.branches
