@@ -1,3 +1,6 @@
+// A new kind of pane also needs its component in `ui/components/Workspace/Panes/pane-components.ts`, a name in
+// `ui/model/workspace/layout-thumbnail.ts`, and a way to open it, such as in `ui/commands/palette/providers/panes.ts`.
+// `npm run check` names the other places.
 import type { ForgeRef } from '../forge-refs.ts'
 
 /** What a pane shows. An optional field is absent when it has no value. */
