@@ -6,6 +6,6 @@ it.each([
   ['Empty the cart after paying', 20, 'empty-the-cart-after'],
   ['Empty the cart after paying', 19, 'empty-the-cart'],
   ['Donaudampfschifffahrt', 8, 'donaudam'],
-])('shortens %j to %i letters without half a word', (name, max, slug) => {
+])('shortens %j to %i letters without cutting a word if possible', (name, max, slug) => {
   expect(shortSlug(name, max)).toBe(slug)
 })

@@ -36,7 +36,7 @@ export function slugify(name: string): string {
     .replace(/-+/g, '-')
     .replace(/^-|-$/g, '')
 }
-/** At most so long, and without half a word at its end. */
+/** At most `max` characters long, and without a cut word at the end if possible. */
 export function shortSlug(name: string, max: number): string {
   const slug = slugify(name)
   const end = slug.length > max ? slug.lastIndexOf('-', max) : max

@@ -14,7 +14,7 @@ export const AI_EFFORT_LEVELS = [
 export type AiEffortLevel = (typeof AI_EFFORT_LEVELS)[number]['value']
 export const DEFAULT_AI_EFFORT: AiEffortLevel = 'high'
 
-/** Which agent does something, and how; only what was chosen is present. */
+/** The agent and its options for some work. Contains only what was chosen. */
 export interface AgentSelection {
   agentId?: string
   model?: string
@@ -25,13 +25,13 @@ export interface AgentSelection {
 export function isAiEffortLevel(value: unknown): value is AiEffortLevel {
   return AI_EFFORT_LEVELS.some(level => level.value === value)
 }
-/** The mode after this one, in turn; an unknown one leads to the first. */
+/** The next mode, starting over after the last. An unknown one leads to the first. */
 export function nextAiMode(mode: string): AiMode {
   const index = AI_MODES.findIndex(({ value }) => value === mode)
   return AI_MODES[(index + 1) % AI_MODES.length]!.value
 }
 
-/** Modes in which an agent does everything without asking, under the names that agents give them. */
+/** Whether agents use this name for a mode in which they never ask for permission. */
 export function isFullAccessModeValue(value: string | null | undefined): boolean {
   return value === 'bypassPermissions' || value === 'full-access' || value === 'fullAccess'
 }

@@ -1,7 +1,7 @@
 export const APP_LINK_SCHEME = 'orvo'
 export const APP_LINK_PREFIX = `${APP_LINK_SCHEME}:`
 
-/** A place inside the application that an `orvo:` address names. */
+/** A place in the application that an `orvo:` address leads to. */
 export type AppLink =
   | { kind: 'settings'; field: string }
   | { kind: 'project'; projectId: string }
@@ -14,7 +14,7 @@ const SETTINGS_FIELD = /^[a-z][a-z\d-]*\.[\w.-]+$/
 const ID = /^[a-z\d][\w-]*$/i
 const TASK_NUMBER = /^[1-9]\d*$/
 
-/** Null for everything that isn't exactly a link of ours: anyone can write one. */
+/** Null for everything that isn't a valid link, because anyone can write one. */
 export function parseAppLink(text: string): AppLink | null {
   const [, kind, path = ''] = LINK.exec(text.trim()) ?? []
   if (kind === 'settings') return SETTINGS_FIELD.test(path) ? { kind, field: path } : null
@@ -37,7 +37,7 @@ export function parseAppLink(text: string): AppLink | null {
   }
 }
 
-/** Whether a text means to be one of our links, sound or not. */
+/** Whether a text begins like an application link, valid or not. */
 export function isAppLink(text: string): boolean {
   return text.trim().toLowerCase().startsWith(APP_LINK_PREFIX)
 }
@@ -55,10 +55,10 @@ export function buildAppLink(link: AppLink): string {
       return `orvo://automation/${link.automationId}`
   }
 }
-/** The address that leads to one row of the settings. */
+/** The address of a single setting. */
 export function buildSettingsLink(field: string): string {
   return buildAppLink({ kind: 'settings', field })
 }
 
-/** Finds our links in a text; whether each really is one says `parseAppLink`. */
+/** Finds application links in a text. `parseAppLink` tells whether each is valid. */
 export const appLinkPattern = /orvo:\/\/(?:settings|project|thread|task|automation)\/[\w./-]*[a-zA-Z\d_]/g

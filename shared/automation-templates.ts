@@ -1,4 +1,4 @@
-/** The variables that every run provides by itself. */
+/** Variables that exist in every run. */
 const RESERVED_NAMES = new Set(['currentProject', 'projects', 'automation', 'run', 'now', 'env'])
 const LITERALS = new Set(['true', 'false', 'null'])
 
@@ -10,11 +10,11 @@ export function isValidVariableName(value: unknown): value is string {
   const name = value.trim()
   return /^[a-z_]\w*$/i.test(name) && !isReservedVariableName(name)
 }
-/** A variable, or something inside one. */
+/** Whether the text is a variable or a member of one. */
 export function isValidVariablePath(text: string): boolean {
   return /^[a-z_]\w*(?:\.\w+)*$/i.test(text) && !LITERALS.has(text)
 }
-/** The variable that holds a session: named alone, or by one of its fields. */
+/** Splits a session reference, which is a variable or one of its fields. */
 export function parseSessionRef(text: string): { variableName: string; bareSessionRef: boolean } | null {
   const name = text.trim()
   if (!name) return null
@@ -29,7 +29,7 @@ export interface TemplateSpan {
   from: number
   to: number
 }
-/** Where the expression that begins at `start` ends; braces inside strings and objects belong to it. */
+/** The end of the expression that begins at `start`. Braces in strings and objects are part of it. */
 function findTemplateEnd(text: string, start: number): number {
   let depth = 0
   let quote: string | null = null
@@ -45,7 +45,7 @@ function findTemplateEnd(text: string, start: number): number {
   }
   return -1
 }
-/** The expressions between double braces. */
+/** The expressions between double braces, with their positions. */
 export function templateSpans(text: string): TemplateSpan[] {
   const spans: TemplateSpan[] = []
   for (let open = text.indexOf('{{'); open >= 0;) {
@@ -63,7 +63,7 @@ export function templateExpressions(text: string): string[] {
   return templateSpans(text).map(({ source }) => source)
 }
 
-/** The variables that an expression reads, each once: neither words in strings nor names of members. */
+/** The variables that an expression reads, without duplicates. Skips words in strings and names of members. */
 export function expressionIdentifiers(expression: string): string[] {
   const code = expression.replace(/(["'])(?:\\.|(?!\1)[^\\])*\1/gs, quoted => ' '.repeat(quoted.length))
   const names = [...code.matchAll(/[a-z_]\w*/gi)].filter(
@@ -75,7 +75,7 @@ export function expressionIdentifiers(expression: string): string[] {
 export interface ConditionOperator {
   value: string
   label: string
-  /** Needs nothing to compare with. */
+  /** Takes no second value. */
   unary: boolean
 }
 export const CONDITION_OPERATORS: readonly ConditionOperator[] = [

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { BackendFrameReader, encodeEvent } from './backend-frames.ts'
 
-test('lines and the bytes behind them arrive whole, wherever the stream is cut', () => {
+test('lines and binary data arrive complete, wherever the stream is split', () => {
   const data = Buffer.from('{"bytes":3}\n\r\u0000é')
   const parts = ['{"id":"é"}\n', ...encodeEvent('output', { offset: 1, data }), ...encodeEvent('tick', null)]
   const empty = encodeEvent('output', { data: new Uint8Array() })

@@ -1,6 +1,6 @@
 import type { FailureReason } from './errors.ts'
 
-/** What host and backend say to each other, one JSON object a line. */
+/** Messages between host and backend, each a line of JSON. */
 export interface InvokeFrame {
   id: string
   kind: 'invoke'
@@ -16,7 +16,7 @@ export type HostFrame = InvokeFrame | FocusFrame
 export type Reply = { result: unknown } | { error: string; reason?: FailureReason }
 export type ReplyFrame = { id: string } & Reply
 export interface EventFrame {
-  /** So many bytes follow the line as they are: the `data` of the payload. Always the first field. */
+  /** Number of bytes that follow the line: the payload's `data`. Always the first field. */
   bytes?: number
   type: 'event'
   event: string
@@ -24,8 +24,8 @@ export interface EventFrame {
 }
 
 /**
- * Cuts a byte stream into lines at LF, CR LF or a lone CR. Node's own line reader also cuts at U+2028, which JSON
- * leaves as it is inside texts.
+ * Splits a byte stream into lines at LF, CR LF or a lone CR. Node's own line reader also splits at U+2028, which may occur in
+ * JSON.
  */
 export class LineSplitter {
   private readonly decoder = new TextDecoder()
@@ -38,7 +38,7 @@ export class LineSplitter {
     this.take(this.decoder.decode(bytes, { stream: true }))
   }
 
-  /** Hands on a last line that has no end. */
+  /** Emits a last line without a line feed. */
   end(): void {
     this.take(this.decoder.decode())
     if (this.pieces.length) this.emit('')
@@ -64,7 +64,7 @@ export class LineSplitter {
   }
 }
 
-/** What to write for an event. */
+/** The parts of an event to write to the stream. */
 export function encodeEvent(event: string, payload: unknown): (string | Uint8Array)[] {
   const { data, ...rest } = (payload ?? {}) as { data?: unknown }
   const frame: EventFrame = { type: 'event', event, payload }
@@ -74,13 +74,13 @@ export function encodeEvent(event: string, payload: unknown): (string | Uint8Arr
 
 const LINE_FEED = 10
 const NO_BYTES = new Uint8Array()
-/** Cuts what the backend writes into lines and the bytes that belong to them, which nobody reads on the way. */
+/** Splits the backend's output into lines and their binary data. The data is passed on without being decoded. */
 export class BackendFrameReader {
   private readonly decoder = new TextDecoder()
   private held: Uint8Array[] = []
   private heldSize = 0
   private line: string | null = null
-  /** So much must be there to go on; 0 while the end of a line is looked for. */
+  /** Number of bytes to wait for; 0 while reading a line. */
   private wanted = 0
 
   constructor(private readonly onFrame: (line: string, data?: Uint8Array) => void) {}
@@ -115,7 +115,7 @@ export class BackendFrameReader {
     this.held = rest.length ? [rest] : []
     this.heldSize = rest.length
   }
-  /** Hands on a last line that has no end. */
+  /** Emits a last line without a line feed. */
   end(): void {
     if (this.line === null && this.heldSize)
       this.onFrame(this.decoder.decode(joinBytes(this.held, this.heldSize)))

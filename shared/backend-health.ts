@@ -3,9 +3,9 @@ export type BackendHealthStatus = 'stopped' | 'starting' | 'restarting' | 'ready
 /** The backend's condition as the host last saw it. */
 export interface BackendHealthSnapshot {
   status: BackendHealthStatus
-  /** How many backend processes were started so far; tells one process from the next. */
+  /** Number of backend processes started so far, which identifies the current one. */
   generation: number
-  /** Unexpected failures since the backend was last found ready. */
+  /** Unexpected failures since the backend was last ready. */
   restartCount: number
   reason: string | null
   lastError: string | null
@@ -16,7 +16,7 @@ export function createInitialBackendHealthSnapshot(now = Date.now()): BackendHea
   return { status: 'stopped', generation: 0, restartCount: 0, reason: null, lastError: null, changedAt: now }
 }
 
-/** Raised for a request that no backend is ready to take, or that one took and didn't live to answer. */
+/** Thrown when no backend is ready for a request, or when it ended before answering. */
 export class BackendUnavailableError extends Error {
   override readonly name = 'BackendUnavailableError'
 

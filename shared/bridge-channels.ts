@@ -9,7 +9,7 @@ import type {
 } from './browser-views.ts'
 import type { UpdateStatus } from './update-types.ts'
 
-/** The complete set of ways in which page and host act on each other. */
+/** All channels between page and host. */
 
 export interface FileFilter {
   name: string
@@ -28,7 +28,7 @@ export type NotificationUrgency = 'low' | 'normal' | 'high'
 
 export interface AboutHostInfo {
   appVersion: string
-  /** Versions of what hosts the page. */
+  /** Name and version of the program that shows the page. */
   shell: string
   browser: string
   node: string
@@ -38,19 +38,19 @@ export interface AboutHostInfo {
   commit?: string
   buildDate?: string
   channel?: string
-  /** The project's own page, where the build names one. */
+  /** The project's website, if the build names one. */
   homepage?: string
 }
 
 export interface NotificationRequest {
   title: string
   body: string
-  /** Comes back with a click. */
+  /** Passed back when the notification is clicked. */
   target?: unknown
   urgency?: NotificationUrgency
 }
 
-/** Requests: arguments and answer of each channel. */
+/** Requests to the host, with their arguments and results. */
 export interface BridgeRequests {
   'backend:invoke': (request: { command: string; payload?: unknown }) => unknown
   'backend:get-health': () => BackendHealthSnapshot
@@ -61,14 +61,14 @@ export interface BridgeRequests {
   'about:getHostInfo': () => AboutHostInfo
   'dialog:open': (options: OpenDialogOptions) => string[] | null
   'dialog:save': (options: SaveDialogOptions) => string | null
-  /** False where only the page can show one. */
+  /** False if only the page can show notifications. */
   'notification:show': (request: NotificationRequest) => boolean
   'opener:openExternal': (url: string) => void
   'updates:getStatus': () => UpdateStatus
   'updates:check': () => UpdateStatus
   'updates:install': () => UpdateStatus
   'screenshot:setGlobalShortcut': (accelerator: string | null) => null
-  /** Makes an embedded page known by a name of the page's own, and loads the address into it unless there is none. */
+  /** Connects an embedded page with the page's own id for it, and loads the address unless it is empty. */
   'browser-view:attach': (browserId: string, guestId: number, url: string) => BrowserViewState
   'browser-view:act': (browserId: string, action: BrowserViewAction) => BrowserViewActionResult
   'window:isMaximized': () => boolean
@@ -76,7 +76,7 @@ export interface BridgeRequests {
   'window:minimize': () => void
   'window:toggleMaximize': () => void
   'window:close': () => void
-  /** What comes of `window:closeRequested`; "asks" says that the person decides. */
+  /** The page's answer to `window:closeRequested`. "asks" means that the person has to decide. */
   'window:answerClose': (answer: 'asks' | 'closes' | 'stays') => void
   'window:setFullscreen': (on: boolean) => void
   'window:isFocused': () => boolean
@@ -87,24 +87,24 @@ export interface BridgeRequests {
   'window:setTouchEmulation': (enabled: boolean) => boolean
 }
 
-/** Events to the page: their arguments. */
+/** Events sent to the page, with their arguments. */
 export interface BridgeEvents {
-  /** With bytes that belong into the payload as its `data`. */
+  /** `data` holds binary data that belongs into the payload as its `data`. */
   'backend:event': [frame: { event: string; payload?: unknown }, data?: Uint8Array]
   'backend:health': [BackendHealthSnapshot]
   'app:link': [url: string]
   'updates:status': [UpdateStatus]
-  /** Whether another program was in front. */
+  /** Whether another program had the focus. */
   'screenshot:activated': [fromOutside: boolean]
   'browser-view:state': [BrowserViewState]
   'browser-view:dialog': [PageDialog]
-  /** Answered, or gone with its page. */
+  /** The dialog was answered, or its page is gone. */
   'browser-view:dialog-closed': [{ browserId: string; id: number }]
   'browser-view:download': [PageDownload]
   'browser-view:shortcut': [GuestKeys & { browserId: string }]
   'artifact-view:open-external': [{ browserId: string | null; guestId: number; url: string }]
   'window:resized': []
-  /** Somebody wants to close Orvo. */
+  /** The person wants to close Orvo's window. */
   'window:closeRequested': []
   'window:focusChanged': [focused: boolean]
 }
@@ -115,25 +115,25 @@ type Asked<C extends keyof BridgeRequests> = (
 type Subscribe<E extends keyof BridgeEvents> = (listener: (...args: BridgeEvents[E]) => void) => () => void
 
 export interface PixelImage {
-  /** 8 bits a channel, rows from the top. */
+  /** 8 bits per channel, rows from top to bottom. */
   rgba: Uint8Array
   width: number
   height: number
 }
 
-/** Who draws the window's buttons and moves it, where the page draws the whole window. */
+/** How the window's buttons and its moving work, if the page draws the whole window. */
 export interface WindowFrame {
-  /** How many buttons the desktop has drawn over each upper corner; the page then draws none of its own. */
+  /** Number of buttons that the desktop draws over each upper corner. The page then draws none. */
   readonly cornerButtons: { readonly start: number; readonly end: number }
-  /** The page moves the window; else the regions do that it marks for it. */
+  /** Whether the page moves the window itself. Otherwise it only marks the regions for dragging. */
   readonly movedByPage: boolean
-  /** False without a screen, where nobody sits before the window. */
+  /** False when the window is on no screen, so that nobody can see it. */
   readonly isShown: boolean
 }
 
-/** The one object that the host gives its pages, as `window.sidecar`. */
+/** The object that the host provides to its pages as `window.sidecar`. */
 export interface SidecarBridge {
-  /** The page is shown on a paired device. */
+  /** Set on a paired device. */
   readonly isRemote?: true
   readonly updates: {
     getStatus: Asked<'updates:getStatus'>
@@ -141,7 +141,7 @@ export interface SidecarBridge {
     install: Asked<'updates:install'>
     onStatus: Subscribe<'updates:status'>
   }
-  /** Only Orvo itself has a window for it. */
+  /** Only Orvo's own window can open the "About" window. */
   readonly about?: { open: Asked<'about:open'>; getHostInfo: Asked<'about:getHostInfo'> }
   readonly platform: string
   invoke(command: string, payload?: unknown): Promise<unknown>
@@ -155,12 +155,12 @@ export interface SidecarBridge {
     target?: unknown,
     options?: { urgency?: NotificationUrgency },
   ): Promise<void>
-  /** The names of the keys that were typed before the page could hear any; it hears them itself from now on. */
+  /** Keys that were typed before the page was ready to handle them. From this call on the page handles them itself. */
   takeFirstKeys?(): string[]
-  /** Where the person pressed last before there were panes to hear it. */
+  /** Position of the last click before the panes were loaded. */
   takeFirstPress?(): { x: number; y: number } | null
   readonly files: {
-    /** The path of a dropped or picked file; null for files made in memory. */
+    /** The path of a dropped or picked file; null for files created in memory. */
     getPathForFile(file: File): Promise<string | null>
   }
   readonly screenshot: {
@@ -176,7 +176,7 @@ export interface SidecarBridge {
   readonly dialog: { open: Asked<'dialog:open'>; save: Asked<'dialog:save'> }
   openExternal: Asked<'opener:openExternal'>
   readonly appLinks: { takePending: Asked<'app-links:take'>; onLink: Subscribe<'app:link'> }
-  /** Present only where embedded guest pages exist. */
+  /** Present only where web pages can be embedded. */
   readonly browserView?: {
     attach: Asked<'browser-view:attach'>
     act: Asked<'browser-view:act'>

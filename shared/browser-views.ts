@@ -1,64 +1,64 @@
-/** What page and host say to each other about embedded pages of the web, and about those of artifacts. */
+/** Messages between page and host about embedded web pages and artifacts. */
 
 export const BROWSER_PARTITION = 'persist:browser'
 export const ARTIFACT_PARTITION = 'persist:artifacts'
-/** Begins the names of pages that are only pictured: nobody sees them, or could answer them. */
+/** Id prefix of pages that are loaded only for a screenshot. Nobody sees them or could answer their dialogs. */
 export const CAPTURE_VIEW = 'artifact-capture:'
 export type BrowserViewKind = 'browser' | 'artifact'
 
 const NAVIGABLE_SCHEMES = ['http:', 'https:', 'file:', 'about:']
 const schemeOf = (url: string) => (URL.canParse(url) ? new URL(url).protocol : '')
 
-/** Whether a browser pane may show this address. */
+/** Whether a browser pane may open this address. */
 export const isNavigableUrl = (url: string): boolean => NAVIGABLE_SCHEMES.includes(schemeOf(url))
-/** Whether a page that opens another window gets this address. */
+/** Whether a new window of a page may open this address. */
 export const isPopupUrl = (url: string): boolean => /^https?:$/.test(schemeOf(url))
 
 export interface BrowserViewState {
   browserId: string
-  /** Empty before the first page. */
+  /** Empty before the first page is loaded. */
   url: string
   title: string
   loading: boolean
-  /** It crashed or didn't load: nothing is there that could load itself anew. */
+  /** The page crashed or failed to load, so it can't reload itself. */
   lost: boolean
   canGoBack: boolean
   canGoForward: boolean
 }
 
-/** What a page stops for until somebody answers. */
+/** A dialog of a page, which waits for the answer. */
 export interface PageDialog {
   browserId: string
   id: number
   type: 'alert' | 'confirm' | 'prompt' | 'beforeunload'
-  /** Who asks: the host of its address. */
+  /** Host name of the page that shows the dialog. */
   source: string
   message: string
-  /** What stands in the field of a question at first. */
+  /** Initial text of a prompt. */
   defaultText: string
 }
-/** A file that a page gave. */
+/** A download. */
 export interface PageDownload {
   browserId: string
   id: string
   name: string
-  /** "asking": it is no file yet, but a page with this name that wants to give more of them. */
+  /** "asking" stands for a page that wants to start several downloads; `name` is the page's. */
   state: 'asking' | 'running' | 'done' | 'failed'
   received: number
-  /** Null while nobody knows. */
+  /** Null if unknown. */
   total: number | null
-  /** Where it lies, once it is done. */
+  /** The file's path once the download is complete. */
   path: string | null
 }
 
-/** What was pressed in a page that had no use for it. */
+/** A key event that the embedded page didn't handle. */
 export type GuestKeys = Pick<
   KeyboardEvent,
   'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey' | 'repeat'
 >
 
 export interface ElementTarget {
-  /** Such as "e12", out of the newest snapshot of the page; it counts before the selector. */
+  /** An element's id in the latest snapshot, such as "e12". Takes precedence over the selector. */
   ref?: string
   selector?: string
 }
@@ -74,11 +74,11 @@ export type BrowserViewAction =
   | { type: 'screenshot'; fullPage?: boolean }
   | { type: 'consoleLogs'; clear?: boolean }
   | { type: 'answerDialog'; id: number; accept: boolean; text?: string }
-  /** For an agent that is about to take the page's caret: done once the person who writes there has paused. */
+  /** Waits until the person pauses typing, before an agent takes the focus in the page. */
   | { type: 'awaitPause' }
-  /** Answers with whether the page may give a file now, which the person may have to say first. */
+  /** Returns whether the page may download a file. The person may have to allow it first. */
   | { type: 'awaitDownload' }
-  /** Answers with whether the empty window that the page opened is in its place now. */
+  /** Returns whether the empty window that the page opened has been placed. */
   | { type: 'awaitWindow' }
   | { type: 'answerDownloads'; accept: boolean }
   | { type: 'cancelDownload'; id: string }
@@ -91,13 +91,13 @@ export interface ConsoleEntry {
   at: number
 }
 export interface CapturedImage {
-  /** In base64. */
+  /** Base64. */
   data: string
   mimeType: 'image/jpeg'
   width: number
   height: number
 }
-/** What came of an action, with the page as it is after it. */
+/** The result of an action, with the page's state after it. */
 export interface BrowserViewActionResult {
   state: BrowserViewState
   value?: unknown

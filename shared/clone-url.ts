@@ -1,16 +1,16 @@
-/** Whether a repository lies on this machine, as git itself takes it. */
+/** Whether git would treat the address as a folder on this computer. */
 export const isLocalRepository = (url: string): boolean => /^\s*(?:~?\/|[a-z]:[\\/]|\\\\)/i.test(url)
-/** A folder may have such signs in its name. */
+/** Names of local folders may contain "?" and "#". */
 const withoutQuery = (url: string) => (isLocalRepository(url) ? url : url.replace(/[?#].*$/, '')).trim()
 
-/** The folder into which a repository is cloned. */
+/** Name of the folder into which a repository is cloned. */
 export function cloneFolderName(url: string): string {
   const last = withoutQuery(url)
     .replace(/[/\\]$/, '')
     .replace(/^.*[/\\:]/, '')
   return last.replace(/\.git$/, '') || url
 }
-/** What people call a repository: its path on its forge. */
+/** A repository's name for people: its path at the forge. */
 export function cloneDisplayName(url: string): string {
   if (isLocalRepository(url)) return cloneFolderName(url)
   const rest = withoutQuery(url)

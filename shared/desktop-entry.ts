@@ -1,7 +1,10 @@
-/** One argument of a desktop entry's command line. Some tools take the first one as it stands, quotes and all. */
+/**
+ * Quotes an argument of a desktop entry's command line, but only if needed, because some tools don't remove quotes from the first
+ * one.
+ */
 export function quoteDesktopArgument(argument: string): string {
   const plain = argument.replaceAll('%', '%%')
   if (/^[\w%+,./:=@-]+$/.test(plain)) return plain
-  // Escaped for the argument's quotes, and once more for the line as a whole.
+  // Escaped once for the argument's quotes and once for the whole line.
   return `"${plain.replace(/["`$\\]/g, '\\$&').replaceAll('\\', '\\\\')}"`
 }

@@ -1,18 +1,18 @@
-/** What the window puts before the words of its host; it says nothing to a person. */
+/** Electron's prefix for errors of the host, which means nothing to a person. */
 const HOST_PREFIX = /^Error invoking remote method (['"])[^'"]*\1: *(?:\w*Error: *)*/
 
-/** The words of any thrown thing. */
+/** The message of any thrown value. */
 export function toErrorMessage(error: unknown): string {
   if (error instanceof AggregateError && error.errors.length === 1) return toErrorMessage(error.errors[0])
   const message = error instanceof Error ? error.message : String(error)
   return message.replace(HOST_PREFIX, '') || message
 }
 
-/** A failure as it was told, without the mark by which the page knows its kind. */
+/** Removes the prefix by which the page recognizes the kind of error. */
 export const wholeFailure = (error: string): string =>
   error.replace(/^(?:agent-(?:auth-required|unavailable):[^:]*|stepRunning|disk-space-hard):/, '')
 
-/** Models' services answer in JSON, some with another answer in its message. */
+/** Services of AI models return errors as JSON, sometimes nested in the message of another. */
 const sayPlainly = (text: string): string =>
   text.replace(/(\{[^]*\})(\.?)/, (whole, json: string, stop: string) => {
     try {
@@ -25,62 +25,62 @@ const sayPlainly = (text: string): string =>
       return whole
     }
   })
-/** What a failure says to a person. */
+/** The error as text for a person. */
 export const plainFailure = (error: string): string => sayPlainly(wholeFailure(error))
 
 /**
- * Why something failed, for code that acts on it: it crosses every border beside the message. The message is for people alone and may
- * be improved at any time, so nothing is read out of it.
+ * Why something failed, for code that reacts to it. It is passed on next to the message, which is only for people and may change
+ * at any time, so code must never read it.
  */
 export type FailureReason =
   | 'folderGone'
   | 'noProgram'
-  /** No editor could open a file; the person can choose another in the settings. */
+  /** No editor could open a file. The person can choose another in the settings. */
   | 'noEditor'
-  /** By the person, or by somebody in their name. */
+  /** Stopped by the person, or on their behalf. */
   | 'stopped'
   | 'tooMuchOutput'
   | 'tooOld'
-  /** The process that was asked has ended. Git goes on without it, so that all may be done. */
+  /** The process ended before it answered. The git command may have finished all the same. */
   | 'unanswered'
   | 'wouldLose'
-  /** The person has to do something in a terminal first, such as sign in. */
+  /** The person first has to do something in a terminal, such as sign in. */
   | 'needsTerminal'
-  /** Uncommitted changes, or new files, would be overwritten. With "many" the message doesn't name all of them. */
+  /** Uncommitted changes or new files would be overwritten. With "many" the message doesn't list all of them. */
   | 'changedFiles'
   | 'manyChangedFiles'
   | 'newFiles'
   | 'manyNewFiles'
-  /** Git has stopped at conflicts and goes on once they are settled. */
+  /** Git stopped at conflicts, and continues once they are resolved. */
   | 'conflicts'
-  /** Conflicts of before are still to be settled. */
+  /** There are unresolved conflicts from before. */
   | 'unresolved'
-  /** An amend would take back all of the last commit. */
+  /** Amending would leave the last commit without changes. */
   | 'nothingLeft'
-  /** The remote has commits that change files on which an agent works: the person is asked first. */
+  /** The remote has new commits, and an agent works on the same files. The person is asked before a pull. */
   | 'newsWaits'
   | 'pullFirst'
-  /** The remote still has commits that were changed or undone here; with "below" others have built on them. */
+  /** The remote still has commits that were changed or undone here. With "Below", others have added commits on top. */
   | 'takenBack'
   | 'takenBackBelow'
-  /** The remote has dropped commits that are still here. */
+  /** Commits that are still here were removed from the remote. */
   | 'dropped'
-  /** A rebase would lose what was settled by hand in a merge. */
+  /** A rebase would lose manual changes in a merge. */
   | 'settledMerge'
   /** The branch is checked out in another folder. */
   | 'checkedOut'
   /** The merge of a worktree was refused, and nothing has changed. */
   | 'wouldConflict'
-  /** A task's work began on another branch than the project's folder has checked out. */
+  /** A task's work belongs to another branch than the one checked out in the project's folder. */
   | 'otherBranch'
-  /** Changes are to be committed, or an operation finished, before a worktree is merged: in the worktree itself, */
+  /** Before the merge, the worktree has uncommitted changes to commit or an operation to finish. */
   | 'unfinished'
-  /** or in the folder that has the target branch checked out. */
+  /** The same for the folder in which the target branch is checked out. */
   | 'unfinishedAtTarget'
-  /** Git failed in the folder that has the target branch checked out. */
+  /** Git failed in the folder in which the target branch is checked out. */
   | 'failedAtTarget'
 
-/** An error, or what is left of it where an error itself can't go. */
+/** An error as plain data, for places where no `Error` can be passed. */
 export interface Failure {
   message: string
   reason?: FailureReason
@@ -101,5 +101,5 @@ export const toFailure = (error: unknown): Failure => ({
   reason: reasonOf(error),
 })
 
-/** Said both when git's process ends and when the whole backend does. */
+/** Used when git's process ends as well as when the backend does. */
 export const UNANSWERED = "Orvo's backend ended before it answered. Git may have done it all the same."

@@ -10,7 +10,7 @@ export const EXPLORER_TREE_IDS = [
 ] as const
 export type ExplorerTreeId = (typeof EXPLORER_TREE_IDS)[number]
 
-/** Which trees the explorer shows, and in which order; `order` holds each once. */
+/** The visible trees of the explorer and their order. `order` contains each tree once. */
 export interface ExplorerTreeLayout {
   order: ExplorerTreeId[]
   hidden: ExplorerTreeId[]

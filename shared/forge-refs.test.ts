@@ -42,4 +42,4 @@ test.each([
   'x',
   { forge: 'bitbucket', instance: 'h', login: 'a' },
   { forge: 'gitea', instance: 'h', login: ' ' },
-])('%o is no account', raw => expect(normalizeForgeAccountRef(raw)).toBeNull())
+])('%o is not a valid account', raw => expect(normalizeForgeAccountRef(raw)).toBeNull())

@@ -9,17 +9,17 @@ export const FORGE_KINDS = [
 ] as const
 export type ForgeKind = (typeof FORGE_KINDS)[number]
 
-/** A code forge: its kind and, when it isn't the public one, its host. */
+/** A code forge: its kind and its host. */
 export interface ForgeRef {
   forge: ForgeKind
   instance: string
 }
-/** As records carry it. Those without either field are of the default forge. */
+/** The fields as stored in records. Without them a record belongs to the default forge. */
 export interface ForgeFields {
   forge?: string | null
   instance?: string | null
 }
-/** A person's account on a forge; `instance` is a host, with its port when that isn't the usual one. */
+/** A person's account at a forge. `instance` is the host, with its port unless that is the usual one. */
 export interface ForgeAccountRef {
   forge: string
   instance: string
@@ -58,11 +58,11 @@ export function isSameForge(a: ForgeFields, b: ForgeFields): boolean {
 export function isDefaultForgeRef(ref: ForgeFields): boolean {
   return isSameForge(ref, DEFAULT_FORGE_REF)
 }
-/** To spread into a command's payload; the default forge goes without saying. */
+/** Fields to add to a command's payload. They are left out for the default forge. */
 export function nonDefaultForgeFields(ref: ForgeFields | null | undefined): ForgeFields {
   return !ref || isDefaultForgeRef(ref) ? {} : resolveForgeRef(ref)
 }
-/** Names an item on a forge, such as a pull request, among all forges. */
+/** A unique key for an item such as a pull request. */
 export function forgeItemKey(
   prefix: string,
   item: ForgeFields & { repoFullName: string; number: number },
@@ -82,14 +82,14 @@ export function isDefaultForgeHost(ref: ForgeFields | null | undefined): boolean
 export function forgeKindName(kind: string): string {
   return FORGES.get(kind)?.name ?? kind
 }
-/** What people call this very forge. */
+/** The name of this forge for people. */
 export function forgeDisplayName(ref: ForgeFields | null | undefined): string {
   const { forge, instance } = resolveForgeRef(ref ?? {})
   if (forge === 'github' && !isDefaultForgeHost(ref)) return 'GitHub Enterprise'
   if (forge === 'forgejo' && isDefaultForgeHost(ref)) return 'Codeberg'
   return FORGES.get(forge)?.name ?? instance
 }
-/** The forge's command-line client; null when there is none, or no forge is named. */
+/** Name of the forge's command-line client; null if there is none. */
 export function forgeCliName({ forge }: ForgeFields): string | null {
   return FORGES.get(forge ?? '')?.cli ?? null
 }

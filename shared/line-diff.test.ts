@@ -12,14 +12,14 @@ test.each([
   ['a\nb\n', '', ['-a:1/', '-b:2/']],
   ['', '', []],
   ['a\nb\nc\n', 'a\nx\nc\n', [' a:1/1', '-b:2/', '+x:/2', ' c:3/3']],
-  // A last line without its line feed is another line.
+  // A last line without a line feed differs from one that has it.
   ['a\nb', 'a\nb\n', [' a:1/1', '-b:2/', '+b:/2']],
   ['a\r\nb\n', 'a\r\nc\n', [' a\r:1/1', '-b:2/', '+c:/2']],
 ])('from %j to %j', (from, to, lines) => {
   expect(draw(diffTextLines(from, to))).toEqual(lines)
 })
 
-/** The least number of lines that differ, by the slow way that can't be wrong. */
+/** The smallest number of different lines, computed in a slow but simple way. */
 function leastEdits(from: string[], to: string[]): number {
   let row = to.map((_, j) => j + 1)
   row.unshift(0)
@@ -32,7 +32,7 @@ function leastEdits(from: string[], to: string[]): number {
   return row.at(-1)!
 }
 
-test('a diff leads from the old to the new text by the fewest lines', () => {
+test('a diff has the smallest possible number of changed lines', () => {
   let seed = 7
   const random = (below: number) => (seed = (seed * 48_271) % 2_147_483_647) % below
   for (let round = 0; round < 400; round++) {
@@ -49,7 +49,7 @@ test('a diff leads from the old to the new text by the fewest lines', () => {
   }
 })
 
-test('large texts that share few or scattered lines are compared in no time', () => {
+test('large texts with few or scattered common lines are compared quickly', () => {
   const text = (line: (i: number) => string | number) =>
     Array.from({ length: 20_000 }, (_, i) => `${line(i)}`).join('\n')
   const start = process.cpuUsage()
@@ -57,7 +57,7 @@ test('large texts that share few or scattered lines are compared in no time', ()
     text(i => `a${i}`),
     text(i => `b${i}`),
   )
-  // Every line is on both sides, in another order.
+  // Both texts have the same lines in a different order.
   countLineChanges(
     text(i => i),
     text(i => (i * 7919) % 20_000),

@@ -1,6 +1,6 @@
 export interface DiffLine {
   kind: 'context' | 'removed' | 'added'
-  /** Without its line feed; a carriage return stays. */
+  /** Without its line feed, but with a carriage return. */
   text: string
   /** Counted from 1; null on the side that doesn't have the line. */
   oldNumber: number | null
@@ -10,28 +10,28 @@ export interface LineCounts {
   additions: number
   deletions: number
 }
-/** Runs of lines, in order: so many kept, then so many removed, then so many added. */
+/** A number of kept lines, followed by removed and then by added ones. */
 interface Run {
   kept: number
   removed: number
   added: number
 }
 
-/** Steps after which two texts count as wholly different. A thousand changed lines take a tenth of it. */
+/** With more steps the texts are treated as completely different. A thousand changed lines take a tenth of this. */
 const MAX_STEPS = 5_000_000
 
-/** A text's lines, without the empty one that a last line feed would leave. */
+/** The lines of a text, without the empty one after a last line feed. */
 export function splitLines(text: string): string[] {
   const lines = text.split('\n')
   if (lines.at(-1) === '') lines.pop()
   return lines
 }
-/** The same with their line feeds: a last line without one is another line. */
+/** Lines with their line feeds, because a last line without one differs from one that has it. */
 export function splitWholeLines(text: string): string[] {
   return text.match(/[^\n]*\n|[^\n]+$/g) ?? []
 }
 
-/** Where a part of the new lines stands among the old: pairs of positions in ascending order. */
+/** Pairs of equal lines in both texts, in ascending order. */
 type Pairs = [oldIndex: number, newIndex: number][]
 
 /**
@@ -42,7 +42,7 @@ function matchLines(from: Int32Array, to: Int32Array, report: (from: number, to:
   let steps = 0
   const size = from.length + to.length + 3
   const [forward, backward] = [new Int32Array(2 * size), new Int32Array(2 * size)]
-  /** Stretches still to be compared; the leftmost is on top. */
+  /** Ranges that still have to be compared, the leftmost on top. */
   const open: [number, number, number, number][] = [[0, from.length, 0, to.length]]
 
   while (open.length) {
@@ -55,7 +55,7 @@ function matchLines(from: Int32Array, to: Int32Array, report: (from: number, to:
       toEnd--
       tail++
     }
-    // What ends alike is reported after what lies before it.
+    // The equal end is reported after the lines before it.
     if (tail && fromStart < fromEnd && toStart < toEnd)
       open.push([fromEnd, fromEnd + tail, toEnd, toEnd + tail])
     else for (let i = 0; i < tail; i++) report(fromEnd + i, toEnd + i)
@@ -103,7 +103,7 @@ export function compareLines(from: readonly string[], to: readonly string[]): Ru
   const ids = new Map<string, number>()
   const idOf = (line: string) => ids.get(line) ?? (ids.set(line, ids.size), ids.size - 1)
   const [fromIds, toIds] = [from.map(idOf), to.map(idOf)]
-  // A line that only one side has can't be kept; most lines of a rewritten file fall out here.
+  // A line in only one of the texts can't be kept. That removes most lines of a rewritten file.
   const [inFrom, inTo] = [new Set(fromIds), new Set(toIds)]
   const shared = (own: number[], other: Set<number>) => own.flatMap((id, i) => (other.has(id) ? [i] : []))
   const [fromAt, toAt] = [shared(fromIds, inTo), shared(toIds, inFrom)]
@@ -134,7 +134,7 @@ export function compareLines(from: readonly string[], to: readonly string[]): Ru
   return runs
 }
 
-/** What was compared last: a view asks for counts and lines of the same texts again and again. */
+/** The last comparisons, because a view asks for the counts and lines of the same texts repeatedly. */
 const recent = new Map<string, { oldText: string; runs: Run[] }>()
 const MAX_RECENT = 64
 
@@ -148,7 +148,7 @@ function compareTexts(oldText: string, newText: string): Run[] {
   return runs
 }
 
-/** How many lines a change adds and removes; `oldText` is null for a new file. */
+/** Numbers of added and removed lines; `oldText` is null for a new file. */
 export function countLineChanges(oldText: string | null, newText: string): LineCounts {
   if (oldText === newText) return { additions: 0, deletions: 0 }
   if (!oldText) return { additions: splitLines(newText).length, deletions: 0 }
@@ -161,7 +161,7 @@ export function countLineChanges(oldText: string | null, newText: string): LineC
   return counts
 }
 
-/** Both texts as one list of lines. Texts that would take too long to compare are all removed and all added. */
+/** Both texts as a single list of lines. If comparing them would take too long, all lines are removed and added. */
 export function diffTextLines(oldText: string | null, newText: string): DiffLine[] {
   const [from, to] = [splitLines(oldText ?? ''), splitLines(newText)]
   const runs =

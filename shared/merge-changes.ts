@@ -6,8 +6,8 @@ const isListOfEntries = (value: unknown): value is Entry[] =>
   Array.isArray(value) && value.every(one => isPlainRecord(one) && typeof one.id === 'string')
 
 /**
- * What was changed from `base` to `mine`, put into what stands there by now: who edits one entry of a record or list takes
- * nothing back that was changed elsewhere in another.
+ * Applies the changes between `base` and `mine` to the current state `now`, so that changes made elsewhere in other entries are
+ * kept.
  */
 export function mergeChanges(base: unknown, mine: unknown, now: unknown): unknown {
   if (isSame(base, mine)) return now
@@ -18,7 +18,7 @@ export function mergeChanges(base: unknown, mine: unknown, now: unknown): unknow
   const merged = [...keys].map(key => [key, mergeChanges(base[key], mine[key], now[key])] as const)
   return Object.fromEntries(merged.filter(([, value]) => value !== undefined))
 }
-/** The same for records whose fields are wholes, such as a layout. */
+/** Like `mergeChanges`, but each field is either kept or replaced as a whole. */
 export function mergeFields<T extends object>(base: T, mine: T, now: T): T {
   const changed = Object.entries(mine).filter(([key, value]) => !isSame(base[key as keyof T], value))
   return { ...now, ...Object.fromEntries(changed) }
@@ -35,7 +35,7 @@ export function mergeLists<T extends Entry>(
     const there = find(now, own.id)
     if (!before) return own
     if (there) return merge(before, own, there)
-    // It was deleted meanwhile: only who has changed it since still wants it.
+    // The entry was deleted meanwhile. It is kept only if it was changed here.
     return isSame(before, own) ? [] : own
   })
   return [...kept, ...now.filter(({ id }) => !find(base, id) && !find(mine, id))]

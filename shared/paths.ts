@@ -1,13 +1,13 @@
 export const withoutTrailingSeparators = (path: string): string => path.replace(/[/\\]+$/, '')
-/** However the ends are written. */
+/** Ignores trailing separators. */
 export const isSameFolder = (a: string, b: string): boolean =>
   withoutTrailingSeparators(a) === withoutTrailingSeparators(b)
 
-/** As comparisons see it: Windows has two signs between names, and minds no case. */
+/** Windows accepts both separators and ignores case. */
 const toComparable = (path: string) =>
   /^([a-z]:[/\\]|\\\\)/i.test(path) ? path.replaceAll('/', '\\').toLowerCase() : path
 
-/** The path from a folder to what lies in it, with slashes; empty for the folder itself, null for what lies elsewhere. */
+/** The path relative to a folder, with slashes. Empty for the folder itself, null for a path outside. */
 export function getRelativePath(path: string, root: string): string | null {
   const [inner, outer] = [path, root].map(withoutTrailingSeparators) as [string, string]
   if (!outer.trim()) return null
@@ -19,11 +19,11 @@ export function getRelativePath(path: string, root: string): string | null {
 export function isPathInside(path: string, root: string): boolean {
   return getRelativePath(path, root) !== null
 }
-/** Null when the path names no folder. */
+/** Null if the path has no parent. */
 export function getParentPath(path: string): string | null {
   const text = withoutTrailingSeparators(path)
   const end = Math.max(text.lastIndexOf('/'), text.lastIndexOf('\\'))
   return end < 0 ? null : text.slice(0, end || 1)
 }
-/** The last part of a path, in the way of any system. */
+/** The last part of a path of any system. */
 export const fileNameOf = (path: string): string => path.split(/[/\\]/).findLast(Boolean) ?? path

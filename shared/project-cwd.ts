@@ -1,6 +1,6 @@
 import { getRelativePath, withoutTrailingSeparators } from './paths.ts'
 
-/** The folder that a text names inside a project; null when it names one outside. */
+/** The folder that a relative path names within a project; null if it is outside. */
 export function resolveProjectCwd(projectPath: string, text: string): string | null {
   const path = text.trim()
   const segments = path.split(/[/\\]/).filter(segment => segment && segment !== '.')
@@ -9,7 +9,7 @@ export function resolveProjectCwd(projectPath: string, text: string): string | n
   const separator = projectPath.includes('\\') ? '\\' : '/'
   return [withoutTrailingSeparators(projectPath), ...segments].join(separator)
 }
-/** The folder as a person writes it inside the project; null for one that lies elsewhere. */
+/** The path of a folder relative to the project; null if it is outside. */
 export function toProjectRelativeCwd(projectPath: string, folder: string): string | null {
   if (projectPath === '/') return folder.startsWith('/') ? folder.slice(1) : null
   const relative = getRelativePath(folder, projectPath)

@@ -15,7 +15,7 @@ test.each([
   ['/p', '/p/', '/w/', '/w/'],
 ])('%s moves from %s to %s as %s', (path, from, to, moved) => expect(rebasePath(path, from, to)).toBe(moved))
 
-test('the own checkout goes by many names, a worktree by one', () => {
+test('the local environment has several names, a worktree only one', () => {
   expect(envScopedKey('k', ' local ')).toBe('k')
   expect(envScopedKey('k', 'wt:/w/a')).toBe('k@env:wt:/w/a')
   expect(worktreePathOfEnvId('wt:')).toBeNull()
@@ -23,7 +23,7 @@ test('the own checkout goes by many names, a worktree by one', () => {
   expect(normalizeActiveEnvMap({ a: 'local' })).toBeNull()
 })
 
-test('environments are found and named after what is known of them', () => {
+test('environments are found by id and labelled by name, branch or folder', () => {
   const worktree = {
     path: '/w/feature/',
     folder: '/w/feature',

@@ -1,27 +1,27 @@
 import { withoutTrailingSeparators } from './paths.ts'
 import { mapRecord } from './value-coercers.ts'
 
-/** A project's own checkout; every other environment is a linked worktree. */
+/** Id of the project's own checkout. All other environments are worktrees. */
 export const LOCAL_ENV_ID = 'local'
 const WORKTREE_PREFIX = 'wt:'
-/** Branches that the application made for itself. */
+/** Prefix of branches that the application creates. */
 const OWN_BRANCHES = 'velmora/'
-/** Stands for a worktree that waits for a name. */
+/** Label of a worktree that doesn't have a name yet. */
 export const NO_NAME_YET_LABEL = 'No name yet'
 
-/** What an environment needs to know of its worktree. */
+/** The fields of a worktree that environments use. */
 export interface EnvWorktree {
   path: string
-  /** Its folder is gone from the disk. */
+  /** Whether the worktree's folder is missing. */
   prunable?: boolean
-  /** Where the project lies in it. */
+  /** The project's folder within the worktree. */
   folder: string
   branch: string | null
   displayName: string | null
   threadId: string | null
   pullRequest: number | null
 }
-/** A place where a project can be worked on. */
+/** A checkout in which a project can be worked on. */
 export interface ProjectEnv<W extends EnvWorktree = EnvWorktree> {
   id: string
   projectId: string
@@ -41,12 +41,12 @@ export function isLocalEnvId(id: string | null | undefined): boolean {
   const name = id?.trim()
   return !name || name === LOCAL_ENV_ID
 }
-/** The key under which something is kept for one environment. */
+/** A separate key for each environment. */
 export function envScopedKey(key: string, envId: string | null | undefined): string {
   return isLocalEnvId(envId) ? key : `${key}@env:${envId!.trim()}`
 }
 
-/** The same path below another root; a path outside the first root stays. */
+/** The same path below another root. Paths outside of the first root stay unchanged. */
 export function rebasePath(path: string, from: string, to: string): string {
   const root = withoutTrailingSeparators(from)
   if (path === root || path === from) return to
@@ -57,7 +57,7 @@ export function rebasePath(path: string, from: string, to: string): string {
 }
 
 export const isOwnBranch = (branch: string): boolean => branch.startsWith(OWN_BRANCHES)
-/** How what is worked on there is called. In lists of branches each has its own name, which a terminal understands, too. */
+/** The branch without the application's prefix. Lists of branches show the full name, which also works in a terminal. */
 export const branchLabel = (branch: string): string =>
   isOwnBranch(branch) ? branch.slice(OWN_BRANCHES.length) : branch
 export function worktreeEnvLabel({ displayName, branch, path }: EnvWorktree): string {
@@ -65,7 +65,7 @@ export function worktreeEnvLabel({ displayName, branch, path }: EnvWorktree): st
   if (branch) return branchLabel(branch)
   return path.split(/[/\\]/).findLast(Boolean) ?? path
 }
-/** How people know it: unless somebody named it, by the thread that it was made for. */
+/** The worktree's title: its own name, or else that of the thread for which it was created. */
 export const worktreeTitle = (worktree: EnvWorktree, threadTitle: string | null | undefined): string =>
   worktree.displayName?.trim() || threadTitle || worktreeEnvLabel(worktree)
 export function listProjectEnvs<W extends EnvWorktree>(
@@ -102,13 +102,13 @@ export function findEnv<E extends ProjectEnv>(
   return envs.find(env => (isLocalEnvId(envId) ? env.kind === 'local' : env.id === envId)) ?? null
 }
 
-/** Only choices that differ from a project's own checkout; null when there are none. */
+/** Contains only projects whose active environment isn't the local one; null when there are none. */
 export function normalizeActiveEnvMap(raw: unknown): Record<string, string> | null {
   const map = mapRecord(raw, id => (typeof id === 'string' && !isLocalEnvId(id) ? id : undefined))
   return Object.keys(map).length ? map : null
 }
 
-/** Where environments are shown. */
+/** Where environments are listed. */
 export type EnvironmentsUi = 'sidePane' | 'explorer' | 'both'
 export const ENVIRONMENTS_UI_OPTIONS: readonly { label: string; value: EnvironmentsUi }[] = [
   { label: 'Workspace side pane', value: 'sidePane' },
@@ -122,7 +122,7 @@ export function envsShowInExplorer(placement: EnvironmentsUi): boolean {
   return placement !== 'sidePane'
 }
 
-/** "Local", or the last part of the worktree's path. */
+/** "Local", or the name of the worktree's folder. */
 export function envShortLabel(envId: string): string {
   const path = worktreePathOfEnvId(envId)
   return path?.split(/[\\/]/).findLast(Boolean) ?? 'Local'
@@ -132,10 +132,10 @@ export interface ResolvedEnv<E extends ProjectEnv = ProjectEnv> {
   env: E | null
   label: string
   branch: string | null
-  /** Its worktree is gone. */
+  /** The worktree no longer exists. */
   missing: boolean
 }
-/** What is known of an environment by its id. `listed`: the worktrees have been read, so one that isn't there is gone. */
+/** The environment with this id. `listed` means that the worktrees were read, so a missing one no longer exists. */
 export function resolvePaneEnv<E extends ProjectEnv>(
   envId: string | null | undefined,
   envs: readonly E[],

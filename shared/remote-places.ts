@@ -1,8 +1,10 @@
-/** Names by which what waits for a remote, or for a hook, can be stopped. A folder stands for all that a person sent from it. */
+/**
+ * Names by which running calls of a remote or a hook can be stopped. A folder's path stands for everything that the person
+ * started there.
+ */
 
-/** One branch of a folder, where others may be on their way, too. */
+/** A single branch, because several may be pushed from a folder at once. */
 export const branchPlace = (cwd: string, branch: string): string => `${cwd}\0${branch}`
-/** The commits of a pull request. */
 export const pullRequestPlace = (cwd: string, number: number): string => `${cwd}#${number}`
-/** The commit that is being made in a folder, whose hooks may test for minutes. */
+/** The commit that is being created in a folder. Its hooks may run for minutes. */
 export const commitPlace = (cwd: string): string => `${cwd}#commit`

@@ -1,10 +1,10 @@
-/** A word of a variable's or an argument's name that says what its value is. */
+/** Words in the name of a variable or argument that mark its value as a secret. */
 const SECRET_WORDS =
   /^(api|access|secret|private)?keys?$|^tokens?$|^secrets?$|^pass(word|wd|phrase|code)?$|^pwd$|^credentials?$|^pat$|^cookies?$/i
 const LAST_WORDS = /^auth(orization)?$/i
-/** Says where a secret is or what it is like, not the secret. */
+/** Names with these last words describe a secret, but don't contain it. */
 const ABOUT_WORDS = /^(path|file|dir|url|uri|host|name|type|mode|id|length|size|ttl|expiry)$/i
-/** How the keys of well-known services begin. */
+/** Prefixes of API keys from well-known services. */
 const KEY_FORM =
   /^(sk|pk|rk|gsk|xai|hf|npm|ghp|gho|ghs|ghu|github_pat|glpat|xox[abprs]|AKIA|ASIA|AIza|ya29|eyJ)[-_.\w]{16,}$/
 export const HIDDEN = '•••'
@@ -23,7 +23,7 @@ export function isSecretName(name: string): boolean {
 }
 export const looksLikeKey = (value: string): boolean => KEY_FORM.test(value)
 
-/** `--api-key VALUE`, `--api-key=VALUE`, `API_KEY=VALUE` and `X-Api-Key: VALUE`, for a list that others may see. */
+/** Hides the secrets in arguments such as `--api-key VALUE`, `--api-key=VALUE`, `API_KEY=VALUE` and `X-Api-Key: VALUE`. */
 export function hideSecretArguments(args: readonly string[]): string[] {
   return args.map((arg, index) => {
     const [, name = '', sign = '', value = ''] = /^([\w-]+)(=|: *)(.*)$/s.exec(arg) ?? []
@@ -33,7 +33,7 @@ export function hideSecretArguments(args: readonly string[]): string[] {
     return (isNamed && isSecretName(before)) || looksLikeKey(arg) ? HIDDEN : hideSecretsInUrl(arg)
   })
 }
-/** An address without its login, and without the keys that some take behind the question mark. */
+/** Hides the login and secret query parameters of an address. */
 export function hideSecretsInUrl(text: string): string {
   return text
     .replace(/^(\w+:\/\/)[^/?#\s]*@/, `$1${HIDDEN}@`)

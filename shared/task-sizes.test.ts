@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { normalizeRetiredTaskSizes, normalizeTaskSizes } from './task-sizes.ts'
 
-test('the built-in sizes always exist, each at its place and with its shape', () => {
+test('the built-in sizes always exist, in their order and with their shapes', () => {
   expect(normalizeTaskSizes(null).map(({ label }) => label)).toEqual(['S', 'M', 'L', 'XL'])
   const sizes = normalizeTaskSizes([
     { id: 'c', label: ' ' },
@@ -13,14 +13,14 @@ test('the built-in sizes always exist, each at its place and with its shape', ()
   expect(sizes[4]!.shape).toBe('slices')
 })
 
-test('a size may have the name of something that every object has', () => {
+test('a size may be named like a built-in property of objects', () => {
   expect(normalizeTaskSizes([{ id: 'constructor' }]).at(-1)).toEqual({
     id: 'constructor',
     label: 'CONSTRUCTOR',
   })
 })
 
-test('what a size sets is brought within its limits, and what says nothing is left out', () => {
+test('values of a size are limited to their range, and empty ones are removed', () => {
   const sizes = normalizeTaskSizes([
     {
       id: 'big',
@@ -51,7 +51,7 @@ test('what a size sets is brought within its limits, and what says nothing is le
   })
 })
 
-test('removed sizes are remembered in the order of their removal', () => {
+test('removed sizes are kept in the order of their removal', () => {
   expect(normalizeRetiredTaskSizes(['s', 'c1', 'c2', 'c1', 3], [])).toEqual(['c2', 'c1'])
   expect(normalizeRetiredTaskSizes(['s'], [])).toBeUndefined()
 })

@@ -7,7 +7,7 @@ export type TaskStepMode = 'ai' | 'human'
 export const TASK_SHAPES = ['singleThread', 'threadPerStep', 'workstreams', 'slices'] as const
 export type TaskShape = (typeof TASK_SHAPES)[number]
 
-/** What a task of one size does differently; what is absent follows the general settings. */
+/** Settings for tasks of a size. Missing ones follow the general settings. */
 export interface TaskSizeSettings {
   stepModes?: Partial<Record<TaskWorkflowPhase, TaskStepMode>>
   ai?: Partial<Record<TaskWorkflowPhase, AgentSelection>>
@@ -22,7 +22,7 @@ export interface TaskSizeSettings {
 export interface TaskSize extends TaskSizeSettings {
   id: string
   label: string
-  /** A `TaskShape`; sizes that a person made may hold another text. */
+  /** A `TaskShape`. Custom sizes may have other values. */
   shape?: string
 }
 
@@ -39,7 +39,7 @@ export const TASK_SIZE_LIMITS = {
   workstreams: [1, 20],
   slices: [2, 20],
 } as const
-/** What holds where a size says nothing. */
+/** Used for settings that a size doesn't have. */
 export const TASK_SIZE_DEFAULTS = {
   minWorkstreams: 2,
   maxWorkstreams: 4,
@@ -62,7 +62,7 @@ export function parseStepMode(value: unknown): TaskStepMode | undefined {
   return value === 'ai' || value === 'human' ? value : undefined
 }
 
-/** The phases whose value the rule accepts; absent when it accepts none. */
+/** The accepted value of each phase; undefined when there is none. */
 export function mapWorkflowPhases<T>(
   raw: unknown,
   rule: (value: unknown) => T | undefined,
@@ -121,7 +121,7 @@ export function normalizeTaskSizeSettings(raw: unknown, sizes: readonly SizeRefe
   })
 }
 
-/** The parts of a selection that hold a valid choice; absent when none does. */
+/** The valid parts of a selection; undefined when there are none. */
 export function normalizeAgentSelection(raw: unknown): AgentSelection | undefined {
   const { agentId, model, effort, speed } = isPlainRecord(raw) ? raw : {}
   const selection = dropAbsentFields({
@@ -142,7 +142,7 @@ export function defaultTaskSizes(): TaskSize[] {
   return BUILTIN_TASK_SIZE_IDS.map(id => ({ id, label: id.toUpperCase(), shape: TASK_SIZE_SHAPES[id] }))
 }
 
-/** Every valid size once, in order; a built-in one that is missing comes back at its place. */
+/** All valid sizes without duplicates, in their order. Missing built-in ones are added. */
 export function normalizeTaskSizes(raw: unknown): TaskSize[] {
   const sources: Record<string, unknown>[] = []
   for (const source of Array.isArray(raw) ? raw : [])
@@ -171,7 +171,7 @@ export function taskSizesFromSettings(settings: { tasks: { sizes: unknown } }): 
   return normalizeTaskSizes(settings.tasks.sizes)
 }
 
-/** Sizes that were removed, newest last, so that old tasks can still name theirs. */
+/** Removed sizes, the latest last, whose names old tasks still show. */
 export function normalizeRetiredTaskSizes(raw: unknown, sizes: readonly TaskSize[]): string[] | undefined {
   const current = new Set([...BUILTIN_TASK_SIZE_IDS, ...sizes.map(({ id }) => id)])
   const retired = new Set<string>()

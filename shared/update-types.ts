@@ -12,7 +12,7 @@ export type UpdateState =
 /** The host's update state as the page sees it. */
 export interface UpdateStatus {
   state: UpdateState
-  /** Whether an updater serves this installation. */
+  /** Whether this installation can update itself. */
   supported: boolean
   version: string | null
   percent: number | null
@@ -20,7 +20,7 @@ export interface UpdateStatus {
   message: string | null
   lastCheckedAt: string | null
   notes?: string
-  /** Where to download by hand. */
+  /** Page for a manual download. */
   url?: string
   downloadedBytes?: number
   totalBytes?: number | null

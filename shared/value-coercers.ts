@@ -1,4 +1,4 @@
-// Each turns anything into a valid value, or into `undefined` where the value can't be used.
+// These functions turn any value into a valid one, or into `undefined` if that isn't possible.
 
 export function isPlainRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
@@ -13,7 +13,7 @@ export function clampRoundedInt(value: unknown, [min, max]: readonly [number, nu
 export function booleanOrAbsent(value: unknown): boolean | undefined {
   return typeof value === 'boolean' ? value : undefined
 }
-/** Empty for what is no text. */
+/** Empty if the value isn't a text. */
 export const trimmedText = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
 export function trimmedOrAbsent(value: unknown): string | undefined {
   return typeof value === 'string' ? value.trim() || undefined : undefined
@@ -24,7 +24,7 @@ export function trimmedOrNull(value: unknown): string | null {
 export function dropAbsentFields<T extends object>(record: T): T {
   return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T
 }
-/** The entries whose key is not empty and whose value the rule accepts. Safe for keys that come from outside. */
+/** Entries with a non-empty key whose value the rule accepts. Keys may come from outside. */
 export function mapRecord<T>(
   raw: unknown,
   rule: (value: unknown, key: string) => T | undefined,

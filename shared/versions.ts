@@ -19,14 +19,14 @@ export function versionParts(text: string): VersionParts | null {
 
 const isNumeric = (part: string) => /^\d+$/.test(part)
 
-/** Below zero when `a` comes before `b`. */
+/** Negative when `a` comes before `b`. */
 function compareIdentifiers(a: string, b: string): number {
   if (isNumeric(a) !== isNumeric(b)) return isNumeric(a) ? -1 : 1
   if (isNumeric(a) && a.length !== b.length) return a.length - b.length
   return a === b ? 0 : a < b ? -1 : 1
 }
 
-/** By the precedence of semantic versions. */
+/** Compares by the precedence rules of semantic versioning. */
 export function isNewer(next: string, current: string): boolean {
   const [a, b] = [versionParts(next), versionParts(current)]
   if (!a || !b) throw new Error('Invalid macOS update metadata version')

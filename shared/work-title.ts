@@ -1,2 +1,2 @@
-/** The merge of a task's work is proposed as “Merge task#1: …”. What is committed before that is the work itself. */
+/** The subject for a commit of a task's work. The proposed message is that of its merge, "Merge task#1: …". */
 export const workTitle = (message: string): string => message.replace(/^Merge (?=task#\d+: )/, '')

@@ -1,6 +1,6 @@
 import type { AgentDefinition, AgentToolPolicy } from './agent-definition.ts'
 
-/** What a custom agent has where nobody said anything else. */
+/** Default settings of a custom agent. */
 export const usualAgentTools = (): AgentToolPolicy => ({
   read: 'allow',
   edit: 'ask',

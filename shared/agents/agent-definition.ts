@@ -2,13 +2,13 @@ import type { AgentSummary } from '../ai/turn-origins.ts'
 
 /** Whether an agent may do something: without asking, after asking, or not at all. */
 export type AgentToolRule = 'allow' | 'ask' | 'off'
-/** In the three maps "*" holds for every key that isn't listed. */
+/** In the three maps, "*" applies to all keys that aren't listed. */
 export interface AgentToolPolicy {
   read: AgentToolRule
   edit: AgentToolRule
   execute: AgentToolRule
   web: AgentToolRule
-  /** Beginnings of commands that run without asking. */
+  /** Prefixes of commands that run without asking. */
   executeAllow: string[]
   app: Record<string, AgentToolRule>
   mcp: Record<string, AgentToolRule>
@@ -16,15 +16,15 @@ export interface AgentToolPolicy {
 }
 export type AgentScope = { kind: 'global' } | { kind: 'project'; projectId: string }
 
-/** A custom agent: named by its handle in composers, and called by other agents. */
+/** A custom agent, which people mention by its handle and other agents can call. */
 export interface AgentDefinition extends AgentSummary {
   scope: AgentScope
   description: string
-  /** Whether the instructions are added to the runtime's own prompt or stand in its place. */
+  /** Whether the instructions are added to the runtime's own prompt or replace it. */
   promptMode: 'append' | 'replace'
   instructions: string
   skills: string[]
-  /** The runtime also loads the skills that it finds itself. */
+  /** Whether the runtime also loads the skills that it finds itself. */
   runtimeSkills: boolean
   tools: AgentToolPolicy
   calling: {
@@ -51,12 +51,12 @@ export interface AgentDefinition extends AgentSummary {
   speed?: string
   account?: string
   path?: string
-  /** Names the contents of the file that this was read from. */
+  /** Hash of the file's content when it was read. */
   version?: string
-  /** Its file came with a project's code and was never saved here: whatever it allows itself is asked first. */
+  /** The file came with a project's code and was never saved here. Whatever it allows the agent needs the person's consent. */
   foreign?: boolean
 }
-/** A file that holds no agent. */
+/** A file that contains no valid agent. */
 export interface AgentLoadIssue {
   path: string
   message: string

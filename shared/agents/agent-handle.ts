@@ -2,7 +2,7 @@ import { slugify } from '../agent-ids.ts'
 import type { AgentDefinition, AgentScope } from './agent-definition.ts'
 
 const MAX_LENGTH = 32
-/** Why an agent isn't saved over a file that somebody else has written since it was read. */
+/** Error when the agent's file was changed since it was read. */
 export const AGENT_FILE_CHANGED = 'The file of this agent was changed outside Orvo.'
 
 export const agentHandleFromName = (name: string): string => slugify(name).slice(0, MAX_LENGTH)
@@ -12,7 +12,7 @@ export const isSameAgentScope = (one: AgentScope, other: AgentScope): boolean =>
     ? one.projectId === other.projectId
     : one.kind === other.kind
 
-/** Why an agent can't have a handle; null when it can. */
+/** Why an agent can't use a handle; null when it can. */
 export function validateAgentHandle(
   handle: string,
   scope: AgentScope,

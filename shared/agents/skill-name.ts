@@ -1,4 +1,4 @@
-/** Why a skill can't have a name, which is that of its folder; null when it can. */
+/** Why a skill can't have this name, which is also its folder's; null when it can. */
 export function validateSkillName(name: string): string | null {
   if (!name.trim()) return 'Name is required'
   const isFolder = name === name.trim() && !/[/\\:\0]/.test(name) && name !== '.' && name !== '..'

@@ -3,7 +3,7 @@ import type { AgentDefinition, AgentToolPolicy, AgentToolRule } from './agent-de
 type Rules = Readonly<Record<string, AgentToolRule>>
 const ORDER: readonly AgentToolRule[] = ['allow', 'ask', 'off']
 
-/** What holds for one of the things that a map of rules is about. */
+/** The rule for a key: its own, or else that of "*". */
 export const permissionLevel = (rules: Rules, key: string): AgentToolRule =>
   (Object.hasOwn(rules, key) ? rules[key] : undefined) ?? rules['*'] ?? 'ask'
 
@@ -13,7 +13,7 @@ export const stricterRule = (one: AgentToolRule, other: AgentToolRule): AgentToo
 const askFirst = (rule: AgentToolRule) => stricterRule(rule, 'ask')
 const askFirstIn = (rules: Rules) =>
   Object.fromEntries(Object.entries(rules).map(([key, rule]) => [key, askFirst(rule)]))
-/** An agent that came with somebody's code can't allow itself anything but reading. */
+/** The rules for an agent from somebody else's code: without asking it may only read. */
 export const withoutTrust = (tools: AgentToolPolicy): AgentToolPolicy => ({
   read: tools.read,
   edit: askFirst(tools.edit),
@@ -25,7 +25,7 @@ export const withoutTrust = (tools: AgentToolPolicy): AgentToolPolicy => ({
   agents: askFirstIn(tools.agents),
 })
 
-/** What holds for an agent, whatever its file says. */
+/** The rules that apply to an agent, which may be stricter than those in its file. */
 export function effectiveTools({
   foreign,
   run,
@@ -33,6 +33,6 @@ export function effectiveTools({
 }: Pick<AgentDefinition, 'foreign' | 'run' | 'tools'>): AgentToolPolicy {
   const trusted = foreign ? withoutTrust(tools) : tools
   if (run.worksIn !== 'readonly') return trusted
-  // Commands could write, too: only those that the person lets through.
+  // Commands could write files too, so the person has to allow each.
   return { ...trusted, edit: 'off', execute: askFirst(trusted.execute) }
 }

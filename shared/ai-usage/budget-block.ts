@@ -1,4 +1,4 @@
-/** Why a prompt was refused: the agent's budget is spent. */
+/** Details of a prompt that was refused because the agent's budget is used up. */
 export interface AiUsageBudgetBlock {
   providerId: string
   windowId: string
@@ -7,5 +7,5 @@ export interface AiUsageBudgetBlock {
   budgetUsd: number
   resetsAtMs: number
 }
-/** Begins the error that carries the rest as JSON. */
+/** Prefix of the error, followed by the details as JSON. */
 export const BUDGET_BLOCKED = 'ai-usage:budget-blocked:'

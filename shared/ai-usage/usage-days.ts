@@ -3,14 +3,14 @@ import type { AiUsageDay, AiUsageQuery, AiUsageReport } from '../contract/ai-usa
 export const DAY_MS = 86_400_000
 const MINUTE = 60_000
 
-/** Days of one length from the offset that was asked with, so that both sides mean the same ones when clocks change. */
+/** The start of a day for a fixed offset from UTC, so that page and backend mean the same days when the clocks change. */
 export const dayStartOf = (atMs: number, utcOffsetMinutes: number): number => {
   const offset = utcOffsetMinutes * MINUTE
   return Math.floor((atMs + offset) / DAY_MS) * DAY_MS - offset
 }
 export const localOffsetMinutes = (now = new Date()): number => -now.getTimezoneOffset()
 
-/** Whole days that end with today. */
+/** The last days, including today. */
 export function buildUsageRange(
   days: number,
   nowMs = Date.now(),
@@ -19,7 +19,7 @@ export function buildUsageRange(
   const today = dayStartOf(nowMs, utcOffsetMinutes)
   return { fromMs: today - (days - 1) * DAY_MS, toMs: today + DAY_MS, utcOffsetMinutes }
 }
-/** One entry for every day that was asked about. */
+/** Adds entries for days without usage. */
 export function fillUsageDays(
   { days }: Pick<AiUsageReport, 'days'>,
   { fromMs, toMs, utcOffsetMinutes }: AiUsageQuery,

@@ -1,4 +1,4 @@
-/** What some agents know of a model beside its name; prices as they report them. */
+/** Details of a model that some agents report, with prices as they give them. */
 export interface AgentModelInfo {
   provider?: string
   reasoning?: boolean
@@ -9,11 +9,11 @@ export interface AgentSelectOption {
   value: string
   name: string
   description?: string
-  /** Of a model: how much it takes in, and whether more can be asked for. */
+  /** For models: the size of the context, and whether a larger one can be chosen. */
   maxContextTokens?: number
   supportsExtendedContext?: boolean
   modelInfo?: AgentModelInfo
-  /** Of a permission mode: whether it stands in no list, and whether it lets the agent do anything. */
+  /** For permission modes: whether it is hidden in lists, and whether the agent never asks in it. */
   hiddenPermissionMode?: boolean
   autoAcceptPermissionMode?: boolean
 }
@@ -21,17 +21,17 @@ export type AgentSelectOptions =
   | { type: 'ungrouped'; options: AgentSelectOption[] }
   | { type: 'grouped'; groups: { name: string; options: AgentSelectOption[] }[] }
 
-/** Something that an agent lets the person choose for a session. */
+/** An option that an agent offers for a session. */
 export interface AgentConfigOption {
   id: string
   name: string
   description?: string
-  /** "model", "mode" and "thought_level" have controls of their own. */
+  /** "model", "mode" and "thought_level" have their own controls. */
   category: string | null
-  /** Absent where the choice is only yes or no. */
+  /** Missing for options that are only on or off. */
   selectOptions?: AgentSelectOptions
   currentValue: string | boolean
-  /** What the agent had before we changed it: its own choice. */
+  /** The agent's own value, before Orvo changed it. */
   defaultValue?: string | boolean
 }
 export interface AvailableCommand {

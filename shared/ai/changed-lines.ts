@@ -1,11 +1,11 @@
-/** The lines in which two texts differ, as places in them: what stands before and after is the same in both. */
+/** Positions between which two texts differ. The lines before and after are the same in both. */
 export interface ChangedLines {
   start: number
   oldEnd: number
   newEnd: number
 }
 
-/** Reads both texts once and makes nothing of them, so that files of many megabytes cost little. */
+/** Compares both texts without splitting them into lines, so that files of many megabytes cost little. */
 export function findChangedLines(oldText: string, newText: string): ChangedLines {
   const most = Math.min(oldText.length, newText.length)
   let start = 0
@@ -20,7 +20,7 @@ export function findChangedLines(oldText: string, newText: string): ChangedLines
     oldEnd--
     newEnd--
   }
-  // Back to where both texts begin a line.
+  // Moves the end to the start of a line in both texts.
   const isBorder = (text: string, at: number) => at === start || text.charCodeAt(at - 1) === 10
   if (!isBorder(oldText, oldEnd) || !isBorder(newText, newEnd)) {
     const left = oldText.indexOf('\n', oldEnd)

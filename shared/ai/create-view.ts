@@ -1,6 +1,6 @@
 import type { AiSession, AiSessionView } from './session-records.ts'
 
-/** A view begins with every list and default in place, so that nobody who reads it must ask for them. */
+/** Creates a view with all lists and defaults, so that code reading it needs no checks for missing fields. */
 export function createSessionView(session: AiSession): AiSessionView {
   return {
     ...session,

@@ -1,26 +1,26 @@
 import type { QueuedPrompt } from './session-records.ts'
 
-/** Why a prompt that waited wasn't sent. */
+/** Reasons why a queued prompt wasn't sent. */
 export const FAILED = 'The turn before it failed.'
 export const ENDED = 'Orvo ended before it was sent.'
 export const UNANSWERED = 'Orvo ended before the agent answered.'
 export const STOPPED = 'You stopped the agent before it was sent.'
-/** An agent that must ask could else have a freer one do what it was refused. */
+/** Without asking the person, an agent with fewer rights could use another one to do what it was refused. */
 export const FROM_LESS_FREE =
   'Another agent wrote this, which may do less by itself than this one. Send it if you agree.'
-/** Its turn came while it, or one before it, was being changed. It goes on by itself once that is over. */
+/** It was the prompt's turn while the person was editing it or one before it. It is sent once that is finished. */
 export const UNSAVED = 'A change was not saved when its turn came.'
-/** Whoever finds it so comes back to a change that was left: it waits for a hand by now. */
+/** Whether an edit of the prompt was abandoned. Then only the person can send it. */
 export const wasLeft = ({ correction, dispatchError }: QueuedPrompt): boolean =>
   dispatchError === UNSAVED && correction !== undefined
-/** What the lists of threads show as a question to the person. */
+/** Whether lists of threads show the prompt as a question to the person. */
 export const needsPerson = ({ dispatchError }: QueuedPrompt): boolean =>
   dispatchError === UNANSWERED || dispatchError === FROM_LESS_FREE
 const REASONS: readonly unknown[] = [FAILED, ENDED, UNANSWERED, STOPPED, UNSAVED]
 
 /**
- * Whoever sends something again goes on with these, in the order in which they were written. What they may not pay for needs
- * a press, and nothing overtakes a prompt with a change that isn't saved.
+ * The queued prompts that are sent, in order, when the person sends something again. Prompts that need the person's consent
+ * aren't included, and nothing goes before a prompt with an unsaved edit.
  */
 export function listHeld(queue: readonly QueuedPrompt[]): QueuedPrompt[] {
   const changed = queue.findIndex(({ correction }) => correction)

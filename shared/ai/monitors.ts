@@ -30,13 +30,13 @@ export interface AiMonitor {
   wakeOnExpiry: boolean
 }
 
-/** One time that a monitor woke a thread. */
+/** An occasion on which a monitor woke its thread. */
 export interface MonitorWake {
   kind: 'fired' | 'expired' | 'failed' | 'paused'
   monitorId: string
   label: string
   source: MonitorSource
-  /** What the agent wanted to check then. */
+  /** What the agent wants to check when it is woken. */
   condition?: string | null
   payload?: Record<string, unknown>
   status?: string
@@ -45,7 +45,7 @@ export interface MonitorWake {
   expiresAtMs?: number
 }
 
-/** A source as an agent wrote it; null for one that says too little. */
+/** Parses a source written by an agent; null if something is missing. */
 export function normalizeMonitorSource(value: unknown): MonitorSource | null {
   if (!isPlainRecord(value)) return null
   const text = (key: string) => {

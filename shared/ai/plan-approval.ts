@@ -2,7 +2,7 @@ import type { PendingPermission } from './session-records.ts'
 
 type Request = Pick<PendingPermission, 'toolTitle' | 'toolKind' | 'toolContent' | 'options'>
 
-/** Agents have no common way to say that allowing a tool approves their plan, so its texts must tell. */
+/** Whether a permission request approves a plan. Agents have no common way to say so, so its texts are checked. */
 export function looksLikePlanApproval({ toolTitle, toolKind, toolContent, options }: Request): boolean {
   const kind = toolKind.toLowerCase()
   if ((kind.includes('switch') && kind.includes('mode')) || toolTitle.toLowerCase().includes('ready to code'))

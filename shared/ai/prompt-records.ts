@@ -1,7 +1,7 @@
 import type { AiMode } from '../ai-modes.ts'
 
 export type AttachmentKind = 'image' | 'video' | 'audio' | 'file'
-/** A file that travels with a prompt: by its path, or with its bytes where it has none. */
+/** A file that is sent with a prompt: its path, or its content if it has none. */
 export interface AttachmentPayload {
   kind: AttachmentKind
   name: string
@@ -12,7 +12,7 @@ export interface AttachmentPayload {
 }
 export interface AiAttachment extends AttachmentPayload {
   id: string
-  /** Lives only in the page. */
+  /** Exists only in the page. */
   previewUrl: string | null
 }
 
@@ -66,13 +66,13 @@ export type ContextLocator =
       commentAuthor?: 'user' | 'ai' | 'system'
     }
 
-/** Where something was captured; a pane may add what it knows. */
+/** The pane from which the text was captured, with further details of that pane. */
 export interface ContextOrigin {
   tabId: string
   paneId: string
   [detail: string]: unknown
 }
-/** Text from elsewhere in the application that goes to the agent with a prompt. */
+/** Text from elsewhere in the application that is sent to the agent with a prompt. */
 export interface PaneContext {
   id: string
   label: string
@@ -97,23 +97,23 @@ export type PromptDisplaySegment =
       locator: ContextLocator
     }
   | { kind: 'mention'; target: MentionTarget }
-  /** Something that the built-in assistant was given. */
+  /** Context that the built-in assistant got. */
   | { kind: 'appContext'; contextId: string; label: string }
 
-/** How a prompt joins a running turn: at the end of the queue, after the agent's current step, or at once. */
+/** When a prompt is sent during a running turn: after the turn, after the agent's current step, or at once. */
 export type QueuePolicy = 'queue' | 'steer' | 'interrupt'
 
-/** What a prompt is said in place of: it is refused in the same step, by this option where there are several. */
+/** A permission request that a prompt answers instead. The request is refused with this option. */
 export interface RefusedRequest {
   requestId: string
   optionId?: string
 }
 
 export interface AiPromptRequest {
-  /** What the agent receives. */
+  /** The text for the agent. */
   prompt: string
   attachments?: AttachmentPayload[]
-  /** What the transcript shows. */
+  /** The text shown in the transcript. */
   displayText?: string
   historyText?: string
   queuePolicy?: QueuePolicy
@@ -122,9 +122,9 @@ export interface AiPromptRequest {
   submittedAtMs?: number
   contexts?: PaneContext[]
   displaySegments?: PromptDisplaySegment[]
-  /** Ids under which the page already shows the two new turns. */
+  /** Ids of the two new turns that the page shows already. */
   turnIds?: { userTurnId: string; assistantTurnId: string }
   inPlaceOf?: readonly RefusedRequest[]
-  /** What was proposed, if this accepts it: it goes before what waits. */
+  /** Id of the proposed next step that this prompt accepts. Such a prompt is sent before queued ones. */
   nextStepId?: string
 }

@@ -42,7 +42,7 @@ export function defaultQuestionAnswers(questions: readonly AskUserQuestion[]): Q
   )
 }
 
-/** What the person typed outlives a question that is sent again, unless its kind of field changed. */
+/** Keeps the person's answers when a question is sent again, unless its type has changed. */
 export function carryQuestionAnswers(
   answers: QuestionAnswers,
   questions: readonly AskUserQuestion[],

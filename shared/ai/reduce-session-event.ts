@@ -15,17 +15,17 @@ import type {
 import { pendingInputStatus, statusAfterResolution } from './session-status.ts'
 
 type ToolEvent = Extract<AiSessionEvent, { kind: 'tool-start' | 'tool-complete' }>
-/** Puts a streamed piece of an answer behind what came before it. */
+/** Appends a streamed piece of text to the text so far. */
 export type JoinText = (soFar: string, delta: string) => string
 
 const plainJoin: JoinText = (soFar, delta) => soFar + delta
 
-/** Some agents leave out the break between two messages; for texts that are only looked at, not for stored ones. */
+/** Adds the line break that some agents leave out between two messages. Only for display, not for stored texts. */
 export const joinStreamedText: JoinText = (soFar, delta) =>
   /[.!?:)\]"`]$/.test(soFar) && /^[\p{Lu}`]/u.test(delta) ? `${soFar}\n${delta}` : soFar + delta
 
 /**
- * Turns are replaced, never changed: views, patches and snapshots hold on to the same ones. The list of turns itself
+ * Replaces a turn instead of changing it, because views, patches and snapshots share the same objects. Only the list of turns
  * belongs to the session.
  */
 function updateTurn(session: AiSession, index: number, change: (turn: AiTurn) => AiTurn): void {
@@ -46,11 +46,11 @@ function finishItem(item: AiTurnItem): AiTurnItem {
 export function finishTurnItems(turn: AiTurn): AiTurn {
   return { ...turn, streaming: false, items: turn.items.map(finishItem) }
 }
-/** The turn has ended, well or not, and the person may be elsewhere. */
+/** Marks a turn that ended, successfully or not, as unread. */
 export function noteUnread(session: AiSession): void {
   if (!session.archived && session.unreadBadge !== 'question') session.unreadBadge = 'completion'
 }
-/** A turn that ended early: what its tools had begun stands as cancelled. */
+/** Ends a turn early and marks its unfinished tool calls as cancelled. */
 export function cutTurn(turn: AiTurn): AiTurn {
   const items = turn.items.map((item): AiTurnItem =>
     item.kind === 'tool' && item.call.success === null
@@ -72,7 +72,7 @@ export function dropCompletedPlanEntries(session: AiSession): void {
   if (session.planEntries.some(({ status }) => isFinished(status)))
     session.planEntries = session.planEntries.filter(({ status }) => !isFinished(status))
 }
-/** A finished plan moves from the composer into the transcript. */
+/** Moves a completed plan from the composer into the transcript. */
 function snapshotCompletedPlan(session: AiSession): void {
   if (!isPlanComplete(session)) return
   const snapshot = { id: newSegmentId(), entries: session.planEntries }
@@ -146,7 +146,7 @@ function completeText(session: AiSession, kind: 'text' | 'reasoning', text: stri
   session[fields.id] = null
 }
 
-/** Later news of a call add to what is known of it; what they leave out stays. */
+/** Updates a tool call. Fields missing in the event keep their values. */
 function mergeCall(call: AiToolCall, event: ToolEvent): AiToolCall {
   return {
     ...call,
@@ -159,18 +159,21 @@ function mergeCall(call: AiToolCall, event: ToolEvent): AiToolCall {
     ...(event.images?.length && { images: event.images }),
   }
 }
-/** Of sessions of which snapshots are taken: the list of items that was made since the last one. */
+/** For sessions with snapshots, the list of items created since the last one. Only that list may be changed in place. */
 const ownItems = new WeakMap<AiSession, readonly AiTurnItem[] | null>()
-/** A snapshot holds the same turns from now on. Between two of them a list is copied once, and then grows in place. */
+/**
+ * Called after a snapshot, which shares the session's turns. The next change copies a list once, and further ones change the
+ * copy.
+ */
 export function noteSharedTurns(session: AiSession): void {
   ownItems.set(session, null)
   written.set(session, { text: '', reasoning: '' })
 }
-/** What was written since the last snapshot: to find it by comparing, all of a long answer would be copied each time. */
+/** Text written since the last snapshot. Finding it by comparison would copy a long answer each time. */
 const written = new WeakMap<AiSession, Record<'text' | 'reasoning', string>>()
 export const textSinceSnapshot = (session: AiSession, kind: 'text' | 'reasoning'): string | undefined =>
   written.get(session)?.[kind]
-/** Copies in one piece: in lists of thousands a spread or `with` takes many times as long. */
+/** Copies with `slice`, because spread and `with` take many times as long for thousands of items. */
 function putItem(session: AiSession, items: AiTurnItem[], index: number, item: AiTurnItem): AiTurnItem[] {
   const own = ownItems.get(session)
   const changed = own === items ? items : items.slice()
@@ -179,7 +182,7 @@ function putItem(session: AiSession, items: AiTurnItem[], index: number, item: A
   return changed
 }
 
-/** Where each call of the running turn stands: a turn may hold many thousands, and nearly every event names one. */
+/** Index of each tool call in the running turn, because nearly every event refers to a call and a turn may have thousands. */
 const callPlaces = new WeakMap<AiSession, { turnId: string; read: number; places: Map<string, number> }>()
 function findToolItem(session: AiSession, { id, items }: AiTurn, callId: string): number {
   let known = callPlaces.get(session)
@@ -260,7 +263,7 @@ function dropQuestions(session: AiSession, isGone: (question: PendingQuestion) =
   session.pendingQuestions = session.pendingQuestions.filter(question => !isGone(question))
   session.status = pendingInputStatus(session)
 }
-/** Puts a request in the place of the one that it repeats. */
+/** Adds an entry, or replaces the one that it repeats. */
 function upsert<T>(list: readonly T[], entry: T, isSame: (known: T) => boolean): T[] {
   const index = list.findIndex(isSame)
   return index < 0 ? [...list, entry] : list.with(index, entry)
@@ -369,7 +372,7 @@ function applyUsage(session: AiSession, usage: Extract<AiSessionEvent, { kind: '
   session.totalCostUsd = usage.costUsd ?? session.totalCostUsd
 }
 
-/** Adds what a person sent, and the empty answer to it. */
+/** Adds the person's prompt and an empty answer. */
 function appendPrompt(session: AiSession, event: Extract<AiSessionEvent, { kind: 'user-prompt' }>): void {
   const { text, attachments, submittedAtMs } = event
   session.turns.push(
@@ -397,7 +400,7 @@ function appendPrompt(session: AiSession, event: Extract<AiSessionEvent, { kind:
   )
 }
 
-/** Folds one event into the session, which is changed in place. */
+/** Applies an event to the session, which is changed in place. */
 export function reduceSessionEvent(session: AiSession, event: AiSessionEvent, join = plainJoin): void {
   switch (event.kind) {
     case 'authenticating':
@@ -480,7 +483,7 @@ export function reduceSessionEvent(session: AiSession, event: AiSessionEvent, jo
       return applyTurnStats(session, event)
     case 'usage-update':
       return applyUsage(session, event)
-    // Their owners keep these.
+    // Other code handles these events.
     case 'subagent-update':
     case 'agent-notification':
     case 'client-tool-call':

@@ -20,7 +20,7 @@ const ask = (type: 'text' | 'single-select', defaultValue: string): AiSessionEve
   ],
 })
 
-test('answers outlive a repeated question unless its field changed', () => {
+test('answers are kept when a question is repeated, unless its type changed', () => {
   const session = run(ask('text', 'x'))
   session.pendingQuestions[0]!.answers = { a: 'typed', b: 'typed too' }
   reduceSessionEvent(session, ask('single-select', 'new'))
@@ -32,7 +32,7 @@ test('answers outlive a repeated question unless its field changed', () => {
   expect([session.status, session.pendingQuestions]).toEqual(['ready', []])
 })
 
-test('an accepted plan goes on, a cancelled turn tells nobody, one that failed does', () => {
+test('an accepted plan continues; a failed turn is marked as unread, a cancelled one is not', () => {
   const permission = { requestId: 'p', toolTitle: 'Ready to code?', toolKind: 'other', options: [] }
   const session = run({ kind: 'permission-request', ...permission })
   reduceSessionEvent(session, {
@@ -49,7 +49,7 @@ test('an accepted plan goes on, a cancelled turn tells nobody, one that failed d
   expect([session.status, session.unreadBadge]).toEqual(['error', 'completion'])
 })
 
-test('the time that a person took to allow a call is not counted as its own', () => {
+test('the time until a person allows a call does not count as its running time', () => {
   const session = run({ kind: 'tool-start', toolId: 't', toolName: 'npm test', atMs: 1000 })
   const answer = { inputKind: 'permission', requestId: 'p', reason: 'accepted' } as const
   reduceSessionEvent(session, {
@@ -67,7 +67,7 @@ test('the time that a person took to allow a call is not counted as its own', ()
   expect(session.turns[1]!.items).toMatchObject([{ call: { startedAtMs: 60_000, completedAtMs: 60_500 } }])
 })
 
-test('a compaction during an answer parts it in two', () => {
+test('a compaction during an answer splits it in two', () => {
   const compacted = { kind: 'context-compacted', eventId: 'c', source: 'agent' } as const
   const { turns } = run({ kind: 'text-delta', text: 'one' }, compacted, compacted, {
     kind: 'text-delta',
@@ -104,7 +104,7 @@ test.each([
   expect(looksLikePlanApproval({ toolKind, toolTitle, toolContent, options })).toBe(expected)
 })
 
-test('a sentence that begins anew gets a line of its own', () => {
+test('a new sentence without a space before it starts on a new line', () => {
   expect(joinStreamedText('Done.', 'Next')).toBe('Done.\nNext')
   expect(joinStreamedText('Done.', ' next')).toBe('Done. next')
   expect(joinStreamedText('word', 'Word')).toBe('wordWord')

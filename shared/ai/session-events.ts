@@ -33,14 +33,14 @@ interface Usage {
   cachedReadTokens?: number
   cachedWriteTokens?: number
   costUsd?: number
-  /** How much of the plan is used that pays for the agent. */
+  /** Usage limits of the subscription that pays for the agent. */
   planWindows?: AiUsageWindow[]
 }
 
-/** Why an agent stopped in the middle of its work; also by this is it known that it did. */
+/** Error of an agent that reached its limit of steps. Also compared, to recognize that case. */
 export const OUT_OF_TURNS = 'The agent took as many steps as it may in one turn. Send "continue" to go on.'
 
-/** What happens in a running agent session. */
+/** An event of a running agent session. */
 export type AiSessionEvent =
   | { kind: 'authenticating' }
   | { kind: 'init'; sessionId: string }
@@ -91,7 +91,7 @@ export type AiSessionEvent =
       requestId: string
       reason: string
       resolvedBy?: { kind: string }
-      /** The call that was allowed, which begins only now: the time that a person took isn't the tool's. */
+      /** The allowed call, which starts only now, so that the person's time to answer isn't counted. */
       begins?: { toolId: string; atMs: number }
     }
   | { kind: 'turn-complete'; inputTokens: number; outputTokens: number; costUsd: number }
@@ -101,11 +101,11 @@ export type AiSessionEvent =
   | { kind: 'mode-update'; modeId: string }
   | { kind: 'config-options-update'; configOptions: AgentConfigOption[] }
   | { kind: 'available-commands-update'; availableCommands: AvailableCommand[] }
-  /** Something that happened in a session which the agent started for a part of its work. */
+  /** An event of a subagent's session. */
   | { kind: 'subagent-update'; sessionId: string; event: AiSessionEvent }
   | ({ kind: 'turn-stats'; turnId?: string } & Partial<TurnCompletionStats>)
   | ({ kind: 'usage-update' } & Usage)
-  /** The page is to do something for the agent, and when that needs no answer any more. */
+  /** The agent asks the page to do something, or no longer needs the answer. */
   | ({ kind: 'client-tool-call'; threadId: string } & PendingClientTool)
   | { kind: 'client-tool-ended'; requestId: string }
   | {

@@ -14,7 +14,7 @@ export type AiSessionStatus =
   | 'error'
 export type AiSessionPurpose = 'default' | 'orvo' | 'orvoCompanion' | 'ephemeral' | 'appAiPrompt'
 export type UnreadBadge = 'question' | 'completion'
-/** How an agent got back what was said before its process was started anew. */
+/** How an agent got the earlier conversation after its process was restarted. */
 export type RecoveredContextMode = 'none' | 'resumed' | 'replayed' | 'fresh'
 
 export interface TextSegment {
@@ -26,12 +26,12 @@ export interface FileLocation {
   path: string
   line?: number | null
 }
-/** `oldText` is null for a new file. Agents often give only the part of a file that they changed. */
+/** `oldText` is null for a new file. Agents often report only the changed part of a file. */
 export interface FileDiff {
   path: string
   oldText: string | null
   newText: string
-  /** All lines that changed, where the texts are too long to be shown whole. */
+  /** Numbers of all changed lines, for texts that are too long to be shown completely. */
   additions?: number
   deletions?: number
 }
@@ -43,7 +43,7 @@ export interface AiToolCall {
   input: string
   displayInput: string | null
   output: unknown
-  /** Null while unknown. */
+  /** Null while the call is running. */
   success: boolean | null
   streaming: boolean
   kind: string | null
@@ -68,7 +68,7 @@ export type AiTurnItem =
   | { kind: 'tool'; call: AiToolCall }
   | {
       kind: 'session-message'
-      /** Exchanged between a thread and one of its subagents; the peer is the other end. */
+      /** A message between a thread and one of its subagents; `peerSessionId` is the other side. */
       message: {
         messageId?: string
         peerSessionId?: string
@@ -101,7 +101,7 @@ export interface ChangedFile {
   oldText: string | null
   newText: string
   toolCallIds: string[]
-  /** It couldn't be put back with the others. */
+  /** This file couldn't be restored with the others. */
   isLeft?: boolean
 }
 export interface TurnFileChanges {
@@ -111,13 +111,13 @@ export interface TurnFileChanges {
   totalDeletions: number
   fileList: ChangedFile[]
   completedAtMs: number
-  /** The files were put back. */
+  /** Whether the files were restored. */
   reverted?: boolean
 }
 
 export interface AiTurn {
   id: string
-  /** A system turn marks where the agent compacted what it remembers. */
+  /** A system turn marks a compaction of the agent's context. */
   role: 'user' | 'assistant' | 'system'
   streaming: boolean
   items: AiTurnItem[]
@@ -130,13 +130,13 @@ export interface AiTurn {
   source?: TurnSource
   queueKind?: 'queue' | 'steer'
   stopped?: boolean
-  /** It was cut off for the person's next words, which go on with it. */
+  /** The turn was interrupted by the person's next prompt, which continues it. */
   steered?: boolean
-  /** It was at work as the program ended. */
+  /** The turn was running when the program ended. */
   stoppedByClosing?: boolean
-  /** The agent ended it with an error. */
+  /** The agent ended the turn with an error. */
   failed?: boolean
-  /** The agent began the turn by itself, woken by the end of a background task or not. */
+  /** The agent started the turn itself, for example after a background task ended. */
   initiatedBy?: 'agent'
   wokenBy?: string
 }
@@ -150,7 +150,7 @@ export interface AiSubagent {
   canCancel: boolean
   announcedAtMs: number
   stateChangedAtMs: number
-  /** The person's turn that it works for. */
+  /** The prompt that the subagent works on. */
   anchorTurnId?: string
   transcript?: { turns: AiTurn[]; currentStreamingText: string }
 }
@@ -158,7 +158,7 @@ export interface AiSubagent {
 export interface PermissionOption {
   id: string
   title: string
-  /** Such as "allow_once" or "reject_always". */
+  /** For example "allow_once" or "reject_always". */
   kind: string
 }
 export interface PendingPermission {
@@ -169,14 +169,14 @@ export interface PendingPermission {
   toolContent: string | null
   detail: { rawInput: string | null; diffs: FileDiff[]; locations: FileLocation[] } | null
   options: PermissionOption[]
-  /** Allowing it approves a plan. */
+  /** Whether allowing the request approves a plan. */
   planApproval: boolean
   toolCallId?: string
   subagentSessionId?: string
   createdAtMs?: number
-  /** The agent that asked is gone; an answer goes on with a new prompt. */
+  /** The agent that asked has ended, so the answer is sent with a new prompt. */
   recovered?: boolean
-  /** What has changed since it was asked, as the person was told when they allowed it first. */
+  /** What has changed since the request. The person was shown this when they first allowed it. */
   news?: string
 }
 
@@ -187,7 +187,7 @@ export interface AskUserOption {
   label: string
   value?: string
   description?: string
-  /** Markdown, shown while the option is looked at. */
+  /** Markdown, shown for the selected option. */
   preview?: string
 }
 export interface AskUserQuestion {
@@ -197,10 +197,10 @@ export interface AskUserQuestion {
   type?: QuestionType | 'url'
   options?: AskUserOption[]
   multiSelect?: boolean
-  /** The question to which this one takes an answer in the person's own words. */
+  /** Id of the question for which this one takes a free-text answer. */
   customAnswerFor?: string
   required?: boolean
-  /** Of a number, or of how many options are chosen. */
+  /** Limits of a number, or of the number of selected options. */
   min?: number
   max?: number
   minLength?: number
@@ -232,10 +232,10 @@ export interface PendingPlan {
 
 export interface QueuedPrompt {
   id: string
-  /** What the transcript shows. */
+  /** The text shown in the transcript. */
   text: string
   displaySegments?: PromptDisplaySegment[]
-  /** What the agent receives where that differs. */
+  /** The text for the agent, if it differs. */
   modelText: string | null
   kind: 'queue' | 'steer'
   attachments: AttachmentPayload[]
@@ -244,18 +244,18 @@ export interface QueuedPrompt {
   queuedAtMs?: number
   author?: TurnAuthor
   source?: TurnSource
-  /** The person sent it although the agent's budget is spent. */
+  /** The person sent it although the agent's budget is used up. */
   mayExceedBudget?: true
-  /** Why sending it failed; it waits for the person to send it again. */
+  /** Why it wasn't sent. It waits until the person sends it again. */
   dispatchError?: string
   /**
-   * The document into which it is being changed, as text; empty until something is. Until that is saved or given up it
-   * doesn't go out by itself.
+   * The edited version as the editor's document, empty before the first change. The prompt isn't sent until the edit is saved or
+   * discarded.
    */
   correction?: string
 }
 
-/** What the page keeps of every AI session, and what the backend answers as its view. */
+/** An AI session as the page keeps it. The backend's view is based on it. */
 export interface AiSession {
   provider: string
   cwd: string
@@ -265,9 +265,9 @@ export interface AiSession {
   target: 'local' | 'newWorktree'
   threadId: string
   archived: boolean
-  /** Names the running agent session in events. */
+  /** Identifies the running agent session in events. */
   backendSessionId: string | null
-  /** The agent's own name for the session. */
+  /** The agent's own id of the session. */
   cliSessionId: string | null
   status: AiSessionStatus
   turns: AiTurn[]
@@ -310,10 +310,10 @@ export interface AiSession {
 export interface ComposerDraft {
   text: string
   attachments: AttachmentPayload[]
-  /** The editor's own record of the text. */
+  /** The editor's own document for the text. */
   document: unknown
 }
-/** Changes of settings that the agent hasn't taken yet. */
+/** Changed settings that the agent hasn't applied yet. */
 export interface PendingSettings {
   provider?: string
   model?: string | null
@@ -329,11 +329,11 @@ export interface PendingInputResolution {
   requestId: string
   /** "accepted", "rejected", "cancelled" or "stale". */
   reason: string
-  /** "user" for the person's own answer, "turn" where the end of a turn overtook the request. */
+  /** "user" if the person answered, "turn" if the turn ended first. */
   resolvedBy: { kind: string }
   resolvedAtMs: number
 }
-/** Another agent that this one wants to call, if the person lets it. */
+/** Another agent that this one wants to call, if the person allows it. */
 export interface PendingAgentCall {
   requestId: string
   callerLabel: string
@@ -342,31 +342,31 @@ export interface PendingAgentCall {
   accessSummary: string
   runtimeSummary: string
 }
-/** What the agent has asked of the application and waits for. */
+/** A request of the agent to the application, which waits for the result. */
 export interface PendingClientTool {
   requestId: string
   toolName: string
   toolTitle: string
   input: Record<string, unknown>
-  /** The page of a paired device does it, from which the person asked. */
+  /** The request is handled by the page of a paired device, from which the person sent the prompt. */
   isOnDevice?: true
-  /** What the person is asked before it is done. */
+  /** What the person is asked first. */
   question?: { title: string; summary: string }
   askedAtMs?: number
 }
 export type PendingInputKind = 'permission' | 'question' | 'plan'
 
-/** An objective that the agent is kept working on across turns. */
+/** A goal on which the agent keeps working over several turns. */
 export interface ThreadGoal {
   id: string
   objective: string
   status: 'active' | 'paused' | 'blocked' | 'error' | 'completed' | 'ended'
   retryCount?: number
   nextRetryAtMs?: number
-  /** Turns since the person began the goal or let it go on. */
+  /** Turns since the person started or resumed the goal. */
   turnCount?: number
   detail?: string
-  /** It goes on over every budget that begins anew by then: the person agreed. */
+  /** The person agreed that the goal exceeds budgets until this time. */
   budgetAgreedUntilMs?: number
 }
 export interface MessageReaction {
@@ -375,9 +375,9 @@ export interface MessageReaction {
   actors: { kind: string; name: string }[]
 }
 
-/** A thread as the backend owns it: changed only by whole views and patches at revisions. */
+/** A thread as the backend stores it. Pages get complete views, and patches between revisions. */
 export interface AiSessionView extends AiSession {
-  /** Grows with every change; a new `viewEpoch` starts a new series. */
+  /** Increases with every change. A new `viewEpoch` starts counting again. */
   revision: number
   viewEpoch: number
   composer: ComposerDraft
@@ -396,6 +396,6 @@ export interface AiSessionView extends AiSession {
   origin: unknown
   link: { kind: string; [detail: string]: unknown } | null
   approvedPlan: { planText: string } | null
-  /** The program had an agent look into something here; people read along, and write elsewhere. */
+  /** The program created this thread for an agent's task. People can read it, but write elsewhere. */
   automatedReadOnly: boolean
 }

@@ -1,7 +1,7 @@
 import type { AiMode } from '../ai-modes.ts'
 import type { AiSession, AiSessionPurpose } from './session-records.ts'
 
-/** How the page describes a session that the backend shall make. */
+/** The page's description of a session to create. */
 export interface AiSessionSpec {
   agentId: string
   cwd: string
@@ -15,7 +15,7 @@ export interface AiSessionSpec {
   model?: string | null
   effort?: string | null
   speed?: string | null
-  /** "agent-default" leaves it to the agent. */
+  /** "agent-default" leaves the choice to the agent. */
   permissionMode?: string | null
   extendedContext?: boolean
   purpose?: AiSessionPurpose
@@ -31,7 +31,7 @@ export interface AiSessionSettingsUpdate {
   extendedContext?: boolean
 }
 
-/** The composer settings of a thread, as one window tells them to the others. */
+/** A thread's settings in the composer, which one page sends to the others. */
 export interface AiPromptState {
   provider: string
   cwd: string

@@ -6,7 +6,7 @@ type Pending = Pick<AiSession, 'pendingPermissions' | 'pendingQuestions' | 'pend
 
 export const hasPendingInput = (session: Pending): boolean =>
   session.pendingPermissions.length > 0 || session.pendingQuestions.length > 0 || session.pendingPlan !== null
-/** Whether the person hasn't answered it yet. */
+/** Whether a request still waits for the person's answer. */
 export const isPendingInput = (
   { pendingPermissions, pendingPlan, pendingQuestions }: Pending,
   id: string,
@@ -16,10 +16,10 @@ export const isPendingInput = (
   pendingPlan?.toolId === id
 export const pendingInputStatus = (session: Pending): AiSessionStatus =>
   hasPendingInput(session) ? 'awaiting-input' : 'ready'
-/** The first prompt that only the person can send. */
+/** The first queued prompt that only the person can send. */
 export const findUnsent = ({ queuedPrompts }: Pick<AiSession, 'queuedPrompts'>): QueuedPrompt | undefined =>
   queuedPrompts.find(needsPerson)
-/** Whether the session waits for the person, also with a next step that can't begin without them. */
+/** Whether the session waits for the person, also because of a next step that is blocked. */
 export const aiSessionNeedsInput = (
   session: Pending &
     Pick<AiSession, 'queuedPrompts'> &
@@ -33,10 +33,10 @@ export const hasPendingPlanReview = (session: Pending): boolean =>
   session.pendingPlan !== null || session.pendingPermissions.some(({ planApproval }) => planApproval)
 export const isAssistantStreaming = ({ turns }: Pick<AiSession, 'turns'>): boolean =>
   turns.findLast(({ role }) => role === 'assistant')?.streaming === true
-/** Whether a turn runs, so that a prompt must wait or steer. */
+/** Whether a turn is running, so that a new prompt has to be queued or steer it. */
 export const isSessionBusy = ({ status }: Pick<AiSession, 'status'>): boolean =>
   status === 'streaming' || status === 'submitted' || status === 'cancelling'
-/** What lists mark a thread with of whose end the person hasn't seen yet: one that was cut short isn't done. */
+/** The mark of a thread whose last turn hasn't been seen yet. An interrupted turn counts as an error. */
 export function unreadActivity({
   turns,
   unreadBadge,
@@ -45,7 +45,7 @@ export function unreadActivity({
   return turns.findLast(({ role }) => role === 'assistant')?.stoppedByClosing ? 'error' : 'completion'
 }
 
-/** The status after one pending input was answered or became stale. */
+/** The session's status after a request was answered or became outdated. */
 export function statusAfterResolution(
   session: Pending & Pick<AiSession, 'turns'>,
   reason: string,

@@ -8,40 +8,40 @@ import type {
 } from './session-records.ts'
 
 export type AiThreadActivity = 'streaming' | 'needsAttention' | 'planReady' | 'error' | 'completion'
-/** Something in a thread that waits for the person. */
+/** A request in a thread that waits for the person. */
 export interface PendingSummary {
   kind: 'permission' | 'question' | 'plan' | 'nextStep' | 'agentCall'
-  /** JSON of a list that begins with the kind and ends with the request's id. */
+  /** A JSON list that starts with the kind and ends with the request's id. */
   key: string
   requestId: string
   title: string
   preview: string
   createdAtMs: number
-  /** Which of the thread's sub-agents asks, and what it is called. */
+  /** The subagent that asks, and its title. */
   subagentSessionId?: string
   subagentTitle?: string
   toolKind?: string
   planApproval?: boolean
   planApproveOptionId?: string
   allowOnceOptionId?: string
-  /** What exactly would be allowed; partial when that is too long to be told here. */
+  /** What exactly would be allowed. `detailPartial` is set if that was shortened. */
   detailSummary?: string
   detailPartial?: boolean
 }
 
-/** A command that runs on in the background of a thread, and the last that it said. */
+/** A command in the background of a thread, with the last line of its output. */
 export interface BackgroundTaskLine {
   command: string
   output?: string
 }
 
-/** One of a thread's sub-agents. */
+/** A subagent of the thread. */
 export interface SubagentCell {
   id: string
   status: 'running' | 'needsYou' | 'failed' | 'done' | 'idle'
 }
 
-/** What lists show of a thread. */
+/** A thread's data for lists. */
 export interface AiThreadSummary {
   threadId: string
   title: string
@@ -60,11 +60,11 @@ export interface AiThreadSummary {
   totalOutputTokens: number
   contextUsedTokens: number | null
   contextSize: number | null
-  /** What an agent or the person called the thread; null while nobody has. */
+  /** The title that an agent or the person gave the thread; null without one. */
   generatedTitle: string | null
   createdAt: string
   updatedAt: string
-  /** What was sent; each has its answer. */
+  /** Number of prompts. */
   turnCount: number
   archived: boolean
   pinned: boolean
@@ -74,9 +74,9 @@ export interface AiThreadSummary {
   status: AiSessionStatus
   error: string | null
   pending: PendingSummary[]
-  /** How the latest request that no longer waits was dealt with. */
+  /** How the latest answered or outdated request ended. */
   lastPendingInputResolution?: PendingInputResolution | null
-  /** Names the running agent session in events. */
+  /** Identifies the running agent session in events. */
   runtimeSessionKey: string | null
   /** The beginning of the latest answer. */
   snippet: string | null
@@ -86,19 +86,19 @@ export interface AiThreadSummary {
   fileChanges: { filesChanged: number; totalAdditions: number; totalDeletions: number } | null
   subagents: { total: number; running: number; needsYou: number }
   background: { running: number }
-  /** The first few of them. */
+  /** The first background commands. */
   backgroundTop: BackgroundTaskLine[]
-  /** The first of its sub-agents, those that are told of in `subagents`. */
+  /** The first of the subagents counted in `subagents`. */
   grid: SubagentCell[]
   lastTurnId: string | null
-  /** What is being answered, or was last. */
+  /** The turn with the prompt that is being answered, or was answered last. */
   lastPromptId?: string
   lastTurnCompletedAtMs: number | null
-  /** Somebody stopped it. */
+  /** Somebody stopped the last turn. */
   lastTurnStopped?: boolean
-  /** It goes on at once with what the person said meanwhile. */
+  /** The last turn was interrupted by a new prompt and continues with that. */
   lastTurnSteered?: boolean
-  /** What its agent told the person last; a link leads to something else than the thread. */
+  /** The agent's latest notification. `link` is set if it leads to something other than the thread. */
   agentNotification: {
     id: string
     title: string

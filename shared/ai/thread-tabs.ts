@@ -3,7 +3,7 @@ import type { AiBinding, AiThreadContext, PaneBinding } from '../workspace/pane-
 
 type Contexts = Record<string, AiThreadContext>
 
-/** The threads that an AI pane shows as tabs; there are none for fewer than two. */
+/** The threads shown as tabs of an AI pane; null for fewer than two. */
 export function normalizeThreadTabs(value: unknown, activeThreadId: string | null): string[] | null {
   if (!Array.isArray(value)) return null
   const texts = [...(value as unknown[]), activeThreadId].filter(id => typeof id === 'string')
@@ -23,7 +23,7 @@ const ownContext = ({ cwd, provider, projectRootPath }: AiThreadContext): AiThre
   provider,
   projectRootPath,
 })
-/** Where one of a pane's threads works. */
+/** The folder and agent of one of a pane's threads. */
 export function threadContextOf(binding: AiBinding, threadId: string): AiThreadContext {
   return (threadId !== binding.threadId && binding.threadContexts?.[threadId]) || ownContext(binding)
 }
@@ -38,7 +38,7 @@ function readContext(value: unknown): AiThreadContext | null {
   return { cwd, provider, projectRootPath }
 }
 
-/** Where the tabs beside the active thread work, as far as that isn't where the pane itself works. */
+/** The folders and agents of the other tabs, if they differ from the pane's own. */
 export function normalizeThreadContexts(value: unknown, binding: AiBinding): Contexts | null {
   if (!isPlainRecord(value)) return null
   const contexts = paneThreadTabs(binding).flatMap(id => {
@@ -55,10 +55,7 @@ function withThreads(binding: AiBinding, tabs: readonly string[], contexts: Cont
   return threadContexts ? { ...next, threadContexts } : next
 }
 
-/**
- * Notes where a thread works that is a tab beside the active one, and under which id it goes on. Null when nothing
- * changes.
- */
+/** Changes the folder or agent of a thread in another tab, or its id. Returns null when nothing changes. */
 export function setThreadTabContext(
   binding: AiBinding,
   threadId: string,
@@ -78,7 +75,7 @@ export function setThreadTabContext(
   )
 }
 
-/** Takes the threads that a pane once kept for other environments into its tabs: a thread stays where it works. */
+/** Older versions stored other threads by environment. They become tabs of the pane and keep their folders. */
 export function pruneThreadTabContexts(
   binding: AiBinding,
   parked: Record<string, PaneBinding> | null,

@@ -1,15 +1,15 @@
-// What runs beside the conversation of a thread, as its view tells it.
+// Work of a thread beside its conversation.
 import type { AgentSummary } from './turn-origins.ts'
 
 export type AgentRunOutcome = 'done' | 'failed' | 'stopped' | 'timedOut'
-/** A custom agent that the thread called, at work in a thread of its own. */
+/** A run of a custom agent that the thread called. It has a thread of its own. */
 export interface AgentRun {
   runId: string
   threadId: string
   agent: AgentSummary
   title?: string
   statusLine?: string | null
-  /** Absent while it runs. */
+  /** Missing while the agent is running. */
   outcome?: AgentRunOutcome | null
   startedAtMs: number
   finishedAtMs?: number | null
@@ -20,14 +20,14 @@ export interface AgentRun {
   worksIn?: 'caller' | 'worktree' | 'readonly'
 }
 
-/** A command that goes on after the agent's turn, such as a development server. */
+/** A command that keeps running after the agent's turn, such as a development server. */
 export interface AiBackgroundTask {
   id: string
   title?: string
   command?: string | null
   name?: string | null
   description?: string | null
-  /** "turn" for what belongs to a turn itself. */
+  /** "turn" for commands that belong to a turn. */
   taskType: string
   state: 'running' | 'stopped' | 'failed' | 'completed' | 'unknown'
   canStop: boolean
@@ -40,10 +40,10 @@ export interface AiBackgroundTask {
   outputTail?: string | null
 }
 
-/** What the agent proposes to do next. */
+/** The agent's proposal for the next step. */
 export interface AiNextStep {
   id: string
-  /** The agent can't go on without an answer. */
+  /** The agent needs an answer before it can continue. */
   blocked: boolean
   recap?: string
   ask?: string

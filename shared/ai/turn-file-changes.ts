@@ -8,7 +8,7 @@ function fileChangeKind(oldText: string | null, newText: string): ChangedFile['k
   return !newText && oldText ? 'deleted' : 'modified'
 }
 
-/** Sums up the files that a turn changed. */
+/** Adds up the changed files of a turn. */
 export function sumFileChanges(turnId: string, fileList: ChangedFile[], now: number): TurnFileChanges {
   const sum = (key: 'additions' | 'deletions') => fileList.reduce((total, file) => total + file[key], 0)
   return {
@@ -21,12 +21,12 @@ export function sumFileChanges(turnId: string, fileList: ChangedFile[], now: num
   }
 }
 
-/** The files that an assistant turn changed as its tool calls tell it; null when they tell of none. */
+/** The files that a turn changed according to its tool calls; null when there are none. */
 export function turnFileChanges(turn: AiTurn, now = Date.now()): TurnFileChanges | null {
   if (turn.role !== 'assistant') return null
   const edits = new Map<string, FileEdit>()
   for (const item of turn.items) {
-    // What was refused or broken off changed nothing.
+    // Refused, failed and cancelled calls changed nothing.
     if (item.kind !== 'tool' || item.call.success === false || item.call.outcome) continue
     for (const { path, oldText, newText } of item.call.diffs) {
       const first = edits.get(path)

@@ -1,8 +1,8 @@
-// Who wrote a turn, and what made a prompt that no person typed.
+// The authors of turns, and the sources of prompts that no person wrote.
 import type { AutomationChain } from '../automations/chain.ts'
 import type { MonitorWake } from './monitors.ts'
 
-/** How a custom agent is named and pictured. */
+/** Name and picture of a custom agent. */
 export interface AgentSummary {
   id: string
   name: string
@@ -10,7 +10,7 @@ export interface AgentSummary {
   avatar: { icon: string; color: string }
 }
 
-/** The automations that have led to a prompt. */
+/** The automations that led to a prompt. */
 interface Chained {
   chain?: AutomationChain
 }
@@ -43,9 +43,9 @@ export type TurnSource =
   | { kind: 'kickoff'; feature: 'prSemanticGrouping' | 'commitSplit' }
   | { kind: 'reactionFeedback' | 'planFollowUp' }
 
-/** What a review tool found in a file. */
+/** A finding of a code review tool. */
 export interface ToolFinding {
-  /** As the tool told it; may be relative. */
+  /** As reported by the tool; may be relative. */
   file: string
   line?: number | null
   severity?: string | null

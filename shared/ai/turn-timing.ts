@@ -6,7 +6,7 @@ type Durations = Required<
   Pick<TurnCompletionStats, 'toolCallsDurationMs' | 'thinkingDurationMs' | 'messageGenerationDurationMs'>
 >
 
-/** When a turn's agent used tools, thought and wrote. Several tools may run at once. */
+/** When an agent used tools, thought and wrote during a turn. Several tools may run at the same time. */
 export interface TurnTiming {
   startedAtMs: number
   toolIntervals: Interval[]
@@ -85,7 +85,7 @@ export function intervalUnionLength(intervals: readonly Interval[]): number {
   return length
 }
 
-/** What the turn took by now; later events change it no more. */
+/** The durations up to `now`. The first call ends the measurement. */
 export function turnTimingBreakdown(timing: TurnTiming, now: number): Durations {
   if (timing.finishedDurations) return timing.finishedDurations
   const at = Math.max(timing.startedAtMs, now)
@@ -101,7 +101,7 @@ export function turnTimingBreakdown(timing: TurnTiming, now: number): Durations 
 }
 
 const timings = new WeakMap<AiSession, TurnTiming>()
-/** The running turn of a session; a new one replaces it. */
+/** Starts timing a new turn, in place of the previous one. */
 export function startTurnTiming(session: AiSession, startedAtMs: number): void {
   timings.set(session, createTurnTiming(startedAtMs))
 }

@@ -45,7 +45,7 @@ const EVENTS: AiSessionEvent[] = [
   { kind: 'done', reason: 'end_turn' },
 ]
 
-test('patches lead a reader to exactly the view of the writer, however events are grouped', () => {
+test('applying the patches always gives the same view, however events are grouped', () => {
   let seed = 7
   const random = (below: number) => (seed = (seed * 48271) % 2147483647) % below
   for (let run = 0; run < 200; run++) {
@@ -74,7 +74,7 @@ test('patches lead a reader to exactly the view of the writer, however events ar
   }
 })
 
-test('a streamed word costs a word, the end of a text nothing, a tool call in a long turn one call', () => {
+test('patches are small: a streamed word, the end of a text, or a single tool call', () => {
   const view = startView()
   reduceSessionEvent(view, EVENTS[0]!)
   for (let i = 0; i < 300; i++)

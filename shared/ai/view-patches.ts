@@ -3,11 +3,11 @@ import type { AiSessionView, AiSubagent, AiTurn, AiTurnItem } from './session-re
 
 export type AiViewPatchOp =
   | { kind: 'upsertTurn'; index: number; turn: AiTurn }
-  /** Long turns hold hundreds of tool calls: news of one need not carry the others. */
+  /** A single item, because a long turn may have hundreds of tool calls. */
   | { kind: 'upsertItem'; turnIndex: number; index: number; item: AiTurnItem }
-  /** A text is complete, with its last piece: it may be as long as a book, and is known already. */
+  /** Completes a text with its last piece. The reader has the rest, which may be very long. */
   | { kind: 'finishText'; turnIndex: number; index: number; text: string }
-  /** A turn that ends changes in a few fields beside its items. */
+  /** Changes fields of a turn without sending its items. */
   | { kind: 'updateTurn'; index: number; fields: Partial<AiTurn>; removed: string[] }
   | { kind: 'upsertSubagent'; index: number; child: AiSubagent }
   | { kind: 'truncateTurns'; len: number }
@@ -22,7 +22,7 @@ export type AiViewPatchOp =
   | { kind: 'setFields'; fields: Partial<AiSessionView> }
   | { kind: 'removeFields'; keys: string[] }
 
-/** Leads from the view at `baseRevision` to the one at `revision`. */
+/** The changes from `baseRevision` to `revision`. */
 export interface AiViewPatch {
   threadId: string
   viewEpoch: number
@@ -41,7 +41,7 @@ export function shouldReplaceSessionView(held: Numbered | null | undefined, inco
 
 const isPlace = (index: number, length: number) => Number.isInteger(index) && index >= 0 && index <= length
 
-/** Lets the text item that is being written grow along; the turn may be shared with older views. */
+/** Appends to the text item that is being written. The turn is copied, because older views may share it. */
 function growSegment(
   view: AiSessionView,
   kind: 'text' | 'reasoning',
@@ -57,7 +57,7 @@ function growSegment(
   view.turns[view.turns.length - 1] = { ...turn, items: turn.items.with(index, { kind, segment }) }
 }
 
-/** The turn, copied before its first change. */
+/** Copies a turn before its first change. */
 function ownTurn(view: AiSessionView, index: number, own: Set<AiTurn>): AiTurn {
   const turn = view.turns[index]!
   if (own.has(turn)) return turn
@@ -66,10 +66,7 @@ function ownTurn(view: AiSessionView, index: number, own: Set<AiTurn>): AiTurn {
   return copy
 }
 
-/**
- * Changes the view in place, but none of its turns except `own`, which nobody else holds; false when the operation
- * doesn't fit.
- */
+/** Changes the view in place, but copies its turns, except those in `own`. False when the operation doesn't fit the view. */
 export function applyAiSessionViewPatch(
   view: AiSessionView,
   op: AiViewPatchOp,
@@ -136,7 +133,7 @@ export function applyAiSessionViewPatch(
   }
 }
 
-/** A view that later changes of `view` leave as it is. */
+/** A copy that later changes of `view` don't affect. */
 export function snapshotView(view: AiSessionView): AiSessionView {
   noteSharedTurns(view)
   return { ...view, turns: [...view.turns] }
@@ -163,10 +160,10 @@ const STREAMING_FIELDS = [
   'currentReasoningText',
   'currentStreamingReasoningSegmentId',
 ] as const
-/** Told by operations of their own, or by the patch itself. */
+/** Fields that are changed by their own operations or by the patch itself. */
 const OTHERWISE_TOLD = new Set<string>([...STREAMING_FIELDS, 'turns', 'subagents', 'revision', 'viewEpoch'])
 
-/** What the segment that both views are writing has gained, when nothing else about the item changed. */
+/** The text added to the segment that both views are writing, if the item hasn't changed otherwise. */
 function grownText(
   before: AiSessionView,
   after: AiSessionView,
@@ -194,7 +191,7 @@ function grownText(
   return fits ? { kind: item.kind, delta } : null
 }
 
-/** The last piece of a text that was being written and is complete now. */
+/** The last piece of a text that has just been completed. */
 function lastPiece(was: AiTurnItem | undefined, item: AiTurnItem): string | null {
   if ((item.kind !== 'text' && item.kind !== 'reasoning') || was?.kind !== item.kind) return null
   const [old, now] = [was.segment, item.segment]
@@ -202,7 +199,7 @@ function lastPiece(was: AiTurnItem | undefined, item: AiTurnItem): string | null
   return isEnd ? now.text.slice(old.text.length) : null
 }
 
-/** What changed of a turn beside its items; null when nothing did. */
+/** Changes of a turn except for its items; null when there are none. */
 function diffTurnFields(was: AiTurn, turn: AiTurn, index: number): AiViewPatchOp | null {
   const [old, now] = [was, turn] as unknown as [Record<string, unknown>, Record<string, unknown>]
   const isOther = (key: string) => key !== 'items' && old[key] !== now[key]
@@ -214,8 +211,8 @@ function diffTurnFields(was: AiTurn, turn: AiTurn, index: number): AiViewPatchOp
 }
 
 /**
- * The operations that lead from one state of a thread to a later one. Turns, items and fields count as unchanged when
- * they are the same objects, so the cost doesn't grow with what was said before.
+ * The operations between two states of a thread. Turns, items and fields are compared by identity, so the cost doesn't grow with
+ * the length of the conversation.
  */
 export function diffSessionViews(before: AiSessionView, after: AiSessionView): AiViewPatchOp[] {
   const ops: AiViewPatchOp[] = []
@@ -241,7 +238,7 @@ export function diffSessionViews(before: AiSessionView, after: AiSessionView): A
       else ops.push({ kind: 'upsertItem', turnIndex: index, index: place, item })
     }
   }
-  // First, while the turn that grows is the last one.
+  // Comes first, because it applies to the last turn before new ones are added.
   if (grown.text || grown.reasoning) ops.unshift({ kind: 'appendStreaming', ...grown })
   const isTold =
     before.currentStreamingText.length + grown.text.length === after.currentStreamingText.length &&

@@ -7,7 +7,7 @@ const ELEMENT = {
 }
 const NUMBER = { type: 'number' } as const
 
-/** What agents do in the browser panes, which the person sees beside their code. */
+/** Tools with which agents use the browser panes, which the person sees as well. */
 export const BROWSER_TOOLS = [
   {
     name: 'browser_list',

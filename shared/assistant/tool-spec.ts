@@ -1,8 +1,8 @@
-/** A tool as the assistant's agent is told of it; the page does what it says. */
+/** A tool of the assistant that the page runs. */
 export interface ClientToolSpec {
   name: string
   description: string
-  /** Runs only once the person has agreed. */
+  /** Runs only after the person has agreed. */
   destructive?: true
   /** JSON Schema of each argument. */
   properties?: Readonly<Record<string, object>>
@@ -17,7 +17,7 @@ export const ANY = { description: 'Any JSON value.' } as const
 export const DIRECTION = { type: 'string', enum: ['left', 'right', 'up', 'down'] } as const
 export const PLACEMENT = { type: 'string', enum: ['active_tab', 'dedicated_tab'] } as const
 
-/** Without a pane the one that has the keyboard. */
+/** Without a pane id, the focused pane is used. */
 export const PANE_INPUT = { properties: { pane_id: TEXT, tab_id: TEXT } } as const
 export const TASK = {
   properties: { project_id: TEXT, number: NUMBER },

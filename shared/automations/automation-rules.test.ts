@@ -54,7 +54,7 @@ test('names of variables and sessions', () => {
   expect(parseSessionRef('plan')).toEqual({ variableName: 'plan', bareSessionRef: true })
 })
 
-test('walks follow circles once, and a loop knows its body', () => {
+test('walks through cycles end, and the body of a loop is found', () => {
   const edge = (source: string, target: string, sourceHandle: string | null = null) => ({
     source,
     target,

@@ -1,11 +1,11 @@
 /**
- * Automations that have run, each because of the one before. Tasks and prompts that come of a run carry its chain, and
- * hand it to the next automation that they start. What a person begins carries none.
+ * The automations that led to a run, one after the other. Tasks and prompts that a run creates pass the chain on to automations
+ * that they start. Work that a person starts has no chain.
  */
 export interface AutomationChain {
   id: string
-  /** The name of the first automation; empty before it runs. */
+  /** Name of the first automation; empty before that runs. */
   startedBy: string
-  /** How many have run. */
+  /** Number of automations that have run. */
   depth: number
 }

@@ -32,11 +32,11 @@ it.each([
   ['Europe/Berlin', '0 2,14 * * *', '2026-10-24T13:00Z', ['2026-10-25T00:00Z', '2026-10-25T13:00Z']],
   ['Australia/Lord_Howe', '0 2 * * *', '2026-10-03T12:00Z', ['2026-10-03T15:30Z', '2026-10-04T15:00Z']],
   ['Africa/Cairo', '0 0 * * *', '2026-10-29T12:00Z', ['2026-10-29T22:00Z', '2026-10-30T22:00Z']],
-  // Every hour is also each of two that are called the same.
+  // A schedule for every hour includes both hours when one is repeated.
   ['Europe/Berlin', '0 * * * *', '2026-10-25T00:00Z', ['2026-10-25T01:00Z', '2026-10-25T02:00Z']],
   ['Europe/Berlin', '0 */1 * * *', '2026-10-25T00:00Z', ['2026-10-25T01:00Z', '2026-10-25T02:00Z']],
   ['Europe/Berlin', '0 0-23 * * *', '2026-10-25T00:00Z', ['2026-10-25T01:00Z', '2026-10-25T02:00Z']],
-])('in %s "%s" is due as often as it says when clocks change (%s)', (zoneName, cron, start, expected) => {
+])('in %s "%s" runs the right number of times when clocks change (%s)', (zoneName, cron, start, expected) => {
   process.env.TZ = zoneName
   const first = nextCronRun(cron, new Date(start))!
   expect([first, nextCronRun(cron, first)]).toEqual(expected.map(text => new Date(text)))

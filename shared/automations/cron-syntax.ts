@@ -4,9 +4,9 @@ interface CronField {
   name: string
   min: number
   max: number
-  /** Words for the values from `min` on. */
+  /** Names of the values, starting with `min`. */
   words?: readonly string[]
-  /** "?" leaves the day to the other day field. */
+  /** The field may be "?", which leaves the day to the other field for days. */
   optional?: boolean
 }
 const MONTHS = ['JAN', 'FEB', 'MAR', 'APR', 'MAY', 'JUN', 'JUL', 'AUG', 'SEP', 'OCT', 'NOV', 'DEC']
@@ -30,7 +30,7 @@ const MACROS: Readonly<Record<string, string>> = {
 const FIELD_COUNT = `Use 5, 6, or 7 cron fields, or one of ${Object.keys(MACROS).join(', ')}.`
 const UNSUPPORTED = 'Unsupported cron syntax. Use numbers, names, ranges, lists, and steps only.'
 
-/** The values at which a schedule is due, in their order; null stands for every value. */
+/** The sorted values of each field; null for all values. */
 export type CronSchedule = Readonly<Record<CronUnit, readonly number[] | null>>
 
 function parseValue(text: string, { max, min, words }: CronField): number {
@@ -46,7 +46,7 @@ function parseItem(item: string, field: CronField): number[] {
   const isOpen = base === '*' || (base === '?' && field.optional)
   const ends = isOpen ? [field.min, field.max] : base.split('-').map(text => parseValue(text, field))
   if (ends.length > 2) throw new Error(UNSUPPORTED)
-  // A step that begins at one value goes on to the end.
+  // "5/10" means every 10 from 5 to the end.
   const [from = 0, to = item.includes('/') ? field.max : from] = ends
   if (from > to) throw new Error(`${field.name} ranges must ascend.`)
   const values: number[] = []
@@ -56,12 +56,12 @@ function parseItem(item: string, field: CronField): number[] {
 function parseUnit(unit: CronUnit, text: string): readonly number[] | null {
   const field = FIELDS[unit]
   const listed = text.split(',').flatMap(item => parseItem(item, field))
-  // Sunday is 0 and 7.
+  // Both 0 and 7 mean Sunday.
   const values = new Set(unit === 'weekdays' ? listed.map(day => day % 7) : listed)
   const all = unit === 'weekdays' ? 7 : field.max - field.min + 1
   return values.size === all ? null : [...values].toSorted((one, other) => one - other)
 }
-/** Reads a schedule, or throws what is wrong with it. */
+/** Parses a schedule. Throws an error that says what is wrong with it. */
 export function parseCron(expression: string): CronSchedule {
   const text = expression.trim()
   if (!text) throw new Error('Cron is required.')
@@ -72,7 +72,7 @@ export function parseCron(expression: string): CronSchedule {
     UNITS.map((unit, index) => [unit, parseUnit(unit, written[index] ?? '*')]),
   ) as CronSchedule
 }
-/** What is wrong with a schedule; null when it can be kept. */
+/** What is wrong with a schedule; null if it is valid. */
 export function validateCronExpression(expression: string): string | null {
   try {
     parseCron(expression)
@@ -83,12 +83,12 @@ export function validateCronExpression(expression: string): string | null {
 }
 
 const WEEKDAYS = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday']
-/** The step between values that fill their unit evenly from its beginning. */
+/** The step between evenly distributed values that start at 0; null for others. */
 function evenStep(values: readonly number[], unit: number): number | null {
   const step = unit / values.length
   return values.length > 1 && values.every((value, index) => value === index * step) ? step : null
 }
-/** A schedule in words, where it is one of the usual ones. */
+/** Describes common schedules in words; null for others. */
 export function describeCron(expression: string): string | null {
   if (validateCronExpression(expression)) return null
   const { days, hours, minutes, months, seconds, weekdays, years } = parseCron(expression)

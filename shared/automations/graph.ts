@@ -1,4 +1,4 @@
-// Walks over the graph of an automation, for whoever checks, draws or runs it.
+// Functions that walk through the graph of an automation.
 
 export interface GraphNode {
   id: string
@@ -8,7 +8,7 @@ export interface GraphNode {
 export interface GraphEdge {
   source: string
   target: string
-  /** The output that it leaves by, where a node has several. */
+  /** The output of the source node, if it has several. */
   sourceHandle: string | null
 }
 export interface Graph<N extends GraphNode = GraphNode> {
@@ -23,7 +23,7 @@ export function isTriggerNode({ type }: Pick<GraphNode, 'type'>): boolean {
 export function isTaskWorkflowTrigger({ type }: Pick<GraphNode, 'type'>): boolean {
   return type === 'taskWorkflowTrigger'
 }
-/** Whether a node works on the task that its run is about: it could name another one, and doesn't. */
+/** Whether a node works on the task of its run, because it names no other. */
 export function needsTaskContext({ type, data }: Pick<GraphNode, 'type' | 'data'>): boolean {
   return type === 'completeTaskStepAction' || (typeof data.taskId === 'string' && !data.taskId.trim())
 }
@@ -37,25 +37,25 @@ export function groupEdgesBySource(edges: readonly GraphEdge[]): EdgesBySource {
   }
   return groups
 }
-/** The given nodes and all that follow them. */
+/** The given nodes and all nodes after them. */
 export function reachableFrom(starts: Iterable<string>, edges: EdgesBySource): Set<string> {
   const found = new Set(starts)
-  // A set is walked in the order of adding, also over what is added meanwhile.
+  // Iterating over a set includes entries that are added meanwhile.
   for (const id of found) for (const { target } of edges.get(id) ?? []) found.add(target)
   return found
 }
-/** All that follows a node, without itself even where the way leads back. */
+/** All nodes after this one. The node itself is left out, even if it is part of a cycle. */
 export function descendantsOf(id: string, edges: EdgesBySource): Set<string> {
   const found = reachableFrom([id], edges)
   found.delete(id)
   return found
 }
-/** The nodes that run once for each item of a loop. */
+/** The nodes that run for each item of a loop. */
 export function forEachBodyNodes({ edges }: Graph, forEachId: string): Set<string> {
   const starts = edges.filter(({ source, sourceHandle }) => source === forEachId && sourceHandle === 'each')
   const found = reachableFrom(
     starts.map(({ target }) => target),
-    // A way back to the loop ends there: what follows "done" isn't part of it.
+    // Doesn't continue through the loop node itself, because the nodes after "done" aren't part of the body.
     groupEdgesBySource(edges.filter(({ source }) => source !== forEachId)),
   )
   found.delete(forEachId)

@@ -3,7 +3,7 @@ import type { AutomationGraph, AutomationNode } from './records.ts'
 
 const ENTERED_BY_PERSON = 'is entered by the person, in the automation itself.'
 
-/** Whether a text is the known one, but for what was hidden in it. */
+/** Whether the text equals the known one except for its hidden parts. */
 function isHiddenForm(text: string, known: string): boolean {
   const parts = text.split(HIDDEN)
   const last = parts.pop()!
@@ -27,12 +27,14 @@ function restoreNode(node: AutomationNode, known: AutomationNode | undefined): A
       throw new Error(`What "${HIDDEN}" stands for in "${data.label}" ${ENTERED_BY_PERSON}`)
     data[name] = value
   }
-  // A secret stays with the address that it was entered for.
+  // A secret may only be sent to the address for which it was entered.
   if (data.url !== known!.data.url)
     throw new Error(`The address of "${data.label}" changed, and the secret for it ${ENTERED_BY_PERSON}`)
   return { ...node, data }
 }
-/** Puts what an agent wasn't told back into the graph that it changed. Fails where it would come to another place. */
+/**
+ * Restores the secrets that were hidden from an agent in the graph that it changed. Throws if a secret would be used elsewhere.
+ */
 export function restoreHiddenTexts(graph: AutomationGraph, known: AutomationGraph): AutomationGraph {
   const before = new Map(known.nodes.map(node => [node.id, node]))
   return { ...graph, nodes: graph.nodes.map(node => restoreNode(node, before.get(node.id))) }

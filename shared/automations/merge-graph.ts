@@ -1,11 +1,11 @@
 import { mergeChanges, mergeLists } from '../merge-changes.ts'
 import type { AutomationGraph, AutomationNode } from './records.ts'
 
-/** Fields of another kind of step mean something else. */
+/** Data of different node types can't be merged. */
 const mergeNode = (base: AutomationNode, mine: AutomationNode, now: AutomationNode) =>
   mine.type === now.type ? (mergeChanges(base, mine, now) as AutomationNode) : mine
 
-/** A graph that was edited in one place while somebody changed it in another: each loses only what both have changed. */
+/** Merges changes of the same graph from two places. Where both changed the same field, `mine` wins. */
 export function mergeAutomationGraphs(
   base: AutomationGraph,
   mine: AutomationGraph,

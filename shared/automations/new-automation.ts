@@ -27,11 +27,11 @@ function startWith(
   const id = createPrefixedId('automation')
   return normalizeAutomation({ ...own, id, graph, updatedAt: new Date().toISOString() }, [own.projectId])
 }
-/** A trigger by hand that runs a script. */
+/** An automation that runs a script when it is started by hand. */
 export function newAutomation(projectId: string, name = 'New automation'): Automation {
   return startWith(['manualTrigger', 'runScriptAction'], { projectId, name, enabled: true })
 }
-/** For a step of tasks that nothing handles: it does nothing yet, and stays off until it does. */
+/** An automation for a task step. It is disabled, because it doesn't do anything yet. */
 export function newTaskStepAutomation(
   projectId: string,
   name: string,
@@ -40,7 +40,7 @@ export function newTaskStepAutomation(
   const steps: Steps = ['taskWorkflowTrigger', 'completeTaskStepAction']
   return startWith(steps, { projectId, name, enabled: false }, { steps: [step], sizes: [size] })
 }
-/** Changes of the copy don't reach the original. */
+/** A copy whose changes don't affect the original. */
 export function cloneAutomation(automation: Automation): Automation {
   const { edges, nodes } = automation.graph
   const copies = nodes.map(node => ({ ...node, position: { ...node.position }, data: { ...node.data } }))

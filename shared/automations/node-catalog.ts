@@ -9,7 +9,7 @@ import { systemNodes } from './nodes/system.ts'
 import { taskNodes } from './nodes/tasks.ts'
 import { triggerNodes } from './nodes/triggers.ts'
 
-/** The kinds of nodes, as the menu shows them. */
+/** The groups of nodes, in the order of the menu. */
 export const NODE_GROUPS = [
   { id: 'triggers', label: 'Triggers', nodes: triggerNodes },
   { id: 'actions-scripts', label: 'Scripts', nodes: scriptNodes },
@@ -24,7 +24,7 @@ export const NODE_GROUPS = [
 
 type AllOf<T> = T extends { nodes: infer N } ? keyof N : never
 export type AutomationNodeType = AllOf<(typeof NODE_GROUPS)[number]>
-/** What the backend must be able to do: a loop is the run's own business. */
+/** The actions that the backend implements one by one. Loops are part of the run itself. */
 export type AutomationStepType = Exclude<Extract<AutomationNodeType, `${string}Action`>, 'forEachAction'>
 
 export const AUTOMATION_NODES = Object.assign({}, ...NODE_GROUPS.map(({ nodes }) => nodes)) as Readonly<
@@ -49,7 +49,7 @@ export function isKnownAutomationNodeType(type: unknown): type is AutomationNode
 export function isTaskNodeType(type: AutomationNodeType): boolean {
   return TASK_NODE_TYPES.includes(type)
 }
-/** By which ways a node is left; null is the only one. */
+/** The outputs of a node. A single output without a name is null. */
 export function outputsOf(type: AutomationNodeType): readonly (string | null)[] {
   return AUTOMATION_NODES[type].outputs ?? [null]
 }

@@ -20,7 +20,7 @@ function build(
 export function defaultAutomationNodeData(type: AutomationNodeType): NodeData {
   return build(type, null, (_key, field) => ('fresh' in field ? field.fresh : field.rule(undefined)))
 }
-/** Only the fields of the type, each with a value that it can have. */
+/** Keeps only the fields of the node's type, each with a valid value. */
 export function normalizeAutomationNodeData(type: AutomationNodeType, stored: unknown): NodeData {
   const source = isPlainRecord(stored) ? stored : {}
   return build(type, source.label, (key, { rule }) => rule(source[key]))

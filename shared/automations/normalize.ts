@@ -10,7 +10,7 @@ import type {
   AutomationViewport,
 } from './records.ts'
 
-/** The type by which a stored node goes now; null for one that only another version knows. */
+/** The current name of a stored node type; null for a type that this version doesn't know. */
 export function currentNodeType(stored: unknown): AutomationNodeType | null {
   if (stored === 'commandPaletteTrigger') return 'manualTrigger'
   return isKnownAutomationNodeType(stored) ? stored : null
@@ -67,7 +67,7 @@ function customizedFrom(raw: unknown): Automation['customizedFrom'] {
     typeof builtinId === 'string' && typeof automationId === 'string' && typeof version === 'number'
   return isWhole ? { builtinId, automationId, version } : undefined
 }
-/** One of a project that is gone is shown with the first, so that it isn't lost. */
+/** An automation of a deleted project is moved to the first one, so that it isn't lost. */
 export function normalizeAutomation(raw: unknown, projectIds: readonly string[] = []): Automation {
   const source = isPlainRecord(raw) ? raw : {}
   const projectId = trimmedText(source.projectId)

@@ -11,7 +11,7 @@ export interface AutomationEdge {
   id: string
   source: string
   target: string
-  /** The output that it leaves by, where a node has several. */
+  /** The output of the source node, if it has several. */
   sourceHandle: string | null
 }
 export interface AutomationViewport {
@@ -33,14 +33,14 @@ export interface Automation {
   enabled: boolean
   graph: AutomationGraph
   updatedAt: string
-  /** The built-in workflow that it is a copy of. */
+  /** The built-in workflow from which it was copied. */
   customizedFrom?: { builtinId: string; automationId: string; version: number }
-  /** Only on the workflows that come with the program: nobody changes those. */
+  /** Set for built-in workflows, which can't be edited. */
   system?: { version: number }
 }
 
 export type AutomationExecutionStatus = 'running' | 'succeeded' | 'failed' | 'canceled' | 'skipped'
-/** A value as it was at one moment; a long one is cut. */
+/** A value at a certain moment. Long values are shortened. */
 export interface DebugValue {
   value: unknown
   truncated: boolean
@@ -51,7 +51,7 @@ export interface AutomationDebugStep {
   nodeType: AutomationNodeType
   label: string
   status: AutomationExecutionStatus
-  /** The turns of the loops around it, as in "2.0". */
+  /** Iterations of the surrounding loops, such as "2.0". */
   iterationPath?: string
   inputs: DebugValue
   output?: DebugValue
@@ -75,7 +75,7 @@ export interface AutomationDebugRun {
   error?: string | null
   subject?: { kind: string; id: string }
   steps: AutomationDebugStep[]
-  /** So many turns of long loops aren't kept. */
+  /** Number of loop iterations that weren't stored. */
   omittedSteps?: number
 }
 export type AutomationDebugRunSummary = Omit<AutomationDebugRun, 'steps'> & { stepCount: number }

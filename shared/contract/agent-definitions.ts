@@ -4,34 +4,34 @@ import type { AiSessionHistoryEntry } from '../ai/thread-summary.ts'
 import type { AgentRunOutcome } from '../ai/thread-work.ts'
 import type { Command } from './define.ts'
 
-/** A run of a custom agent, by whom it was called. */
+/** A run of a custom agent, and who started it. */
 export type AgentRunHistoryEntry = AiSessionHistoryEntry & {
   caller?: { threadId: string; title?: string; by?: string }
   outcome?: AgentRunOutcome
 }
 
-/** Custom agents, their runs, and the monitors that wake threads. */
+/** Custom agents, their runs, and monitors, which start threads again when something happens. */
 export interface AgentDefinitionCommands {
   list_agent_definitions: Command<null, { agents: AgentDefinition[]; issues: AgentLoadIssue[] }>
-  /** An empty id makes a new agent. */
+  /** Creates an agent if the id is empty. */
   save_agent_definition: Command<{ definition: AgentDefinition }, AgentDefinition>
   delete_agent_definition: Command<{ id: string }, null>
   set_agent_enabled: Command<{ id: string; enabled: boolean }, null>
-  /** Agent files of another tool that lie where it keeps them. */
+  /** Claude agents in that tool's own folders. */
   detect_claude_agents: Command<null, { path: string; scope: AgentScope; alreadyImported: boolean }[]>
-  /** Reads an agent out of a text and keeps nothing; of the path only the name is used. */
+  /** Reads an agent from a text without saving it. Only the file name of the path is used. */
   parse_agent_markdown: Command<{ text: string; path: string }, AgentDefinition>
   import_claude_agents: Command<{ paths: string[]; scope: AgentScope }, null>
   start_agent_run: Command<{ threadId: string; agentId: string; brief: string; budgetOverride?: true }, null>
-  /** A new run in place of one that didn't succeed. */
+  /** Replaces a run that failed with a new one. */
   retry_agent_run: Command<{ threadId: string; runId: string; budgetOverride?: true }, null>
-  /** The newest first. */
+  /** Newest first. */
   list_agent_runs: Command<{ agentId: string; limit: number }, AgentRunHistoryEntry[] | null>
   list_monitors: Command<null, AiMonitor[]>
   cancel_monitor: Command<{ id: string }, null>
 }
 export interface AgentDefinitionEvents {
-  /** Also when a file of an agent changed by itself. */
+  /** Also sent if an agent's file was changed outside Orvo. */
   'agent-definitions:changed': Record<string, never>
   'monitors:changed': { monitors: AiMonitor[] }
 }

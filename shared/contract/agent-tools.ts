@@ -1,7 +1,7 @@
 import type { AgentScope } from '../agents/agent-definition.ts'
 import type { Command } from './define.ts'
 
-/** A folder with instructions for a kind of work, which agents load when they need them. */
+/** A folder with instructions for a kind of work, which agents read when they need them. */
 export interface Skill {
   name: string
   description: string
@@ -19,35 +19,34 @@ export interface NewSkill {
 
 export type McpStatus =
   | { kind: 'connected'; toolCount: number; serverName: string; version: string }
-  /** The person has to sign in. */
   | { kind: 'needsAuth' }
   | { kind: 'error'; message: string }
 export interface McpStatusRecord {
   status: McpStatus
   checkedAtMs: number
-  /** The person is signed in. */
+  /** Whether the person is signed in. */
   authenticated: boolean
 }
 export type McpStatuses = Record<string, McpStatusRecord>
 
-/** What agents can be given: skills, and the tools of other programs. */
+/** What agents can use: skills, and the tools of MCP servers. */
 export interface AgentToolCommands {
   list_skills: Command<null, Skill[]>
   read_skill: Command<{ path: string }, string>
-  /** Refused where there is a skill of that name. */
+  /** Fails if a skill with that name exists. */
   save_skill: Command<NewSkill, Skill>
   delete_skill: Command<{ path: string }, null>
 
   get_mcp_statuses: Command<null, McpStatuses>
-  /** Answers when each has been asked, or has taken too long. */
+  /** Returns when all servers have answered or timed out. */
   probe_mcp_servers: Command<{ ids: string[] }, McpStatuses>
-  /** Answers when the person has signed in. */
+  /** Returns when the person has signed in. */
   start_mcp_oauth: Command<{ serverId: string }, null>
   cancel_mcp_oauth: Command<{ serverId: string }, null>
   sign_out_mcp_server: Command<{ serverId: string }, null>
 }
 export interface AgentToolEvents {
   'skills:changed': null
-  /** The servers of which something new is known. */
+  /** Contains only servers whose status changed. */
   'mcp-status:changed': McpStatuses
 }

@@ -9,16 +9,16 @@ export interface AgentInfo {
   icon?: string | null
   iconSvg?: string | null
   runtimeSkillsSupported?: boolean
-  /** Why the agent can't run here; absent when it can. */
+  /** Why the agent can't run here; missing if it can. */
   availability?: {
     state: 'available' | 'unavailable'
     reason?: string
-    /** What exactly is missing, as a sentence. */
+    /** What is missing, as a sentence. */
     detail?: string
   }
 }
 export interface AgentRegistryStatus {
-  /** "stale" when an old copy is used because there was no way to a newer one. */
+  /** "stale" means that an old copy is used because the registry can't be reached. */
   state: 'fresh' | 'stale' | 'unavailable'
   error?: string
 }
@@ -28,7 +28,7 @@ export interface AgentCatalogReply {
 }
 
 export interface AgentAuthStatus {
-  /** "none" means signed out, everything else signed in. */
+  /** "none" means signed out; all others mean signed in. */
   kind: string
   label?: string
   updatedAtMs: number
@@ -46,7 +46,7 @@ export interface AgentAuthProbe {
   status: AgentAuthStatus | null
 }
 export interface AgentAuthChange extends Partial<Omit<AgentAuthProbe, 'status'>> {
-  /** Without the name of one of its sign-ins. */
+  /** Without the suffix for one of its sign-in methods. */
   agentId: string
   status: AgentAuthStatus | null
   probeAgentId?: string
@@ -62,11 +62,10 @@ export interface AgentTerminalLogin {
   env: Record<string, string>
 }
 
-/** Commands and events of this area. */
 export interface AgentsCommands {
-  /** Agents that the person uses. */
+  /** The agents that the person uses. */
   get_available_agents: Command<null, AgentCatalogReply>
-  /** All agents that are known. */
+  /** All known agents. */
   get_registry_agents: Command<null, AgentCatalogReply>
   refresh_registry: Command<null, AgentCatalogReply>
   get_agent_auth_statuses: Command<null, Record<string, AgentAuthStatus>>

@@ -3,7 +3,7 @@ import type { Command } from './define.ts'
 /** How an agent's turns are paid. */
 export type AiUsageBilling = 'plan' | 'apiKey' | 'unknown'
 export interface AiUsageWindow {
-  /** "budget:weekly" for the cap over all agents. */
+  /** "budget:weekly" for the limit across all agents. */
   id: string
   label: string
   kind: 'budget' | 'plan'
@@ -20,7 +20,7 @@ export interface AiUsageProviderLimits {
   billing: AiUsageBilling
   planLabel?: string
   sourceState: AiUsageSourceState
-  /** What is shown may no longer be so. */
+  /** The values may be out of date. */
   stale: boolean
   fetchedAtMs?: number
 }
@@ -33,9 +33,9 @@ export interface AiUsageTotals {
   turns: number
   inputTokens: number
   outputTokens: number
-  /** Null when it isn't known. */
+  /** Null if unknown. */
   costUsd: number | null
-  /** The part of it that a plan covers, at the prices for those who pay for each token. */
+  /** The part covered by a plan, at the prices per token. */
   estimatedUsd: number
 }
 export interface AiUsageToday {
@@ -44,9 +44,9 @@ export interface AiUsageToday {
 
 export interface AiUsageQuery {
   fromMs: number
-  /** Not included. */
+  /** Exclusive. */
   toMs: number
-  /** East of Greenwich positive; says where days begin. */
+  /** Positive east of Greenwich. Determines where days begin. */
   utcOffsetMinutes: number
   projectRoot?: string
   providerId?: string
@@ -63,7 +63,7 @@ export interface AiUsageDay {
   byProvider: [providerId: string, costUsd: number | null][]
 }
 export interface AiUsageProjectRow {
-  /** Absent for what was done outside of every project. */
+  /** Missing for usage outside all projects. */
   projectRoot?: string
   totals: AiUsageTotals
 }
@@ -85,16 +85,15 @@ export interface AiUsageThreadRow {
 }
 export interface AiUsageReport {
   totals: AiUsageReportTotals
-  /** Those with any use. */
+  /** Only days with usage. */
   days: AiUsageDay[]
-  /** The largest first. */
+  /** Largest first. */
   byProject: AiUsageProjectRow[]
   byModel: AiUsageModelRow[]
   byThread: AiUsageThreadRow[]
   threadCount: number
 }
 
-/** Commands and events of this area. */
 export interface AiUsageCommands {
   get_ai_usage_limits: Command<null, AiUsageLimits>
   get_ai_usage_today: Command<null, AiUsageToday>

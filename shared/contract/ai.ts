@@ -24,10 +24,10 @@ type OfSession<More = unknown> = { sessionId: string } & More
 
 export type QueueAction =
   | { kind: 'remove' | 'steer' | 'resend'; id: string }
-  /** Puts back what was removed. */
+  /** Restores a removed prompt. */
   | { kind: 'restore'; id: string }
   | { kind: 'edit'; id: string; text: string }
-  /** Right before another prompt, or to the end. */
+  /** Moves it before another prompt; null moves it to the end. */
   | { kind: 'move'; id: string; beforeId: string | null }
   | {
       kind: 'update'
@@ -38,7 +38,7 @@ export type QueueAction =
       displaySegments?: PromptDisplaySegment[]
       instructionText?: string | null
     }
-/** A prompt that a running turn made wait comes back with how it will be delivered. */
+/** If a turn is running, the prompt waits, and `delivery` tells how it will be sent. */
 export type PromptReply = AiSessionView & { delivery?: 'queued' | 'steered'; queuedPromptId?: string }
 
 export interface PlanContinuationRequest {
@@ -77,15 +77,15 @@ interface ThreadCommands {
   list_ai_session_views: Command<null, AiSessionView[]>
   start_ai_session_runtime: Command<OfThread, AiSessionView>
   send_ai_session_prompt: Command<OfThread<{ request: AiPromptRequest; budgetOverride?: true }>, PromptReply>
-  /** `userTurnId` is what was being answered when the person pressed: the answer to another prompt isn't stopped. */
+  /** `userTurnId` is the prompt whose answer the person wanted to stop. The answer to another prompt continues. */
   stop_ai_session_thread: Command<OfThread<{ pauseGoal?: boolean; userTurnId?: string }>, null>
   clear_ai_session_thread: Command<OfThread, AiSessionView>
   close_ai_session_thread: Command<OfThread, null>
-  /** The pane that showed the thread is gone; the thread goes on. */
+  /** The pane with the thread was closed. The thread continues. */
   detach_ai_session_thread: Command<OfThread, null>
   /**
-   * `over` is what may stand there as far as a device knows that may have been out of reach. When something else does by now,
-   * that stays and is the answer.
+   * `over` lists the texts that the sender expects to replace; a device that was offline may know an old one. If another text is
+   * stored, it stays and is returned.
    */
   update_ai_session_composer: Command<
     OfThread<{ text: string; attachments: AttachmentPayload[]; document: unknown; over?: readonly string[] }>,
@@ -93,19 +93,19 @@ interface ThreadCommands {
   >
   update_ai_session_settings: Command<OfThread<{ update: AiSessionSettingsUpdate }>, AiSessionView>
   mutate_ai_session_queue: Command<OfThread<{ action: QueueAction }>, AiSessionView>
-  /** Keeps what a waiting prompt is being changed into, and the prompt back; null gives that up. */
+  /** Stores an unfinished edit of a waiting prompt, which isn't sent meanwhile. Null discards the edit. */
   correct_queued_ai_prompt: Command<OfThread<{ id: string; correction: string | null }>, null>
   mark_ai_session_seen: Command<OfThread, null>
   mark_ai_session_unread: Command<OfThread, null>
-  /** The place of a thread is its own: what is told of it here is for panes whose thread doesn't exist yet. */
+  /** For panes whose thread doesn't exist yet. Existing threads store their folder themselves. */
   broadcast_ai_prompt_state: Command<{ payload: AiPromptState }, null>
-  /** The person chose another place for a thread. One in which something was said stays; the answer tells where it is. */
+  /** Moves a thread to another folder. A thread with messages stays where it is; the result tells its folder. */
   move_ai_session_thread: Command<
     OfThread<Pick<AiSessionView, 'cwd' | 'projectRootPath' | 'target'>>,
     AiSessionView
   >
   list_active_ai_prompt_states: Command<null, AiPromptState[]>
-  /** Puts back what a turn changed, from what was kept then; refuses when a file was changed since. */
+  /** Restores the files that a turn changed. Fails if a file was changed since. */
   revert_turn_files: Command<
     {
       cwd: string
@@ -115,9 +115,9 @@ interface ThreadCommands {
     },
     null
   >
-  /** Takes back the latest undo of a turn, until the thread's next one; refuses when a file was changed since. */
+  /** Reverses the latest undo of a turn, until the thread's next turn. Fails if a file was changed since. */
   redo_turn_files: Command<OfThread<{ turnId: string }>, null>
-  /** A changed file whole, where a view holds only a part of it; null when it was changed since or is too long. */
+  /** The whole text of a changed file, if a view has only a part of it. Null if it was changed since or is too long. */
   get_turn_file_texts: Command<
     OfThread<{ turnId: string; path: string }>,
     { oldText: string | null; newText: string } | null
@@ -147,7 +147,7 @@ interface ThreadCommands {
     }
   >
   stop_agent_run: Command<OfThread<{ runId: string }>, null>
-  /** Removes the worktree in which a run worked, and its branch. */
+  /** Deletes the worktree of a run and its branch. */
   discard_agent_run_worktree: Command<OfThread<{ runId: string }>, null>
   stop_ai_subagent_thread: Command<OfThread<{ subagentSessionId: string }>, null>
   stop_ai_background_task: Command<OfThread<{ taskId: string }>, null>
@@ -156,7 +156,7 @@ interface ThreadCommands {
 
 interface PendingInputCommands {
   respond_ai_pending_input: Command<
-    /** A running session, a thread, or "ai:" and a thread. */
+    /** The id of a running session or a thread, or "ai:" followed by a thread's id. */
     OfSession<{
       requestId: string
       action: 'accept' | 'decline' | 'cancel'
@@ -166,7 +166,7 @@ interface PendingInputCommands {
     }>,
     null
   >
-  /** Fields that aren't named keep their answers. */
+  /** Questions that aren't named keep their answers. */
   update_ai_pending_question_answers: Command<OfThread<{ requestId: string; answers: QuestionAnswers }>, null>
   prepare_ai_plan_continuation: Command<{ request: PlanContinuationRequest }, PlanContinuation>
   respond_agent_call: Command<
@@ -175,13 +175,13 @@ interface PendingInputCommands {
   >
 }
 
-/** Sessions whose transcript the page keeps itself. */
+/** Sessions whose messages are kept by the page. */
 interface PageSessionCommands {
   create_ai_session: Command<
     { spec: AiSessionSpec; allowLowDisk?: true },
     { id: string; spec: AiSessionSpec }
   >
-  /** Starts the agent. No event comes before. */
+  /** Starts the agent. There are no events before this. */
   init_ai_session: Command<OfSession, null>
   close_ai_session: Command<OfSession, null>
   stop_ai_session: Command<OfSession, null>
@@ -218,7 +218,7 @@ interface PageSessionCommands {
   get_ai_session_available_commands_by_session_id: Command<OfSession, AvailableCommand[]>
 }
 
-/** What an agent is asked once, with nothing left to add. */
+/** A complete request for a single answer of an agent. */
 export interface PreparedRequest {
   agentId: string
   model: string | null
@@ -230,7 +230,7 @@ export interface PreparedRequest {
   purpose: string
   systemPrompt: string
 }
-/** The answer has a given form. */
+/** Asks for an answer that matches a schema. */
 export interface PreparedStructuredRequest extends PreparedRequest {
   responseSchema: Record<string, unknown>
 }
@@ -252,7 +252,7 @@ export interface UnsentPrompt extends Pick<
 interface HistoryCommands {
   list_ai_thread_summaries: Command<null, AiThreadSummary[]>
   list_ai_session_history: Command<null, AiSessionHistoryEntry[]>
-  /** What was written in a project, or in any, for threads that never began, the latest first. */
+  /** Unsent prompts of threads that never started, in one project or in all. Newest first. */
   list_unsent_ai_prompts: Command<{ root: string | null }, UnsentPrompt[]>
   set_ai_session_archived: Command<OfThread<{ archived: boolean }>, null>
   set_ai_session_pinned: Command<OfThread<{ pinned: boolean }>, null>
@@ -261,25 +261,24 @@ interface HistoryCommands {
     { sessionKey: string; event: AiSessionEvent },
     { title: string; body?: string; urgency?: string } | null
   >
-  /** Threads that the page shows. Those new in the list are sent whole, and all of them without `resyncThreadIds`. */
+  /** The threads that the page shows. New ones are sent completely; without `resyncThreadIds`, all are. */
   set_ai_session_interest: Command<{ threadIds: string[]; resyncThreadIds?: string[] }, null>
   set_ai_event_interest: Command<{ sessionIds: string[] }, null>
 }
 
-/** An agent asks for another thread to be shown. */
+/** An agent wants to show another thread. */
 export interface AiThreadOpenRequest {
   threadId: string
   placement: 'beside' | 'newTab'
 }
 
-/** Commands and events of this area. */
 export interface AiCommands
   extends ThreadCommands, PendingInputCommands, PageSessionCommands, OneShotCommands, HistoryCommands {}
 
 export interface AiEvents {
   'ai-session-view:changed': { threadId: string; revision: number; viewEpoch: number; view: AiSessionView }
   'ai-session-view:patch': AiViewPatch
-  /** `sessionKey` names the running agent session. */
+  /** `sessionKey` is the id of the running session. */
   'ai-session:event': { sessionKey: string; event: AiSessionEvent }
   'ai-session:prompt-state-changed': AiPromptState
   'ai-thread-summary:changed': { summary: AiThreadSummary }

@@ -5,19 +5,19 @@ import type { Command } from './define.ts'
 import type { DisplayStatus } from './terminals.ts'
 import type { AppData } from './workspace.ts'
 
-/** The page's own records, stored whole as sent; the page checks them when it reads them back. */
+/** The page's own data, stored as it was sent. The page checks it when reading it. */
 export interface StoredUiState {
   workspace: Record<string, unknown>
   explorer: Record<string, unknown>
 }
 
-/** What a page saves: all of it or, if it says since which save, only what has changed. */
+/** What a page saves: everything, or with `since` only the changes after that save. */
 export interface UiStateSave {
-  /** With `since`, a tab that is as it was is named by its id alone. */
+  /** With `since`, an unchanged tab contains only its id. */
   workspace: Record<string, unknown>
-  /** With `since`, absent when nothing in it has changed. */
+  /** With `since`, missing if unchanged. */
   explorer?: Record<string, unknown>
-  /** Names this save. */
+  /** The id of this save. */
   stamp?: string
   since?: string
 }
@@ -27,33 +27,33 @@ export interface StorageNotice {
   message: string
   /** The person has to do something about it. */
   failed?: true
-  /** Where the unreadable original was kept. */
+  /** Path of a copy of the unreadable file. */
   keptCopy?: string
 }
 
-/** Something that runs, or ran since the backend started. */
+/** Something that is running, or ran since the backend was started. */
 export interface ActivityItem {
   /** Its runtime key. */
   key: string
   kind: 'script' | 'shell' | 'customScript' | 'aiThread' | 'automation'
   label: string
-  /** Of a terminal that the computer's own window calls so, to tell it from others. */
+  /** The terminal's name on the desktop, which tells it apart from others. */
   ownName?: string
-  /** What runs in a shell, where that tells. */
+  /** The command that runs in a shell, if known. */
   command?: string
-  /** What a pane must show to show it; absent where no pane can. */
+  /** The binding for a pane that shows it; missing if no pane can. */
   binding?: PaneBinding
   cwd?: string
   displayStatus: DisplayStatus
-  /** Stopping it would interrupt work. */
+  /** Whether stopping it would interrupt work. */
   live: boolean
-  /** How it is stopped; absent when there is nothing to stop. */
+  /** How to stop it; missing if it isn't running. */
   stop?: 'terminalSession' | 'aiTurn' | 'aiAgentProcess' | 'automationExecution'
   sessionId?: string
   threadId?: string
   executionId?: string
   automationId?: string
-  /** What a thread works on. */
+  /** The thread's task. */
   task?: { projectId: string; taskId: string; number: number }
   exitCode?: number | null
 }
@@ -71,22 +71,22 @@ export interface AppCommands {
   save_ui_state: Command<
     UiStateSave,
     | { workspace: { gitCommitMessageDrafts: Record<string, string> } }
-    /** The save that it builds on isn't the last one, so nothing was stored. */
+    /** The previous save isn't the one named in `since`, so nothing was stored. */
     | { needsAll: true }
     | null
   >
   get_settings: Command<null, Partial<AppSettings>>
-  /** With `base`, what differs from it is changed in the settings that stand by now; without, they are replaced. */
+  /** With `base`, only the differences from it are changed. Without it, all settings are replaced. */
   save_settings: Command<{ settings: Partial<AppSettings>; base?: Partial<AppSettings> }, AppSettings>
   export_settings_file: Command<{ path: string; contents: string }, null>
   read_settings_file: Command<{ path: string }, string>
   get_home_directory: Command<null, string>
-  /** Answers those of `paths` that exist, in the text they were asked in. */
-  /** In the editor that the person has chosen. */
+  /** Opens the file in the editor that the person has chosen. */
   open_in_editor: Command<{ request: { path: string; line: number | null; column: number | null } }, null>
-  /** In the program that the system has for it. */
+  /** Opens the path with the system's default program. */
   open_path: Command<{ path: string }, null>
   open_url: Command<{ url: string }, null>
+  /** Returns those of `paths` that exist, spelled as they were sent. */
   check_paths_exist: Command<{ cwd: string; paths: string[] }, string[]>
   get_system_color_scheme: Command<null, 'dark' | 'light' | null>
   get_system_accent_color: Command<null, string | null>

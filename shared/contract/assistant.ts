@@ -1,48 +1,47 @@
 import type { PendingClientTool } from '../ai/session-records.ts'
 import type { Command } from './define.ts'
 
-/** What an agent reads or sees as it stands. */
+/** Content that an agent gets without changes. */
 export type ToolContent =
   | { type: 'text'; text: string }
-  /** In base64. */
+  /** Base64. */
   | { type: 'image'; data: string; mimeType: string }
-/** What the page answers to a call of an agent. */
+/** The page's answer to a tool call of an agent. */
 export interface ClientToolResult {
   success: boolean
   output: unknown
-  /** Null when it was done. */
+  /** Null if it succeeded. */
   error: string | null
   content?: ToolContent[]
 }
 export interface OpenClientToolCall extends PendingClientTool {
   sessionId: string
   threadId: string
-  /** A page has begun with it. */
+  /** Whether a page already handles the call. */
   isTaken: boolean
 }
-/** What a person is told before something is done that can't be taken back. */
+/** What the person is asked to confirm before something irreversible is done. */
 export interface ClientToolConfirmation {
   title: string
   summary: string
   details: { label: string; value: string }[]
-  /** What the agent asked for, word by word. */
+  /** The agent's original request. */
   technicalInput: Record<string, unknown> | null
-  /** What must still hold when the person has agreed. */
+  /** If this has changed when the person confirms, the call fails. */
   precondition?: Record<string, unknown> | null
 }
 
-/** Commands of this area. */
 export interface AssistantCommands {
   list_ai_client_tool_calls: Command<null, OpenClientToolCall[]>
-  /** True for the first page that asks, while the agent still waits. */
+  /** True for the first page that asks, if the agent is still waiting. */
   take_ai_client_tool_call: Command<{ requestId: string }, boolean>
-  /** The person is asked whether the call may be done. */
+  /** Asks the person whether the call is allowed. */
   ask_for_ai_client_tool_call: Command<
     { requestId: string; question: { title: string; summary: string } },
     null
   >
   respond_ai_client_tool: Command<{ sessionId: string; requestId: string; result: ClientToolResult }, null>
-  /** Null when nothing that is there would be lost. */
+  /** Null if no existing data would be lost. */
   describe_automation_storage_write: Command<
     { input: Record<string, unknown> },
     ClientToolConfirmation | null

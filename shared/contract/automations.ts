@@ -9,7 +9,7 @@ import type { Command } from './define.ts'
 import type { AppDataChange } from './workspace.ts'
 
 type ChangesAutomation<More> = Command<{ automationId: string } & More, AppDataChange>
-/** Something that only the page can do for a run. */
+/** A step of a run that only the page can do. */
 export interface AutomationActionRequest {
   actionId: string
   kind: 'openShellPane' | 'runCommandPalette'
@@ -22,7 +22,7 @@ export interface SystemVariableSchema {
   children: SystemVariableSchema[]
 }
 
-/** A request to an agent that changes a graph. */
+/** Asks an agent to change an automation's graph. */
 export interface GraphModificationRequest {
   graph: AutomationGraph
   currentName: string
@@ -30,13 +30,12 @@ export interface GraphModificationRequest {
   /** What the person wants. */
   prompt: string
   allowRename: boolean
-  /** What is wrong with the graph now. */
+  /** Current problems of the graph. */
   diagnostics: readonly { severity: string; message: string; nodeId: string | null }[]
 }
 
-/** Commands and events of this area. */
 export interface AutomationsCommands {
-  /** Null when no agent can be asked. */
+  /** Null if no agent is available. */
   prepare_automation_graph_modification: Command<
     { request: GraphModificationRequest },
     PreparedStructuredRequest | null
@@ -46,24 +45,24 @@ export interface AutomationsCommands {
     { graph: AutomationGraph; name: string | null } | null
   >
   add_automation: Command<{ automation: Automation }, AppDataChange>
-  /** With `base`, the graph that was edited, it keeps what somebody else has changed since. */
+  /** With `base`, the graph before the edit, changes that others made meanwhile are kept. */
   update_automation_graph: ChangesAutomation<{ graph: AutomationGraph; base?: AutomationGraph }>
   rename_automation: ChangesAutomation<{ name: string }>
   set_automation_enabled: ChangesAutomation<{ enabled: boolean }>
   delete_automation: ChangesAutomation<unknown>
-  /** Answered when the run has begun. */
+  /** Returns when the run has started. */
   fire_automation_trigger: Command<
     { automationId: string; triggerNodeId: string; focus: boolean | null },
     null
   >
-  /** The person lets automations go on that have started each other. */
+  /** Lets automations continue that keep starting each other. */
   continue_automation_chain: Command<{ chainId: string }, null>
   list_running_automation_executions: Command<null, { executionId: string; automationId: string }[]>
   cancel_automation_execution: Command<{ executionId: string }, null>
   list_automation_debug_runs: Command<{ automationId: string; limit: number }, AutomationDebugRunSummary[]>
   get_automation_debug_run: Command<{ executionId: string }, AutomationDebugRun | null>
   kill_automation_debug_step_process: Command<{ executionId: string; stepId: string }, null>
-  /** The page answers requests of runs from now on. */
+  /** The page can handle requests of runs from now on. */
   notify_automation_frontend_ready: Command<null, null>
   complete_automation_action: Command<{ actionId: string; result?: unknown; error?: string }, null>
   preview_automation_cron_expression: Command<
@@ -83,9 +82,9 @@ export interface AutomationsEvents {
     title: string
     body: string
     urgency: 'low' | 'normal' | 'high'
-    /** The automation that it is about. */
+    /** The automation that the message is about. */
     automationId?: string
-    /** It asks whether these automations shall go on. */
+    /** The message asks whether the automations of this chain may continue. */
     chainId?: string
   }
 }

@@ -1,7 +1,7 @@
 import type { Command } from './define.ts'
 import type { GitDiffFile } from './git-records.ts'
 
-/** One of the commits into which the changes of a checkout are to be split. */
+/** One of several commits into which uncommitted changes are to be split. */
 export interface GitCommitSplitCommit {
   id: string
   message: string
@@ -10,27 +10,27 @@ export interface GitCommitSplitCommit {
 export interface GitCommitSplitPlan {
   status: 'drafting' | 'ready' | 'applying' | 'applied' | 'failed'
   snapshotId: string
-  /** A commit of all that had changed, which no branch knows. */
+  /** A commit with all changes, which belongs to no branch. */
   worktreeSnapshotSha: string
-  /** In which an agent drafts it, or did. */
+  /** The thread of the agent that drafts the plan. */
   threadId: string
-  /** In which the person talks about it. */
+  /** The thread in which the person discusses the plan. */
   chatThreadId?: string | null
   commits: GitCommitSplitCommit[]
-  /** Grows whenever the commits change. */
+  /** Increases with every change of the commits. */
   revision?: number
-  /** There once it was tried to create the commits. */
+  /** Set after an attempt to create the commits. */
   applied?: { createdShas: string[]; error: string | null }
   /** Why the agent ended without a plan. */
   failure?: { message: string; deniedToolCalls?: number }
-  /** What the agent is at, while it works. */
+  /** What the agent is doing. */
   progress?: { turns: number; activity: string | null }
 }
 interface LineRange {
   start: number
   count: number
 }
-/** What goes into one commit as a whole: some lines in a row, or a file. */
+/** The smallest part that can be assigned to a commit: adjacent lines, or a whole file. */
 export interface GitCommitSplitChunk {
   id: string
   path: string
@@ -49,7 +49,7 @@ export interface GitCommitSplitSnapshot {
 
 type InFolder<More = unknown> = { cwd: string } & More
 
-/** Commands and events of this area. A folder has one plan at most. */
+/** Every folder has at most one plan. */
 export interface CommitSplitCommands {
   start_git_commit_split: Command<InFolder<{ projectId: string }>, { threadId: string }>
   cancel_git_commit_split: Command<InFolder, null>
@@ -57,13 +57,13 @@ export interface CommitSplitCommands {
   get_git_commit_split_snapshot: Command<InFolder<{ snapshotId: string }>, GitCommitSplitSnapshot | null>
   get_git_commit_split_staleness: Command<InFolder, { headMoved: boolean; worktreeChanged: boolean }>
   set_git_commit_split_commit_message: Command<InFolder<{ commitId: string; message: string }>, null>
-  /** The first thread becomes the chat about the present plan; answers which one that is. */
+  /** The first thread becomes the chat about the current plan, and is returned for later ones. */
   link_ai_thread_to_git_commit_split_chat: Command<
     InFolder<{ threadId: string }>,
     { snapshotId: string; chatThreadId: string | null }
   >
   discard_git_commit_split_plan: Command<InFolder, null>
-  /** Creates the commits as the person saw them, and answers with the plan after the attempt. */
+  /** Creates the commits if the plan is still the one that the person saw. Returns the plan after the attempt. */
   apply_git_commit_split: Command<
     InFolder<{ snapshotId: string; revision: number; noVerify: boolean }>,
     GitCommitSplitPlan

@@ -1,4 +1,4 @@
-/** A backend command: what the page sends and what the backend answers. */
+/** A backend command, with what the page sends and what the backend returns. */
 export interface Command<Payload, Result> {
   payload: Payload
   result: Result

@@ -17,7 +17,7 @@ export interface DiskStatus {
   mayShareExtents: boolean
 }
 
-/** What keeps something from being deleted. */
+/** The reason why something can't be deleted now. */
 export type DiskHolder =
   | { kind: 'taskLease'; taskId: string; number: number }
   | { kind: 'terminal'; title: string; command?: string }
@@ -40,10 +40,10 @@ export type DiskHolder =
 export interface DiskItem {
   id: string
   kind: DiskItemKind
-  /** Within the worktree; empty for the whole of it. */
+  /** Path in the worktree; empty for the whole worktree. */
   relativePath: string
   ecosystem: DiskEcosystem
-  /** What deleting it frees. */
+  /** The space that is freed by deleting it. */
   uniqueBytes: number
   apparentBytes: number
   newestMtimeMs: number
@@ -79,37 +79,37 @@ export interface DiskSensitivity {
   reason: string
   consequence: string
 }
-/** A build folder that belongs to no worktree of ours. */
+/** A build folder outside the known worktrees. */
 export interface DiskUnattributedEntry {
   id: string
   path: string
-  /** The project in whose own folder it lies. */
+  /** The project whose own folder contains it. */
   projectId?: string
   projectName?: string
-  /** Whose build made it. Without it nothing can be deleted from here. */
+  /** The build tool that created it. Without this it can't be deleted here. */
   externalKind?: string
   label?: string
-  /** Cleans it by hand. */
+  /** A command that cleans it. */
   command?: string
-  /** False where only the command and the path can be copied. */
+  /** If false, the person can only copy the command and the path. */
   deletable?: boolean
   blocked?: { reason: string }
   sensitivity?: DiskSensitivity
-  /** For the folders that may always be cleaned. */
+  /** A suggestion for the folders that may always be cleaned. */
   suggestedPattern?: string
   uniqueBytes?: number
   apparentBytes?: number
   newestMtimeMs: number
 }
 export type DiskOutsideKind = 'containers' | 'pnpm' | 'cargo' | 'docker' | 'podman' | 'userCache' | 'mbx'
-/** A cache or a store of containers that many projects share. */
+/** A cache or container storage that many projects share. */
 export interface DiskOutsideEntry {
   kind: DiskOutsideKind
   label?: string
   path: string
-  /** What cleans it, as one would type it. */
+  /** The command that cleans it. */
   command: string
-  /** Absent where the size isn't known. */
+  /** Missing if unknown. */
   bytes?: number
   apparentBytes?: number
   reclaimableBytes?: number
@@ -117,7 +117,7 @@ export interface DiskOutsideEntry {
     mode: 'removal' | 'command'
     /** Why it can't run here. */
     unavailable?: string
-    /** What the person has to agree to. */
+    /** What the person has to confirm. */
     sensitive?: string
   }
 }
@@ -158,11 +158,11 @@ export interface DiskCleanupOutcome {
   path: string
   bytes: number
   result: { kind: 'removed' } | { kind: 'skipped'; reason: DiskHolder } | { kind: 'failed'; message: string }
-  /** What was tried after a first failure. */
+  /** The method that was tried after the first one failed. */
   fallback?: 'chmod' | 'podmanUnshare' | 'clearReadOnly'
 }
 export interface DiskCleanupResult {
-  /** The plan's. */
+  /** The plan's id. */
   id: string
   dryRun: boolean
   freedBytes: number
@@ -197,7 +197,7 @@ export interface DiskCleanupProgress {
   currentPath: string
 }
 
-/** What the person agreed to for one folder outside of our worktrees. */
+/** What the person confirmed for a folder outside the known worktrees. */
 export interface DiskExternalAck {
   path: string
   inUseReasons: DiskHolder[]
@@ -209,19 +209,19 @@ export interface DiskExternalDeleteItem {
   kind: string
   label?: string
   bytes: number
-  /** Where the path really leads. */
+  /** The path without symbolic links. */
   resolvedPath?: string
-  /** The top of what is in it. */
+  /** The first files and folders in it. */
   entries: { name: string; isDir: boolean }[]
   refusal?: { message: string }
-  /** It may be deleted once the person agrees. */
+  /** Whether the person has to confirm it. */
   needsToken: boolean
   needs: { inUse: DiskHolder[]; sensitive?: DiskSensitivity }
   ready: boolean
 }
 export interface DiskExternalDeletePlan {
   items: DiskExternalDeleteItem[]
-  /** Null while something still needs the person. */
+  /** Null until everything is confirmed. */
   plan: DiskCleanupPlan | null
 }
 export interface DiskOutsideCommandResult {
@@ -232,29 +232,29 @@ export interface DiskOutsideCommandResult {
   output?: string
 }
 export interface DiskNextSweep {
-  /** Null while none is planned. */
+  /** Null if none is planned. */
   atMs: number | null
   tier: DiskTier
 }
-/** What of a worktree exists nowhere else. */
+/** The work that exists only in this worktree. */
 export interface DiskWorktreeReview {
   verdict: 'safe' | 'mergedDirty' | 'unmerged'
   reasons: string[]
   targetBranch?: string
   ahead?: number
   behind?: number
-  /** The newest of them. */
+  /** Newest commits. */
   unmergedCommits: { sha: string; subject: string }[]
   unmergedTotal: number
-  /** The first of them. */
+  /** First files. */
   uncommittedFiles: string[]
   uncommittedTotal: number
 }
 
-/** Asked before a worktree is made. */
+/** Checked before a worktree is created. */
 export interface DiskPreflight {
   tier: DiskTier
-  /** Free space is below the level at which the person is warned. */
+  /** Free space is below the warning level. */
   belowWarn: boolean
   freeBytes: number
   reclaimableBytes: number
@@ -265,29 +265,28 @@ export interface DiskPreflight {
   itemIds: string[]
 }
 
-/** Commands and events of this area. */
 export interface DiskSpaceCommands {
   get_disk_preflight: Command<{ projectId: string }, DiskPreflight>
   get_disk_status: Command<null, DiskStatus>
   get_disk_report: Command<null, DiskReport | null>
   get_disk_keep: Command<null, DiskKeepList>
   get_disk_in_use: Command<null, [itemId: string, DiskHolder][]>
-  /** Measures some worktrees anew, or all; answers the whole report. */
+  /** Measures some worktrees, or all for null. Returns the complete report. */
   scan_disk: Command<{ worktreePaths: string[] | null }, DiskReport>
   cancel_disk_scan: Command<null, null>
   set_disk_keep: Command<{ worktreePath: string; keep: boolean }, DiskKeepList>
   plan_disk_cleanup: Command<{ itemIds: string[]; logAsDryRun: boolean }, DiskCleanupPlan>
   run_disk_cleanup: Command<{ planId: string }, DiskCleanupResult>
-  /** Stops between two folders. */
+  /** Takes effect before the next folder. */
   cancel_disk_cleanup: Command<null, null>
-  /** Checks folders outside of our worktrees, and plans what the person has agreed to. */
+  /** Checks folders outside the known worktrees, and plans the deletion of those that were confirmed. */
   plan_disk_external_delete: Command<{ paths: string[]; acks: DiskExternalAck[] }, DiskExternalDeletePlan>
   measure_disk_outside: Command<null, DiskOutsideEntry[]>
   run_disk_outside_command: Command<{ command: string; acknowledged: boolean }, DiskOutsideCommandResult>
   cancel_disk_outside_command: Command<null, null>
   get_disk_next_sweep: Command<null, DiskNextSweep>
   postpone_disk_sweep: Command<{ minutes: number }, null>
-  /** Who uses what is looked up more often while somebody sees it. */
+  /** While a view is open, the backend checks more often what is in use. */
   set_disk_view_open: Command<{ open: boolean }, null>
   get_disk_worktree_review: Command<{ path: string }, DiskWorktreeReview>
   get_disk_cleanup_log: Command<{ fromMs: number | null; limit: number | null }, DiskCleanupLog>
@@ -303,6 +302,6 @@ export interface DiskSpaceEvents {
   'disk-space:cleanup-progress': DiskCleanupProgress
   'disk-space:cleanup-finished': DiskCleanupResult
   'disk-space:log': DiskCleanupLogEntry
-  /** A sweep found too little to free. */
+  /** Cleaning up didn't free enough space. */
   'disk-space:still-full': DiskStatus
 }

@@ -23,14 +23,14 @@ interface ById {
   installationId: string
 }
 
-/** What an import answers: either the package runs already, or somebody has to look at it. */
+/** The result of an import: the package is active, or a person has to review it first. */
 export type ExtensionImport =
   | { activated: true; installationId: string }
   | ({ activated: false } & PendingExtension)
 
-/** A frame that shows a page of an extension. */
+/** A frame with a page of an extension. */
 export interface ExtensionFrameSession {
-  /** Also the name of its address; it opens nothing else. */
+  /** Also the host name of the frame's address. Gives access to nothing else. */
   token: string
   entry: string
   title: string
@@ -116,12 +116,12 @@ export interface ExtensionsEvents {
   'extensions:changed': InstalledExtension[]
   'extensions:state': ExtensionsState
   'extensions:open-setup': ById
-  /** A linked folder asks for more than before. */
+  /** A linked folder requests more permissions than before. */
   'extensions:linked-review': ById
   'extensions:frames-revoked': ById
   'extensions:frame-closed': { token: string }
   'extensions:open-pane': { extensionId: string; paneId: string; projectId?: string }
-  /** Of which installation there is something new to read. */
+  /** The id of the installation with new log entries. */
   'extensions:diagnostics': string
   'extensions:inbox-changed': null
   'pipelines:changed': { revision: number }

@@ -1,4 +1,4 @@
-/** What git says of one path. */
+/** The change of a path, as git reports it. */
 export type GitChangeKind =
   | 'added'
   | 'copied'
@@ -20,30 +20,30 @@ export type GitConflictStatus =
 
 export type GitOperationKind = 'merge' | 'rebase' | 'cherryPick' | 'revert' | 'bisect'
 
-/** Something begun that a person must continue or abort. */
+/** An unfinished operation, which the person has to continue or abort. */
 export interface GitOperation {
   kind: GitOperationKind
-  /** Where a rebase leads to. */
+  /** The new base of a rebase. */
   onto?: string
   headName?: string
-  /** Of the commit that a revert takes back. */
+  /** The subject of the commit that is reverted. */
   subject?: string
   step?: number
   total?: number
-  /** From the repository's root. */
+  /** Relative to the repository's root. */
   conflictedPaths: string[]
 }
 
-/** "conflicts" when it stopped for the person to settle them. */
+/** "conflicts" if the person has to resolve conflicts first. */
 export interface GitOperationResult {
   status: 'conflicts' | 'done'
   operation?: GitOperation
   repoSnapshot?: GitRepoSnapshot | null
-  /** What was written there since it stopped is in the latest stash. */
+  /** Files that were edited since the operation stopped. Their changes are in the latest stash. */
   stashed?: string[]
 }
 
-/** A file that two branches changed; a text is null where a side deleted the file or has no text. */
+/** A file with conflicts. A text is null if that side deleted the file or it isn't text. */
 export interface GitConflictFile {
   path: string
   status: GitConflictStatus
@@ -51,24 +51,24 @@ export interface GitConflictFile {
   baseText: string | null
   oursText: string | null
   theirsText: string | null
-  /** With its conflicts marked. */
+  /** With conflict markers. */
   worktreeText: string | null
 }
 export type GitConflictResolution =
   | {
       kind: 'manual'
       content: string
-      /** What the person knows to be in the file. When it holds something else by now, it stays as it is. */
+      /** The text that the person saw. If the file has changed since, it isn't overwritten. */
       before?: string | null
     }
   | { kind: 'side'; side: 'ours' | 'theirs' }
 
-/** Where a checkout stands. */
+/** The state of a checkout. */
 export interface GitRepoSummary {
-  /** Null when no branch is checked out. */
+  /** Null if no branch is checked out. */
   branch: string | null
   detached: boolean
-  /** The commit that is checked out; null before the first. */
+  /** Null before the first commit. */
   headSha: string | null
   upstream: string | null
   ahead: number
@@ -78,11 +78,11 @@ export interface GitRepoSummary {
   unstagedCount: number
   operation: GitOperation | null
   rootPath: string
-  /** Stands for settings that name programs, which Git doesn't start until the person trusts them. Changes with them. */
+  /** Hash of the settings with programs that git may not start until the person trusts them. */
   untrustedPrograms?: string
 }
 
-/** A commit as a log tells it. */
+/** A commit in a log. */
 export interface GitLogCommit {
   sha: string
   shortSha: string
@@ -92,14 +92,14 @@ export interface GitLogCommit {
   messageTooltip?: string
   author: string
   committedAt: string
-  /** It is checked out. */
+  /** The commit is checked out. */
   head: boolean
   parents: string[]
   tags?: string[]
 }
 
 export interface GitBranch {
-  /** The whole name, such as `refs/heads/main`. */
+  /** The full name, such as `refs/heads/main`. */
   name: string
   shortName: string
   kind: 'local' | 'remote'
@@ -125,7 +125,7 @@ export interface GitTag {
 }
 
 export interface GitStash {
-  /** The stash's own commit: its place in the list changes. */
+  /** The sha of the stash's commit, because positions in the list change. */
   id: string
   message: string
   shortSha: string
@@ -139,9 +139,9 @@ export interface GitRepoSnapshot {
   branches?: GitBranch[]
 }
 
-/** One changed path of a checkout. */
+/** A changed path of a checkout. */
 export interface GitWorktreeChange {
-  /** From the repository's root. */
+  /** Relative to the repository's root. */
   path: string
   previousPath: string | null
   stagedKind: GitChangeKind | null
@@ -150,7 +150,7 @@ export interface GitWorktreeChange {
   additions: number
   deletions: number
   binary: boolean
-  /** Another text has another key, also when as many lines differ. */
+  /** Differs for every content, even with the same number of changed lines. */
   contentKey: string
 }
 
@@ -160,7 +160,7 @@ export interface GitWorktreeSnapshot {
   summary: GitRepoSummary
 }
 
-/** One file of a diff, without its texts. */
+/** A file in a diff, without its text. */
 export interface GitDiffFile {
   path: string
   previousPath: string | null
@@ -170,18 +170,18 @@ export interface GitDiffFile {
   binary: boolean
 }
 
-/** Both sides of a file; null on a side where it doesn't exist or isn't text. */
+/** The old and new text of a file; null where it doesn't exist or isn't text. */
 export interface GitFileTexts {
   oldText: string | null
   newText: string | null
 }
 
-/** A part of what changed in a file: these old lines became these new ones. */
+/** A change of adjacent lines in a file. */
 export interface GitHunk {
-  /** Lines before it on each side. */
+  /** Number of lines before the change. */
   oldStart: number
   newStart: number
-  /** Without their line feeds. They say what the person saw when they chose it. */
+  /** Without line breaks. They are compared with the file, in case it was changed since the person saw it. */
   oldLines: string[]
   newLines: string[]
 }
@@ -195,15 +195,15 @@ export interface GitRefDiff {
   files: GitDiffFile[]
   baseSha: string
   headSha: string
-  /** Where both lines of history part, when the comparison begins there. */
+  /** The common ancestor, if the comparison starts there. */
   mergeBaseSha: string | null
 }
 
-/** What the merge of a worktree would bring, with what isn't committed there. */
+/** What merging a worktree would change, including its uncommitted changes. */
 export interface GitWorktreeMergePreview {
   files: GitDiffFile[]
   commits: Pick<GitLogCommit, 'sha' | 'shortSha' | 'subject'>[]
-  /** Between these two lie the files' texts. */
+  /** The commits for reading the files' texts. */
   baseSha: string
   headSha: string
 }
@@ -250,7 +250,7 @@ export interface GitRefBadge {
   color: string
 }
 export type GitGraphAnchor = 'top' | 'middle' | 'bottom'
-/** A piece of a line in one row of the graph. */
+/** Part of a line in one row of the graph. */
 export interface GitGraphConnector {
   key: string
   fromLane: number

@@ -24,22 +24,22 @@ import type {
 
 export type * from './git-records.ts'
 
-/** Another checkout of a repository, in a folder of its own. */
+/** Another checkout of a repository, in its own folder. */
 export interface GitLinkedWorktree {
   path: string
-  /** Where the project lies in it: a project may be a folder of its repository. */
+  /** The project's folder in it, as a project can be a subfolder of its repository. */
   folder: string
-  /** Null when no branch is checked out there. */
+  /** Null if no branch is checked out. */
   branch: string | null
   headSha: string
   dirty: boolean
-  /** It was made by this program, with a branch of its own. */
+  /** Whether Orvo created it, with its own branch. */
   appManaged: boolean
-  /** Its folder is gone. */
+  /** Its folder doesn't exist any more. */
   prunable: boolean
   targetBranch: string | null
   displayName: string | null
-  /** It waits for a name that fits its work. */
+  /** It will get a name when its purpose is known. */
   awaitingName: boolean
   threadId: string | null
   pullRequest: number | null
@@ -48,9 +48,9 @@ export interface GitLinkedWorktree {
   pullRequestBehind: boolean
 }
 
-/** Where a checkout stands. */
+/** The state of a checkout. */
 export interface GitStatus {
-  /** The start of the commit's id when no branch is checked out. */
+  /** The short commit id if no branch is checked out. */
   branch: string
   dirty: boolean
   ahead: number
@@ -58,7 +58,7 @@ export interface GitStatus {
   rootPath: string
 }
 
-/** Asked before work is deleted that is nowhere else. */
+/** What the person is asked before work is deleted that exists nowhere else. */
 export interface WorktreeDeleteConfirmation {
   title: string
   description: string
@@ -70,23 +70,23 @@ export interface WorktreeDeleteConfirmation {
 interface InFolder {
   cwd: string
 }
-/** What would come of it. */
+/** The predicted result of a change. */
 export interface Foreseen {
   conflicts: string[]
 }
-/** What somebody is about to do with a checkout. */
+/** A change of a checkout whose result is predicted. */
 export interface ForeseenChange extends InFolder {
   by: 'switch' | 'merge' | 'rebase' | 'cherryPick' | 'stash'
   name: string
-  /** Of what is switched to: "local", "remote", "tag" or "commit". */
+  /** The kind of what is checked out: "local", "remote", "tag" or "commit". */
   kind?: string
 }
-/** Of a branch only as long as it is checked out (null: none): another may be there since the person was asked. */
+/** With `branch`, the command fails if another one is checked out by now. Null means that none was. */
 interface InCheckout extends InFolder {
   branch?: string | null
 }
 interface LastCommit extends InFolder {
-  /** The one that is meant: an agent may have committed since. */
+  /** If given, the command fails if an agent has committed since. */
   sha?: string
 }
 interface CommitMessageTarget {
@@ -94,24 +94,24 @@ interface CommitMessageTarget {
   model: string | null
   cwd: string
 }
-/** With `only`, only these files: what was written since the person was asked stays as it is. */
+/** With `only`, other files aren't touched, such as those changed since the person was asked. */
 type Change = InFolder & { only?: readonly string[] }
 type ChangePath = Command<Change & { path: string }, GitWorktreeSnapshot>
 type ChangeAll = Command<Change, GitWorktreeSnapshot>
-/** How what a remote has is taken in. */
+/** How to combine local commits with those of a remote. */
 export interface GitExchange {
-  /** Without it, it is refused where it would bring back what was taken back, here or at the remote. */
+  /** Without this, a pull or push that would restore commits which were undone is refused. */
   bringsBack?: boolean
   /**
-   * New commits of the remote wait until the person was asked; then only those are taken in that they were asked about. Where
-   * nobody is there to be asked, only what merges without conflicts.
+   * "waits": new commits of the remote are only merged after the person was asked. "known": merges only those that the person was
+   * asked about. "merged": merges without asking, if there are no conflicts.
    */
   news?: 'waits' | 'known' | 'merged'
-  /** Of how many they were asked already: only more than these wait. */
+  /** The number of commits that the person was already asked about. */
   asked?: number
 }
 type WithRemote = Command<InCheckout & GitExchange & { limit: number }, GitRepoSnapshot | null>
-/** With `asked` only as long as that waits there: an agent may have settled it since, and come to the next. */
+/** With `asked`, fails if that step isn't the current one any more, for example because an agent continued it. */
 type ControlOperation = Command<
   InFolder & { asked?: Pick<GitOperation, 'kind' | 'step'> },
   GitOperationResult
@@ -119,10 +119,10 @@ type ControlOperation = Command<
 type ChangeStash = Command<InFolder & { stashId: string }, GitStash[]>
 type ChangeTag = Command<InFolder & { name: string }, GitTag[]>
 
-/** Commands and events of this area. Paths inside a repository begin at its root. */
+/** Paths in a repository are relative to its root. */
 export interface GitCommands {
   get_git_status: Command<{ cwd: string }, GitStatus | null>
-  /** Null outside of a repository. */
+  /** Null outside a repository. */
   get_git_repo_snapshot: Command<
     { cwd: string; limit: number; includeCommits?: false; includeBranches?: false },
     GitRepoSnapshot | null
@@ -131,7 +131,7 @@ export interface GitCommands {
   list_git_branches: Command<{ cwd: string }, GitBranch[]>
   list_git_tags: Command<{ cwd: string }, GitTag[]>
   list_git_stashes: Command<{ cwd: string }, GitStash[]>
-  /** First the one to which new branches and tags go. */
+  /** The first is the one to which new branches and tags are pushed. */
   list_git_remotes: Command<{ cwd: string }, string[]>
   get_git_commit_graph: Command<
     { cwd: string; mode: GitGraphBranchMode; branchRefs: string[]; limit: number },
@@ -143,7 +143,7 @@ export interface GitCommands {
     GitBlame
   >
   list_git_tracked_files: Command<{ cwd: string; query: string; limit: number }, string[]>
-  /** Null when one of the refs doesn't exist. */
+  /** Null if one of the refs doesn't exist. */
   get_git_ref_diff: Command<
     { cwd: string; base: string; head: string; mergeBase: boolean },
     GitRefDiff | null
@@ -158,46 +158,46 @@ export interface GitCommands {
     { cwd: string; sha: string; path: string; previousPath: string | null },
     GitFileTexts
   >
-  /** With `staged` the index against the commit, else the files against the index. */
+  /** With `staged`, compares the index with the last commit, otherwise the files with the index. */
   get_git_worktree_file_diff: Command<{ cwd: string; path: string; staged: boolean }, GitFileTexts>
-  /** A file, or a folder with all that is in it. */
+  /** A file, or a folder with everything in it. */
   stage_git_path: ChangePath
   unstage_git_path: ChangePath
-  /** Stages a part of a file, or takes it back when it is staged. */
+  /** Stages a part of a file, or unstages it. */
   toggle_git_hunk_staged: Command<
     InFolder & { path: string; staged: boolean; hunk: GitHunk },
     GitWorktreeSnapshot
   >
-  /** Back to what is staged or committed. */
+  /** Discards changes that aren't staged. */
   revert_git_path: ChangePath
   stage_all_git_changes: ChangeAll
   unstage_all_git_changes: ChangeAll
   revert_all_git_changes: ChangeAll
-  /** With `autoStageAll` everything is committed, unless something is staged. */
+  /** With `autoStageAll`, everything is committed if nothing is staged. */
   commit_git_changes: Command<
     Change & InCheckout & { message: string; noVerify: boolean; autoStageAll: boolean },
     null
   >
   amend_last_git_commit: Command<LastCommit & { noVerify: boolean }, null>
   amend_last_git_commit_message: Command<LastCommit & { message: string; noVerify: boolean }, null>
-  /** What is written for next commits, by the project, or the project and its worktree. */
+  /** Drafts of commit messages, by the project's id, or project and worktree. */
   list_git_commit_message_drafts: Command<null, Readonly<Record<string, string>>>
-  /** Answers what stands there, and stays, where that isn't the text `over` which the page has changed. */
+  /** If the stored text isn't `over`, it stays and is returned. */
   update_git_commit_message_draft: Command<{ key: string; text: string; over: string }, string | null>
-  /** Who would write the message, so that they can be made ready; null when nobody can. */
+  /** The agent that would write the message, so that it can be started early. Null if there is none. */
   get_git_commit_message_generation_target: Command<
     { projectId: string; cwd: string | null },
     CommitMessageTarget | null
   >
-  /** Null when nothing has changed. */
+  /** Null if nothing has changed. */
   prepare_git_commit_message_generation: Command<
     { projectId: string; cwd: string | null },
     (CommitMessageTarget & { prompt: string; trailer: string | null; snapshot: GitWorktreeSnapshot }) | null
   >
   normalize_generated_git_commit_message: Command<{ raw: string; trailer: string | null }, string>
-  /** What the commit held is staged again. */
+  /** The changes of the undone commit are staged again. */
   undo_last_git_commit: Command<LastCommit, GitWorktreeSnapshot>
-  /** One that nobody has asked for ends when somebody asks for more. */
+  /** An `unasked` fetch is cancelled when the person starts another action with the remote. */
   fetch_git_repository: Command<InFolder & { limit: number; unasked?: boolean }, GitRepoSnapshot | null>
   pull_git_repository: WithRemote
   pull_git_repository_rebase: WithRemote
@@ -215,16 +215,16 @@ export interface GitCommands {
   >
   rename_git_branch: Command<InFolder & { oldName: string; newName: string }, GitRepoSnapshot | null>
   publish_git_branch: Command<InFolder & { name: string }, GitRepoSnapshot | null>
-  /** The commits that only a checkout without a branch holds, in words. */
+  /** Describes the commits that would be lost by leaving a detached head. */
   describe_detached_git_commits: Command<{ cwd: string }, string | null>
-  /** Null where git would refuse it, or has nothing to do. */
+  /** Null if git would refuse the change or has nothing to do. */
   foresee_git_change: Command<ForeseenChange, Foreseen | null>
-  /** With `sha` it is forced only as long as the branch ends there: what came since was never asked about. */
+  /** With `sha`, the deletion is only forced if the branch still ends at that commit. */
   delete_git_branch: Command<
     InFolder & { name: string; force: boolean; sha?: string },
     { status: 'deleted' | 'notMerged'; message: string; sha?: string }
   >
-  /** With `sha` only as long as nobody has pushed since. */
+  /** With `sha`, fails if somebody has pushed since. */
   delete_git_remote_branch: Command<InFolder & { remote: string; name: string; sha?: string }, null>
   merge_git_branch: Command<InCheckout & { name: string; noFf: boolean }, GitOperationResult>
   rebase_git_branch: Command<InCheckout & { onto: string }, GitOperationResult>
@@ -238,7 +238,7 @@ export interface GitCommands {
       sha: string
       mode: 'soft' | 'mixed' | 'hard'
       stashFirst: boolean
-      /** The last commit that the person knows of. */
+      /** The last commit that the person saw. */
       head?: string | null
     },
     null
@@ -257,18 +257,15 @@ export interface GitCommands {
     GitWorktreeSnapshot
   >
   init_git_repository: Command<{ projectId: string }, null>
-  /**
-   * Ends what waits for a remote: in a folder whatever a person sent there, for a pull request what fetches or pushes its
-   * commits, and the clone of an address.
-   */
+  /** Cancels actions with a remote. `place` is a folder, a pull request or the address of a clone. */
   stop_git_remote: Command<{ place: string }, null>
-  /** Tells the path of the new folder. */
+  /** Returns the path of the new folder. */
   clone_git_repository: Command<{ url: string; parentDir: string }, string>
-  /** The settings by which Git would start programs. They may hold passwords, so no summary has them. */
+  /** Settings of the repository that make git start programs. They may contain passwords, so summaries leave them out. */
   list_untrusted_git_programs: Command<{ cwd: string }, string[]>
-  /** Lets Git start what the settings name that the person has read, as long as they stay the same. */
+  /** Lets git start the programs in these settings, until they change. */
   trust_git_programs: Command<{ cwd: string; programs: string[] }, null>
-  /** Reports changes there until the lease is given back or wasn't renewed for 90 seconds. */
+  /** Reports changes until the lease is returned, or hasn't been renewed for 90 seconds. */
   watch_git_worktree: Command<{ cwd: string; leaseId: string }, null>
   unwatch_git_worktree: Command<{ cwd: string; leaseId: string }, null>
   list_git_worktrees: Command<{ cwd: string }, GitLinkedWorktree[]>
@@ -291,7 +288,7 @@ export interface GitCommands {
     { projectCwd: string; worktreePath: string },
     WorktreeDeleteConfirmation | null
   >
-  /** Where the person wasn't asked, it goes only as long as nothing is lost. */
+  /** With `unasked`, fails if work would be lost. */
   delete_git_worktree: Command<
     { projectCwd: string; worktreePath: string; unasked?: boolean },
     { repoSnapshot: null; worktrees: GitLinkedWorktree[] }
@@ -300,12 +297,12 @@ export interface GitCommands {
     { projectCwd: string; worktreePath: string; targetBranch: string },
     GitWorktreeMergePreview
   >
-  /** Whether a worktree has work that neither its target branch nor the project's folder has. */
+  /** Whether a worktree has work that is neither in its target branch nor in the project's folder. */
   has_unmerged_git_work: Command<
     { cwd: string; headSha: string; targetBranch: string | null; worktreePath: string },
     boolean
   >
-  /** Whether files would change where the branch is checked out. */
+  /** Whether the merge would change files where the target branch is checked out. */
   would_merge_git_worktree: Command<
     {
       projectCwd: string
@@ -316,7 +313,7 @@ export interface GitCommands {
     },
     boolean
   >
-  /** The worktree goes when all that it held is merged, unless it is to be kept. */
+  /** Deletes the worktree if everything in it was merged, unless `keepWorktree` is set. */
   merge_git_worktree: Command<
     {
       projectCwd: string
@@ -324,21 +321,21 @@ export interface GitCommands {
       targetBranch: string
       message: string
       autoStageAll: boolean
-      /** What else isn't committed refuses the merge. */
+      /** The merge fails if there are uncommitted changes in other files. */
       only?: readonly string[]
       keepWorktree: boolean
     },
     {
       repoSnapshot: GitRepoSnapshot | null
       worktrees: GitLinkedWorktree[]
-      /** Why the worktree is still there, though it was to go. */
+      /** Why the worktree couldn't be deleted. */
       kept: string | null
     }
   >
 }
 
 export interface GitEvents {
-  /** Without `refsChanged` only files changed. */
+  /** Without `refsChanged`, only files changed. */
   'git:worktree-changed': { cwd: string; refsChanged?: boolean }
   'git:commit-message-draft': { key: string; text: string }
 }

@@ -1,4 +1,3 @@
-/** Commands and events of this area. */
 export interface InboxCommands {}
 
 export interface InboxEvents {}

@@ -23,7 +23,7 @@ import type { TerminalsCommands, TerminalsEvents } from './terminals.ts'
 import type { WorkspaceCommands, WorkspaceEvents } from './workspace.ts'
 import type { WorktreeCopyCommands } from './worktree-copies.ts'
 
-/** Every command the page may send and every event the backend may report. */
+/** All commands that the page can send, and all events that the backend can report. */
 export interface BackendCommands
   extends
     AgentDefinitionCommands,

@@ -18,7 +18,7 @@ import type { Command } from './define.ts'
 import type { ScreenshotCaptureMode } from './screenshots.ts'
 import type { AppDataChange, LibraryItem } from './workspace.ts'
 
-/** A picture that was saved, and doesn't belong to anything yet. */
+/** A saved picture that isn't in the library yet. */
 export interface ScreenshotDraft {
   id: string
   path: string
@@ -29,7 +29,7 @@ export interface ScreenshotDraft {
   height: number
   captureMode: string
 }
-/** Where a picture or an artifact came from. */
+/** Where a picture or an artifact comes from. */
 export type LibraryItemOrigin =
   | { kind: 'manual' }
   | { kind: 'task'; projectId: string; taskId: string; number: number }
@@ -42,18 +42,17 @@ export type LibraryItemOrigin =
       label: string
     }
 
-/** What has happened to an artifact. */
+/** A change of an artifact. */
 export interface LibraryChange {
   id: string
   kind: 'created' | 'updated' | 'moved' | 'deleted'
   contentChanged: boolean
-  /** Its own page wrote the files, and needn't load anew. */
+  /** The artifact's own page made the change, so it needn't be reloaded. */
   viaDataApi: boolean
   revision: number
   scope: { projectId: string | null; previousProjectId: string | null }
 }
 
-/** Commands and events of this area. */
 export interface LibraryCommands {
   save_annotated_screenshot: Command<
     { mode: ScreenshotCaptureMode; name: string; dataBase64: string; width: number; height: number },
@@ -65,7 +64,7 @@ export interface LibraryCommands {
   >
   list_library_items: Command<{ projectId: string | null; filter?: { type?: string } | null }, LibraryItem[]>
   export_library_item_file: Command<{ itemId: string; destinationPath: string }, null>
-  /** Those of projects that are gone. */
+  /** Items of projects that don't exist any more. */
   count_orphan_library_items: Command<null, number>
   cleanup_orphan_library_items: Command<null, { data: AppDataChange; removedCount: number }>
 
@@ -74,14 +73,14 @@ export interface LibraryCommands {
     { scope: ArtifactScope; recentLimit: number },
     LibraryOverviewGroup[]
   >
-  /** Fails with a message that begins with "Not found", as all that follow. */
+  /** This command and the following ones fail with "Not found…" if the artifact doesn't exist. */
   get_library_artifact: Command<ArtifactLookup, LibraryArtifactSummary>
   move_library_artifact: Command<ArtifactLookup & { projectId: string | null }, null>
   delete_library_artifact: Command<ArtifactLookup, null>
-  /** The absolute path of one of its files. */
+  /** The absolute path of a file of the artifact. */
   resolve_library_artifact_file: Command<ArtifactLookup & { path: string }, string>
   list_library_artifact_files: Command<ArtifactLookup, LibraryArtifactFile[]>
-  /** Fails with a message that begins with "Revision conflict" when somebody else was faster. */
+  /** Fails with "Revision conflict…" if the artifact has changed since `baseRevision`. */
   write_library_artifact_files: Command<
     ArtifactLookup & {
       writes?: ArtifactFileWrite[]
@@ -93,7 +92,7 @@ export interface LibraryCommands {
   >
 
   artifact_data_collections: Command<ArtifactLookup, ArtifactDataCollection[]>
-  /** With `register` the collection is listed from then on, also while it is empty. */
+  /** With `register`, the collection is listed even while it is empty. */
   artifact_data_get: Command<
     ArtifactLookup & { collection: string; docId: string; register?: boolean },
     ArtifactDataDoc | null
@@ -102,7 +101,7 @@ export interface LibraryCommands {
     ArtifactLookup & { collection: string; query?: ArtifactDataQuery; register?: boolean },
     ArtifactDataPage
   >
-  /** All of it or nothing. */
+  /** Either all operations succeed, or nothing is changed. */
   artifact_data_write: Command<
     ArtifactLookup & { ops: ArtifactDataOp[]; writer: ArtifactDataWriter },
     ArtifactDataWriteResult
@@ -119,6 +118,6 @@ export interface LibraryEvents {
     paths: string[]
     writer: ArtifactDataWriter
   }
-  /** An agent wants the person to see it. */
+  /** An agent wants to show the artifact to the person. */
   'library:artifact-open-requested': { artifactId: string }
 }

@@ -3,7 +3,7 @@ import type { Command } from './define.ts'
 
 export type RemoteControlConnectionState = 'connected' | 'connecting' | 'disconnected' | 'signedOut'
 export interface RemoteControlConnectionStatus {
-  /** "connected" while devices can reach this computer, "signedOut" while none is paired. */
+  /** "connected" means that devices can reach this computer, "signedOut" that none is paired. */
   state: RemoteControlConnectionState
   /** When a device last signed in. */
   lastConnectedAt: string | null
@@ -23,12 +23,12 @@ export interface PairingLink {
   url: string
   expiresAtMs: number
 }
-/** A browser without a link asks to be let in. */
+/** A browser without a link asks for access. */
 export interface PairingRequest {
   requestId: string
   expiresAtMs: number
   client: RemoteClient
-  /** The browser that asks shows it, too. */
+  /** Also shown in that browser. */
   number: string
 }
 export interface PairingRedemption {
@@ -36,16 +36,15 @@ export interface PairingRedemption {
   client: RemoteClient
 }
 
-/** Commands and events of this area. */
 export interface MobileCommands {
   get_remote_control_connection_status: Command<null, RemoteControlConnectionStatus>
   retry_remote_control_connection: Command<null, RemoteControlConnectionStatus>
-  /** Opens this computer to the network until the link is used, old or taken back. */
+  /** Makes this computer reachable in the network until the link is used, expired or cancelled. */
   create_remote_pairing_link: Command<null, PairingLink>
   cancel_remote_pairing_link: Command<null, null>
   respond_pairing_request: Command<{ requestId: string; approve: boolean }, null>
   list_remote_devices: Command<null, RemoteDevice[]>
-  /** The device is out at once. */
+  /** Disconnects the device immediately. */
   remove_remote_device: Command<{ deviceId: string }, null>
 }
 
@@ -53,7 +52,7 @@ export interface MobileEvents {
   'remote-control-connection:changed': RemoteControlConnectionStatus
   'remote-pairing:request': PairingRequest
   'remote-pairing:redeemed': PairingRedemption
-  /** Somebody has tried too often with a wrong one. */
+  /** The link was cancelled after too many attempts with a wrong secret. */
   'remote-pairing:link-ended': null
   'remote-devices:changed': null
 }

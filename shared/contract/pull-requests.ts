@@ -69,38 +69,38 @@ import type { Command } from './define.ts'
 import type { GitFileTexts } from './git-records.ts'
 import type { GitLinkedWorktree } from './git.ts'
 
-/** `cwd` is a project's folder: its remote names the forge and the repository. */
+/** The project's folder. Its remote determines the forge and the repository. */
 interface InProject {
   cwd: string
 }
 interface OfPullRequest extends InProject {
   number: number
 }
-/** Without it what was read a moment ago is answered at once. */
+/** Without `forceRefresh`, a recent result may be returned. */
 interface MayForce {
   forceRefresh: boolean
 }
-/** As the pane's binding names it. */
+/** The pull request as in the pane's binding. */
 interface OfBinding extends OfPullRequest {
   repoFullName: string
 }
 type Read<Result> = Command<OfPullRequest & MayForce, Result>
-/** Answers the pull request as it is afterwards; what else changed follows as events. */
+/** Returns the changed pull request. Other changes follow as events. */
 type Write<Extra = object> = Command<OfPullRequest & Extra, PullRequestDetail>
-/** Answers nothing: the threads follow at once as an event. */
+/** The changed threads follow as an event. */
 type ReviewWrite<Extra> = Command<OfPullRequest & Extra, null>
 
 /**
- * Commands of this area. A refusal is a sentence that a person understands, with what to do next; it never
- * holds a token. Reads answer null where the folder has no repository on a known forge.
+ * Commands fail with a message for the person that says what to do next, and never contains a token. Reads return null if the
+ * folder has no repository on a known forge.
  */
 export interface PullRequestsCommands {
   list_forge_accounts: Command<null, ForgeAccount[]>
   remove_forge_account: Command<ForgeOrigin, null>
-  /** Asks the forge whether the account's token still holds; what it says is in the account's `error`. */
+  /** Checks the account's token at the forge. The result is in the account's `error`. */
   validate_forge_account: Command<ForgeOrigin, ForgeAccount>
   get_forge_token_hint: Command<ForgeOrigin, ForgeTokenHint>
-  /** `input` is what the person typed: a host or an address. */
+  /** `input` is a host or an address that the person typed. */
   probe_forge_instance: Command<{ forge: string; input: string }, ForgeInstanceProbe>
   check_forge_account: Command<
     { input: ForgeOrigin & { token: string; username?: string } },
@@ -111,13 +111,12 @@ export interface PullRequestsCommands {
   discard_forge_account_check: Command<{ checkId: string }, null>
   get_github_auth_status: Command<null, GitHubAuthStatus>
   start_github_device_flow: Command<null, GitHubDeviceFlow>
-  /** Null while the person hasn't finished. */
+  /** Null until the person has finished. */
   poll_github_device_flow: Command<{ deviceCode: string }, GitHubAuthStatus | null>
   sign_out_github: Command<null, null>
-  /** Null where the folder is on no known forge. */
   get_forge_capabilities: Command<InProject, ForgeCapabilities | null>
   resolve_forge_repo: Command<InProject, ForgeRepo | null>
-  /** Without a query those that changed last. */
+  /** Without a query, those that changed last. */
   list_forge_repositories: Command<{ query: string | null; limit?: number }, ForgeRepositoryListing>
 
   list_pull_requests: Command<InProject & MayForce & { filter: PullRequestFilter }, PullRequestList | null>
@@ -131,7 +130,7 @@ export interface PullRequestsCommands {
     OfPullRequest & { path: string; previousPath: string | null },
     GitFileTexts
   >
-  /** Where lines of an earlier head stand in a later one; null when that can't be told. */
+  /** The positions of lines in a later version; null if they can't be determined. */
   find_pull_request_lines: Command<
     InProject & { path: string; from: string; to: string; lines: number[] },
     FoundLine[] | null
@@ -140,21 +139,21 @@ export interface PullRequestsCommands {
   get_pull_request_actions: Command<OfPullRequest, PullRequestActions | null>
   get_pull_request_metadata_options: Command<InProject, PullRequestMetadataOptions | null>
   get_commit_checks: Command<InProject & MayForce & { sha: string }, CommitChecks | null>
-  /** Without a branch, of the one that is checked out. */
+  /** Without a branch, for the current one. */
   get_git_branch_pr_status: Command<InProject & MayForce & { branch: string | null }, BranchPrStatus | null>
 
-  /** What is known without asking a forge; without a folder, of all projects. */
+  /** The known state, without a request to the forge. Null stands for all projects. */
   get_pull_request_availability: Command<{ cwd: string | null }, ForgeAvailability[]>
   get_pull_request_signals: Command<{ cwd: string | null }, PullRequestSignals[]>
   get_pull_request_poll_status: Command<null, PullRequestPollStatus>
-  /** Reads lists anew, all that are known without filters; they come as events. */
+  /** Reloads these lists, or for null all known lists without filters. The results follow as events. */
   refresh_pull_requests: Command<InProject & { filters: PullRequestFilter[] | null }, null>
-  /** Names everything that the page shows; it replaces what was named before. */
+  /** Everything that the page currently shows. Replaces the previous call's data. */
   set_pull_request_demand: Command<{ panes: PullRequestPaneDemand[]; assignedCwds: string[] }, null>
 
   merge_pull_request: Command<
     OfPullRequest & { request: PullRequestMergeRequest },
-    /** Still open after a merge that only waits in a queue. */
+    /** Still open if the merge was only queued. */
     { pullRequest: PullRequestDetail; headBranchDeleteError?: string }
   >
   enable_pull_request_auto_merge: Write<{ request: PullRequestMergeRequest }>
@@ -165,19 +164,19 @@ export interface PullRequestsCommands {
   reopen_pull_request: Write
   update_pull_request: Write<{ edit: PullRequestEdit }>
   comment_on_pull_request: Write<{ body: string }>
-  /** What somebody has begun to say, by where. */
+  /** Drafts of comments, by their place. */
   list_pull_request_comment_drafts: Command<null, Readonly<Record<string, string>>>
-  /** Answers what stands there if that isn't what it was written over. */
+  /** If the stored text isn't `over`, it stays and is returned. */
   update_pull_request_comment_draft: Command<{ key: string; text: string; over: string }, string | null>
   update_pull_request_comment: Write<{ target: CommentTarget; body: string }>
   delete_pull_request_comment: Write<{ target: CommentTarget }>
-  /** All label names that it shall have; those that others gave it meanwhile stay. */
+  /** All names of labels that it should have. Labels that others added meanwhile are kept. */
   set_pull_request_labels: Write<{ labels: string[] }>
   set_pull_request_assignees: Write<{ assignees: string[] }>
   set_pull_request_reviewers: Write<{ reviewers: string[] }>
-  /** Asks these too. */
+  /** Adds these reviewers. */
   request_pull_request_reviewers: Write<{ reviewers: string[] }>
-  /** Gives the reaction, or takes it back when the person gave it before. */
+  /** Adds the person's reaction, or removes it. */
   toggle_pull_request_reaction: Command<
     OfPullRequest & { target: ReactionTarget; content: ReactionContent },
     { target: ReactionTarget; summary: ReactionSummary }
@@ -186,18 +185,18 @@ export interface PullRequestsCommands {
 
   submit_pull_request_review: ReviewWrite<{ submission: ReviewSubmission }>
   create_pull_request_review_comment: ReviewWrite<{ commitId: string; comment: ReviewLineComment }>
-  /** The thread's id, or that of any of its comments. */
+  /** `inReplyTo` is the id of the thread or of one of its comments. */
   reply_to_pull_request_review_thread: ReviewWrite<{ inReplyTo: ForgeItemId; body: string }>
   set_pull_request_review_thread_resolved: ReviewWrite<{ threadNodeId: string; resolved: boolean }>
   set_pull_request_file_viewed: ReviewWrite<{ path: string; viewed: boolean }>
 
-  /** Null outside of a repository on a known forge. An empty head means the branch that is checked out. */
+  /** An empty head stands for the current branch. */
   get_pull_request_form_defaults: Command<InProject & { head: string }, PullRequestFormDefaults | null>
   list_pull_request_reviewer_candidates: Command<InProject, ForgeUser[]>
   get_git_branch_merge_preview: Command<InProject & { base: string; head: string }, BranchMergePreview | null>
-  /** Pushes the branch first when the forge lacks its commits. */
+  /** Pushes the branch first if the forge lacks its commits. */
   create_pull_request: Command<InProject & { draft: PullRequestCreateDraft }, CreatedPullRequest>
-  /** Null when nobody can write it. */
+  /** Null if no agent is available. */
   prepare_pull_request_description: Command<
     { projectId: string; cwd: string; base: string; head: string },
     { agentId: string; model: string | null; cwd: string; prompt: string } | null
@@ -207,7 +206,7 @@ export interface PullRequestsCommands {
     { title: string; body: string } | null
   >
 
-  /** In the folder itself; refused while it has changes that would be lost. */
+  /** Checks out the branch in the project's folder. Fails if changes would be lost. */
   checkout_pull_request: Command<OfPullRequest, { branch: string; headSha: string }>
   create_pull_request_worktree: Command<
     OfPullRequest & { parentDir: string | null; allowLowDisk?: true },
@@ -219,7 +218,7 @@ export interface PullRequestsCommands {
       checkoutPath: string
       kind: PullRequestCheckout['kind']
       mode: PullRequestSyncMode
-      /** As many commits of the checkout as the person agreed to lose by a reset. */
+      /** The number of commits that the person agreed to lose by a reset. */
       localAhead?: number
     },
     PullRequestCheckoutSyncResult<GitLinkedWorktree>
@@ -228,25 +227,25 @@ export interface PullRequestsCommands {
     OfPullRequest & {
       checkoutPath: string
       expectedHeadSha: string
-      /** As many commits of the checkout as the person agreed to publish. */
+      /** The number of commits that the person agreed to publish. */
       localAhead?: number
     },
     PullRequestCheckoutSyncResult<GitLinkedWorktree>
   >
 
   /**
-   * Answers the Markdown that shows the file. Only where "attachments.upload" is supported. A file of this machine is read
-   * from its path: as text in a message, a large one would stop the window.
+   * Returns Markdown that shows the file. Requires the capability "attachments.upload". Local files are given by their path,
+   * because the window would freeze if it had to send a large file as text.
    */
   upload_forge_attachment: Command<
     InProject & { name: string; contentType: string; path: string | null; dataBase64: string | null },
     { markdown: string }
   >
-  /** Only addresses of the project's own forge, and no more than 25 MB. */
+  /** Only for addresses of the project's forge, and up to 25 MB. */
   fetch_forge_attachment: Command<InProject & { url: string }, { contentType: string; dataBase64: string }>
 
   get_pull_request_chat: Command<OfBinding, { chatThreadId: string | null }>
-  /** The first thread that is linked stays. */
+  /** If a thread is linked already, it stays. */
   link_ai_thread_to_pull_request_chat: Command<
     OfBinding & { threadId: string },
     { chatThreadId: string | null }
@@ -254,9 +253,9 @@ export interface PullRequestsCommands {
 
   get_pull_request_semantic_groups: Command<OfBinding, StoredSemanticGrouping | null>
   get_pull_request_semantic_snapshot: Command<OfBinding & { snapshotId: string }, SemanticSnapshot>
-  /** Null when no agent can do it. */
+  /** Null if no agent is available. */
   start_pull_request_semantic_grouping: Command<OfBinding, SemanticGroupingRun | null>
-  /** Without `startRun` no agent begins. */
+  /** Without `startRun`, no agent is started. */
   refresh_pull_request_semantic_grouping: Command<OfBinding & { startRun: boolean }, SemanticGroupingRefresh>
   cancel_pull_request_semantic_grouping: Command<{ threadId: string }, null>
   find_pull_request_semantic_grouping_run: Command<
@@ -265,11 +264,11 @@ export interface PullRequestsCommands {
   >
 }
 
-/** A pull request is always told before its parts: those of another head can be dropped. */
+/** A pull request is reported before its checks and comments, so those of an older head can be ignored. */
 export interface PullRequestsEvents {
-  /** All of them. */
+  /** All accounts. */
   'forge-accounts:changed': ForgeAccount[]
-  /** Null: ask anew. */
+  /** Null means that the status has to be requested again. */
   'github-auth:changed': GitHubAuthStatus | null
   'git:pr-status': BranchPrStatus
   'git:pull-requests': PullRequestList

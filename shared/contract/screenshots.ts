@@ -1,22 +1,22 @@
 import type { Command } from './define.ts'
 
 export type ScreenshotCaptureMode = 'zone' | 'window' | 'screen'
-/** A picture that was just taken. Its file stays for a minute. */
+/** A new screenshot. Its file is deleted after a minute. */
 export interface ScreenshotCapture {
   mode: ScreenshotCaptureMode
   name: string
   path: string
-  /** Zero where only the file knows it. */
+  /** Zero if unknown. */
   width: number
   height: number
 }
 
-/** Answered by the host, which has the display, before the backend would hear of it. */
+/** Handled by the desktop host, not by the backend. */
 export interface ScreenshotCommands {
   capture_screenshot: Command<
     {
       mode: ScreenshotCaptureMode
-      /** The window isn't to be in the picture. */
+      /** Hides Orvo's window while the picture is taken. */
       withoutWindow?: boolean
     },
     ScreenshotCapture

@@ -12,7 +12,7 @@ export type TaskStatusRole =
   | 'aiReviewing'
   | 'humanReview'
   | 'done'
-/** A column of the board; its role decides which step its tasks are in. */
+/** A column of the board. Its role determines the step of its tasks. */
 export interface TaskStatus {
   id: string
   label: string
@@ -28,7 +28,7 @@ export type TaskWorkflowState =
   | 'waitingOnChildren'
   | 'stopped'
   | 'error'
-/** Why a workflow waits. */
+/** Why a workflow is waiting. */
 export type TaskWorkflowHoldReason =
   | 'capacity'
   | 'agentLimit'
@@ -50,7 +50,7 @@ export interface TaskPlan {
   markdown: string
   workstreams: TaskPlanWorkstream[]
 }
-/** A pull request on the default forge has neither `forge` nor `instance`. */
+/** For the default forge, `forge` and `instance` are missing. */
 export interface TaskPullRequestRef {
   forge?: string
   instance?: string
@@ -58,14 +58,14 @@ export interface TaskPullRequestRef {
   number: number
 }
 export type TaskPullRequestLink = TaskPullRequestRef
-/** Where a sub-task stands in the proposal that it was made from, counted from 0. */
+/** The position of a sub-task in the proposal from which it was created, starting with 0. */
 export interface TaskSliceRef {
   proposalId: string
   order: number
-  /** The person changed it, so planning anew leaves it as it is. */
+  /** The person changed the sub-task, so a new plan doesn't change it. */
   released?: true
 }
-/** What follows from other tasks; only the backend works it out. */
+/** Computed by the backend from other tasks. */
 export interface TaskFacts {
   openBlockerIds: string[]
   blocked: boolean
@@ -78,7 +78,7 @@ export type EnvPostCompletionAction = 'nothing' | 'createBranch' | 'migrateToPro
 export type NoEnvPostCompletionAction = 'nothing' | 'commitToBranch' | 'openPullRequest'
 export type PostCompletionAction = EnvPostCompletionAction | NoEnvPostCompletionAction
 
-/** The task's own settings; what is absent follows the project. */
+/** The task's own settings. Missing ones are those of the project. */
 export interface TaskOverrides {
   stepModes?: Partial<Record<TaskWorkflowStep, TaskStepMode>>
   ai?: Partial<Record<TaskWorkflowStep, AgentSelection>>
@@ -91,7 +91,7 @@ export interface TaskOverrides {
 export interface TaskCompletionState {
   state: 'approved' | 'completing' | 'failed'
   message?: string
-  /** While completing waits for a remote, which the person may stop. */
+  /** Set while completing waits for a remote, which the person can cancel. */
   reason?: TaskWorkflowHoldReason
 }
 export interface PostCompletionResult {
@@ -99,7 +99,7 @@ export interface PostCompletionResult {
   outcome: 'skipped' | 'failed' | 'succeeded'
   message?: string
   branch?: string
-  /** Only when files were committed. */
+  /** Missing if nothing was committed. */
   committedFiles?: number
   pushed?: boolean
   branchCheckout?: 'stayOnNewBranch' | 'returnToCurrentBranch'
@@ -113,49 +113,49 @@ export interface TaskWorkflow {
   step: TaskWorkflowStep | null
   reason: TaskWorkflowHoldReason | null
   error: string | null
-  /** The execution of the automation that runs the step. */
+  /** The run of the step's automation. */
   runId: string | null
   pendingProposalId: string | null
   acceptedProposalId: string | null
   completion: TaskCompletionState | null
   postCompletion: PostCompletionResult | null
-  /** The commit on which changes made in the project's own folder stand. */
+  /** The last commit before the changes, for tasks in the project's own folder. */
   changes?: { localBaseSha: string } | null
   threads: Record<TaskWorkflowStep, string[]>
   workstreamProgress: number | null
 
-  // What only the backend reads.
+  // The following fields are only used by the backend.
   queuedAt?: number
-  /** How often reviewing agents have sent the work back since a person last saw it. */
+  /** How often reviewing agents requested changes since a person last saw the task. */
   fixRounds?: number
-  /** What the person wants mended. */
+  /** The findings that the person wants fixed. */
   fixes?: ReviewFinding[] | null
-  /** What the person wants different in the next slice plan. */
+  /** What the person wants to change in the next slice plan. */
   wishes?: string | null
 }
 
 export interface Task {
   id: string
-  /** Counted within the project. */
+  /** Counted per project. */
   number: number
   projectId: string
   title: string
   body: string
   status: string
-  /** Order within the column, the smallest first. */
+  /** Position in the column, smallest first. */
   rank: number
   size: string | null
   parentId: string | null
   blockedBy: string[]
   envId: string | null
-  /** What was done in its worktree was merged, before the task itself was done. */
+  /** Whether the worktree was merged before the task was completed. */
   isMerged?: boolean
   attachments?: string[]
   plan?: TaskPlan | null
   pullRequests?: TaskPullRequestLink[]
   slice?: TaskSliceRef | null
   overrides?: TaskOverrides
-  /** The automations that have led to where it stands. */
+  /** The automations that led to the task's current state. */
   chain?: AutomationChain
   facts: TaskFacts
   workflow: TaskWorkflow
@@ -165,12 +165,12 @@ export interface Task {
 }
 
 export interface TaskSummary extends Pick<Task, 'id' | 'number' | 'title' | 'status' | 'updatedAt'> {
-  /** What tells whether it waits for the person. */
+  /** The fields that show whether it waits for the person. */
   workflow: Pick<TaskWorkflow, 'state' | 'pendingProposalId'> & {
     completion: Pick<TaskCompletionState, 'state'> | null
   }
 }
-/** Within an epoch each change raises the revision by one. */
+/** Each change in an epoch increases the revision by one. */
 export interface TaskSummarySnapshot {
   epoch: number
   revision: number
@@ -204,7 +204,7 @@ export type TaskTimelineEvent =
   | {
       kind: 'planWritten'
       workstreams: number
-      /** The plan whose place it took, perhaps the person's own. */
+      /** The previous plan, which may be the person's own. */
       before?: string
     }
   | { kind: 'threadLinked'; step: TaskWorkflowStep | null }
@@ -222,7 +222,7 @@ export type TaskTimelineEvent =
       created: number
       updated: number
       deleted: number
-      /** Brings back the sub-tasks that planning anew has deleted. */
+      /** Restores the sub-tasks that the new plan deleted. */
       deletionBatchId?: string
     }
   | { kind: 'managedReleased' | 'reviewApproved' | 'approvalWithdrawn' | 'unknown' }
@@ -230,7 +230,7 @@ export type TaskTimelineEvent =
   | ({ kind: 'postCompletionFinished' } & PostCompletionResult)
   | { kind: 'changesCommitted'; files: number; sha: string; branch: string }
 
-/** Any kind but "comment" marks an event. */
+/** Without `event` it is a comment. */
 export interface TaskTimelineEntry {
   id: string
   taskId?: string
@@ -240,7 +240,7 @@ export interface TaskTimelineEntry {
   body?: string
   attachments?: string[]
   editedAt?: number | null
-  /** A comment that sums up what the agents did. */
+  /** A comment that summarises the work of the agents. */
   recap?: boolean
   event?: TaskTimelineEvent
 }
@@ -250,14 +250,14 @@ export interface ReviewFinding {
   file?: string
   line?: number
   body: string
-  /** Other ways to mend it. */
+  /** Alternative ways to fix it. */
   options?: string[]
   [more: string]: unknown
 }
-/** What one reviewer found. */
+/** The result of one reviewer. */
 export interface TaskReviewRecord {
   id: string
-  /** The round. */
+  /** The review round. */
   runId: string
   threadId: string
   focus: string
@@ -266,7 +266,7 @@ export interface TaskReviewRecord {
 }
 
 export interface ProposedSlice {
-  /** Stays the same within the proposal. */
+  /** Unique in the proposal, and never changes. */
   key: string
   title: string
   size: string
@@ -294,7 +294,7 @@ export interface TaskCompletionPreview {
   skipped: boolean
   files: number
   commits: number
-  /** Possibly fewer than `files`. */
+  /** May be fewer than `files`. */
   paths: string[]
   push: boolean
   branch: string | null
@@ -304,12 +304,12 @@ export interface TaskCompletionPreview {
   pullRequestDraft: boolean
   branchCheckout: 'stayOnNewBranch' | 'returnToCurrentBranch' | null
   warnings: string[]
-  /** Why completing is refused. */
+  /** Why the task can't be completed. */
   refusal: string | null
   refusalReason?: FailureReason
 }
 
-/** What a person writes into the form of a new task. */
+/** The form for a new task. */
 export interface TaskDraft {
   title: string
   body: string
@@ -318,7 +318,7 @@ export interface TaskDraft {
   parentId: string | null
   attachments: string[]
 }
-/** Who handles a step for tasks of a size. */
+/** The automation that runs a step for tasks of a size. */
 export interface TaskWorkflowHandler {
   step: TaskWorkflowStep
   size: string

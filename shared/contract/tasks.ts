@@ -25,11 +25,11 @@ import type { AppDataChange } from './workspace.ts'
 type OfTask<More = unknown> = { taskId: string } & More
 type ChangesTask<More = unknown> = Command<OfTask<More>, Task>
 interface LowDisk {
-  /** Makes a new worktree although the disk is nearly full. */
+  /** Creates a worktree even if the disk is nearly full. */
   allowLowDisk?: true
 }
 interface SeenIn {
-  /** The column in which the person saw the task. If somebody has moved it since, that stands, and nothing is changed. */
+  /** The column in which the person saw the task. If it was moved since, nothing is changed. */
   from?: string
 }
 interface WorkflowCell {
@@ -37,13 +37,13 @@ interface WorkflowCell {
   step: TaskWorkflowStep
   size: string
 }
-/** A field of null goes back to the project's value; a map of steps holds only those that change. */
+/** Null resets a field to the project's value. In a map of steps, missing steps are kept. */
 export type TaskOverridesPatch = {
   [K in keyof TaskOverrides]?: K extends 'stepModes' | 'ai'
     ? { [S in TaskWorkflowStep]?: NonNullable<TaskOverrides[K]>[S] | null } | null
     : TaskOverrides[K] | null
 }
-/** A finding that is to be mended, as its reviewer or the person wrote it. */
+/** A finding to fix, as written by the reviewer or the person. */
 export interface TaskFixFinding {
   body: string
   severity?: string
@@ -59,7 +59,7 @@ export interface SliceEdit {
   size: string
   plan: string
 }
-/** How a task could be changed. */
+/** A possible change of a task. */
 export interface TaskChangeIdea {
   status?: string
   size?: string
@@ -67,18 +67,18 @@ export interface TaskChangeIdea {
   parentId?: string | null
   isDeleted?: true
 }
-/** A task on which an agent would begin by itself. */
+/** A task on which an agent would start working automatically. */
 export interface TaskStart {
   taskId: string
   number: number
-  /** At once, or when its sub-tasks are done. */
+  /** "later" means when its sub-tasks are done. */
   when: 'now' | 'later'
 }
 
 export interface TasksCommands {
   list_task_statuses: Command<null, TaskStatus[]>
   list_tasks: Command<{ projectId: string }, Task[]>
-  /** Null only for a task that is gone. */
+  /** Null only if the task was deleted. */
   get_task: Command<OfTask, { task: Task; timeline: TaskTimelineEntry[]; reviews: TaskReviewRecord[] } | null>
   list_task_slice_proposals: Command<OfTask, TaskSliceProposal[]>
   list_task_summaries: Command<{ projectId: string }, TaskSummarySnapshot>
@@ -87,40 +87,40 @@ export interface TasksCommands {
   get_effective_project_task_settings: Command<{ projectId: string }, EffectiveTaskSettings>
   tasks_for_pull_request: Command<TaskPullRequestRef, Task[]>
   find_task_for_worktree: Command<{ cwd: string }, Task | null>
-  /** All that are worked on there, parts of others included. */
+  /** All tasks in the worktree, including sub-tasks. */
   list_tasks_in_worktree: Command<{ cwd: string }, Task[]>
   list_task_pull_request_templates: Command<{ projectId: string }, { path: string }[]>
-  /** Where the task works. */
+  /** The folder in which the task's agents work. */
   resolve_task_env: Command<OfTask, { cwd: string }>
 
-  /** `chain` tells which automations want it. */
+  /** `chain` contains the automations that led to this. */
   create_task: Command<{ projectId: string; draft: TaskDraft; chain?: AutomationChain }, Task>
-  /** `over` is what the texts were written over. If it isn't what stands there, nothing is changed. */
+  /** `over` has the texts that the sender expects to replace. If others are stored, nothing is changed. */
   update_task: ChangesTask<{
     patch: Partial<Pick<Task, 'title' | 'body' | 'attachments' | 'size'>>
     over?: Partial<Pick<Task, 'title' | 'body'>>
   }>
   update_task_plan: ChangesTask<{ markdown: string; over?: string }>
   update_task_overrides: ChangesTask<{ patch: TaskOverridesPatch }>
-  /** `afterTaskId` is the task above. Fails with "stepRunning:…" while an agent works, unless told to stop it. */
+  /** `afterTaskId` is the task above. While an agent works, fails with "stepRunning:…" unless `cancelRunningStep` is set. */
   move_task: ChangesTask<
     {
       status: string
       beforeTaskId: string | null
       afterTaskId: string | null
       cancelRunningStep?: true
-      /** The automations that want it. */
+      /** The automations that led to this move. */
       chain?: AutomationChain
-      /** It takes back the last move: tasks that went on with that wait again. */
+      /** Undoes the last move. Tasks that started because of it wait again. */
       isWayBack?: true
     } & LowDisk &
       SeenIn
   >
   set_task_blocked_by: ChangesTask<{ blockerIds: string[] }>
   set_task_parent: ChangesTask<{ parentId: string | null }>
-  /** Both at once, or nothing; what is left out stays. */
+  /** Changes both together. Missing fields are kept. */
   set_task_relations: ChangesTask<{ blockerIds?: string[]; parentId?: string | null }>
-  /** On which tasks agents would begin after such a change, which isn't made. */
+  /** The tasks on which agents would start working after this change. Doesn't make the change. */
   find_task_starts: Command<OfTask<{ change: TaskChangeIdea }>, TaskStart[]>
   set_task_env: ChangesTask<{ envId: string | null }>
   create_task_env: Command<OfTask<LowDisk>, { task: Task; worktree: GitLinkedWorktree }>
@@ -133,9 +133,9 @@ export interface TasksCommands {
   link_ai_thread_to_task: Command<OfTask<{ threadId: string }>, null>
 
   add_task_comment: Command<OfTask<{ body: string; attachments: string[] }>, TaskTimelineEntry>
-  /** What somebody has begun to say, by task. */
+  /** Drafts of comments, by the task's id. */
   list_task_comment_drafts: Command<null, Readonly<Record<string, string>>>
-  /** Answers what stands there if that isn't what it was written over. */
+  /** If the stored text isn't `over`, it stays and is returned. */
   update_task_comment_draft: Command<{ key: string; text: string; over: string }, string | null>
   edit_task_comment: Command<
     { entryId: string; body: string; attachments?: string[]; over?: string },
@@ -143,10 +143,10 @@ export interface TasksCommands {
   >
   restore_task_comment: Command<{ entryId: string }, TaskTimelineEntry>
   delete_task_comment: Command<{ entryId: string }, { batchId: string }>
-  /** Lasts as long as the agent works on its answer. */
+  /** Returns when the agent has finished its answer. */
   reply_to_task_comment: Command<{ entryId: string }, TaskTimelineEntry>
 
-  /** `runId` is the work that the person saw: what has begun since goes on. */
+  /** `runId` is the run that the person saw. A newer one isn't stopped. */
   stop_task_step: ChangesTask<{ runId?: string }>
   retry_task_step: ChangesTask<LowDisk>
   approve_task_review: ChangesTask
@@ -155,16 +155,15 @@ export interface TasksCommands {
   complete_task: ChangesTask<{ runPostCompletion?: false } & SeenIn>
   retry_task_post_completion: ChangesTask
   commit_task_changes: ChangesTask
-  /** Changes nothing. */
   preview_task_completion: Command<OfTask, TaskCompletionPreview>
   accept_task_slice_proposal: Command<{ proposalId: string; edits: SliceEdit[] }, Task>
   reject_task_slice_proposal: Command<{ proposalId: string; comment: string; edits?: SliceEdit[] }, Task>
 
   list_task_workflow_automations: Command<{ projectId: string }, TaskWorkflowHandler[]>
-  /** Answers the automation of the person's own that handles the step; makes one when there is none. */
+  /** Returns the person's own automation for this step, which is created if necessary. */
   customize_task_workflow: Command<WorkflowCell, { change: AppDataChange; automation: Automation }>
   reset_task_workflow: Command<WorkflowCell, AppDataChange>
-  /** One that comes with the program; its id begins with "builtin:". */
+  /** A built-in automation. Its id begins with "builtin:". */
   get_task_workflow_automation: Command<{ automationId: string }, Automation | null>
   prepare_task_suggestion: Command<{ projectId: string; body: string }, PreparedStructuredRequest | null>
   normalize_task_suggestion: Command<{ raw: unknown }, { title?: string; size?: string } | null>
@@ -176,6 +175,6 @@ export interface TasksEvents {
   'task:comment-draft': { key: string; text: string }
   'task-slice-proposals:changed': { taskId: string; upserted: TaskSliceProposal[] }
   'task-summary:changed': TaskSummaryChange
-  /** For a person who looks elsewhere. */
+  /** Shown if the person isn't looking at the task. */
   'task:notification': { projectId: string; taskId: string; title: string; body: string }
 }

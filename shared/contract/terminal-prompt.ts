@@ -1,16 +1,16 @@
 import type { Command } from './define.ts'
 
-/** A command that was run in a terminal, with when and how it went last. */
+/** A command from the history, with its latest result. */
 export interface TerminalCommandHistoryEntry {
   command: string
   useCount: number
   lastUsedAtMs: number
-  /** Run in the terminal itself, elsewhere in its project, or in any other. */
+  /** 1: from this terminal, 2: from the same project, 3: from elsewhere. */
   scopeTier: 1 | 2 | 3
   runtimeKey: string | null
   cwd: string | null
   projectId: string | null
-  /** Null for an interrupted one. */
+  /** Null if it was interrupted. */
   exitCode: number | null
   durationMs: number | null
 }
@@ -20,7 +20,7 @@ export interface TerminalCommandHistoryQuery {
   includeGlobal: boolean
   limitPerTier: number
   failedOnly?: boolean
-  /** Only commands that hold this text, in letters of either case. */
+  /** Only commands with this text, ignoring case. */
   text?: string
 }
 export interface TerminalCommandHistory {
@@ -34,7 +34,7 @@ export type TerminalCommandHistoryScope =
   | { kind: 'all' }
 
 export interface TerminalAutocompleteSuggestion {
-  /** What is written in place of the word, or of the whole command for one from the history. */
+  /** Replaces the current word, or for a command from the history the whole line. */
   value: string
   label?: string
   detail?: string
@@ -62,7 +62,7 @@ export interface TerminalAutocompleteRequest {
   /** The line up to the cursor. */
   prefix: string
   currentWord: string
-  /** The person asked for it. */
+  /** Whether the person asked for suggestions. */
   manual?: true
   limit: number
 }
@@ -70,12 +70,12 @@ export interface TerminalAutocompleteRequest {
 export interface TerminalPromptCommands {
   query_terminal_command_history: Command<{ args: TerminalCommandHistoryQuery }, TerminalCommandHistory>
   clear_terminal_command_history: Command<{ scope: TerminalCommandHistoryScope }, null>
-  /** Best first. Only for a manual request may the shell run code of the project, such as that of a Makefile. */
+  /** Best first. Only with `manual` may the shell run code of the project, such as a Makefile's. */
   list_terminal_autocomplete_suggestions: Command<
     { request: TerminalAutocompleteRequest },
     TerminalAutocompleteSuggestion[]
   >
-  /** What stands in a terminal's prompt; how an agent would go on is told as an event. */
+  /** The text at a terminal's prompt. An agent's completion follows as an event. */
   notify_terminal_input: Command<
     { sessionId: string; input: string; cursor: number; acceptingInput: boolean },
     null
@@ -85,12 +85,12 @@ export interface TerminalPromptCommands {
 export interface TerminalPromptEvents {
   'terminal:ai-completion': {
     sessionId: string
-    /** Rises with each notice. */
+    /** Increases with each event. */
     requestId: number
-    /** The line that it is for. */
+    /** The line that is completed. */
     input: string
     cursor: number
-    /** "loading", "cleared", or the answer is there. */
+    /** "loading" or "cleared"; all others mean that `text` is complete. */
     status: string
     text?: string
   }

@@ -10,7 +10,7 @@ export interface TerminalPaneHealth {
   writable: boolean
   lastError: string | null
 }
-/** A file or web address found in a terminal's output, with the text that names it there. */
+/** A path or web address in a terminal's output. `text` is how it is written there. */
 export type TerminalLink =
   | { kind: 'url'; text: string; url: string }
   | { kind: 'file'; text: string; path: string; line: number | null; column: number | null }
@@ -24,11 +24,11 @@ export interface TerminalPaneState {
   status: ScriptRuntimeStatus
   exitCode: number | null
   lastExitSuccess: boolean | null
-  /** In which a script ran last, where there was one. */
+  /** The branch on which a script last ran. */
   branch?: string
   displayStatus: DisplayStatus
   health: TerminalPaneHealth
-  /** Number of the pane's output stream; byte offsets count within one. */
+  /** Number of the output stream. Byte offsets are relative to its start. */
   epoch: number
   stateSeq: number
   cwd: string
@@ -37,7 +37,7 @@ export interface TerminalPaneState {
   endOffset: number
   shellIntegration: boolean
   hasOutput: boolean
-  /** In a shell, also before the program was started last. */
+  /** For a shell, this includes commands before the last restart of Orvo. */
   hasRunCommands: boolean
   size: TerminalSize
 }
@@ -50,11 +50,11 @@ export interface PaneStatus {
   updatedAt: string
 }
 
-/** One command typed into a shell, with where its output lies in the stream. */
+/** A command in a shell, with the position of its output in the stream. */
 export interface TerminalBlock {
   id: string
   status: 'running' | 'done' | 'failed' | 'interrupted'
-  /** Empty for what was printed without a command, such as by a job in the background. */
+  /** Empty for output without a command, such as that of a background job. */
   command: string
   cwd: string
   outputStart: number
@@ -64,25 +64,25 @@ export interface TerminalBlock {
   endedAt: number | null
   exitCode: number | null
   lineCount: number
-  /** The size of the terminal in which it ran. */
+  /** The terminal's size when it ran. */
   rows?: number
   cols?: number
 }
-/** A line that the shell wanted to go on with and that was taken back, or a part of one: whoever writes commands offers it. */
+/** An incomplete line that was removed from the shell, to be offered in the composer again. */
 export interface UnfinishedLine {
   text: string
-  /** Tells one from the next. */
+  /** Identifies the line. */
   at: number
-  /** The shell was asked for it, so that no key is missing. */
+  /** Set if the shell itself reported the line, so it is complete. */
   isWhole?: true
 }
 export interface ShellState {
   sawMarks: boolean
-  /** The shell waits for a command. */
+  /** Whether the shell waits for a command. */
   atPrompt: boolean
   bracketedPaste: boolean
   unfinished?: UnfinishedLine | null
-  /** What was typed while a command ran and it didn't read: it stands at the shell's prompt now, where nobody sees it. */
+  /** Text that was typed during a command which didn't read it. It is now at the shell's hidden prompt. */
   typedAhead?: UnfinishedLine | null
 }
 export interface BlockStreamSnapshot {
@@ -110,7 +110,7 @@ export interface TerminalSize {
 export interface TerminalAttachResult {
   epoch: number
   sessionId: string | null
-  /** The end of the stream; it joins the next chunk's offset without a gap. */
+  /** The latest output. The next chunk follows it without a gap. */
   seedBase64: string
   seedEndOffset: number
   blocks: BlockStreamSnapshot | null
@@ -137,12 +137,12 @@ export interface CloudflareTunnel {
   error?: string
 }
 
-/** What an agent is told of a terminal for which it shall write a command. */
+/** What an agent gets to know about a terminal for which it suggests a command. */
 export interface CommandSuggestionContext {
   cwd: string | null
   projectRoot: string | null
   recentOutput: string
-  /** The line at the cursor: the prompt, and what the person has typed there. */
+  /** The current line with the prompt and the typed text. */
   currentInput: string
 }
 export interface CommandSuggestionExchange {
@@ -151,30 +151,29 @@ export interface CommandSuggestionExchange {
 }
 
 export interface TerminalSearchMatch {
-  /** Where it begins in the output; it stays the same in later answers. */
+  /** Its position in the output, which stays the same in later searches. */
   start: number
 }
 
 type Panes = Command<{ paneIds: string[] }, TerminalPaneState[]>
-/** With `sessionId`, the run that the person saw: one that was begun since isn't what they meant. */
+/** `sessionId` is the run that the person saw. A newer one isn't affected. */
 type RunOfPanes = Command<{ paneIds: string[]; sessionId?: string }, TerminalPaneState[]>
 
 export interface TerminalsCommands {
   set_terminal_interest: Command<{ paneIds: string[]; runtimeKeys: string[] }, null>
   /**
-   * With `lines`, the seed holds no more than that of the output's end, behind the modes that are still on; and a view that
-   * falls behind is spared lines that would only run through it. One that `wantsBlocks` hears of a shell's commands, and reads
-   * by itself what they printed earlier.
+   * With `lines`, only that much of the latest output is returned, and a slow view skips lines that would scroll out anyway. With
+   * `wantsBlocks`, the view gets a shell's commands and reads their earlier output itself.
    */
   terminal_attach: Command<
     TerminalView & TerminalSize & { binding: PaneBinding | null; lines?: number; wantsBlocks?: boolean },
     TerminalAttachResult
   >
   write_terminal_input: Command<TerminalView & { data: string }, TerminalInputResult>
-  /** Whether the shell waits at its prompt and has really run this line: printed text can pretend to be a command. */
+  /** Whether the shell is at its prompt and has really run this command. Output can imitate a command. */
   can_rerun_shell_command: Command<{ paneId: string; command: string }, boolean>
   resize_terminal_view: Command<TerminalView & TerminalSize, null>
-  /** Tells how much of the output a view has drawn: the backend sends only so far ahead of it. */
+  /** How much output a view has drawn. The backend sends only a limited amount ahead of it. */
   confirm_terminal_output: Command<TerminalView & { epoch: number; offset: number }, null>
   detach_terminal_view: Command<TerminalView, null>
 
@@ -184,8 +183,8 @@ export interface TerminalsCommands {
   stop_terminal_panes: RunOfPanes
   drop_terminal_pane: Command<{ paneId: string }, null>
   /**
-   * Ends what runs in an environment that is being removed, or only if its folder is gone. Then what no pane shows is
-   * forgotten.
+   * Ends the processes of an environment that is being deleted, with `onlyIfGone` only if its folder doesn't exist. Then forgets
+   * runtimes without a pane.
    */
   release_env_terminal_runtimes: Command<{ envId: string; onlyIfGone?: true }, null>
   clear_terminal_pane: Command<{ paneId: string }, TerminalPaneState>
@@ -197,7 +196,7 @@ export interface TerminalsCommands {
     { paneId: string; blockId: string; endOffset: number | null; maxBytes?: number },
     { startOffset: number; dataBase64: string }
   >
-  /** What a terminal shows, for whoever has no view of it; an unknown one shows nothing. Who has read a part of it asks for the rest. */
+  /** The content of a terminal without attaching a view; empty if it is unknown. With `after`, only newer output. */
   read_terminal_log: Command<
     { key: string; after?: { epoch: number; offset: number } },
     Omit<TerminalAttachResult, 'state'>
@@ -207,7 +206,7 @@ export interface TerminalsCommands {
     { matches: TerminalSearchMatch[] }
   >
   set_terminal_colors: Command<TerminalColors, null>
-  /** What to say of a script that has ended, or of one command in a shell; null when nobody wants to hear of it. */
+  /** The notification for a script that ended, or a command in a shell. Null if none should be shown. */
   resolve_terminal_runtime_notification: Command<
     { sessionId: string; code: number | null; success: boolean; commandExit: boolean },
     { title: string; body?: string } | null
@@ -237,9 +236,9 @@ export interface TerminalsEvents {
     sessionId: string
     epoch: number
     offset: number
-    /** Crosses as it is, beside the JSON of the event. */
+    /** Sent as binary data next to the event's JSON. */
     data: Uint8Array
-    /** How many bytes of the stream `data` stands for, when lines that would only run through were left out. */
+    /** The number of bytes in the stream that `data` replaces, if lines were left out. */
     covered?: number
     blocks: BlockStreamPatch | null
   }

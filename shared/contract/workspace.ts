@@ -9,9 +9,9 @@ export interface ProjectScript {
   command: string
   cwd: string
   sourceType: string
-  /** What the script comes from: the name of a package, or else of a file. */
+  /** The name of the script's package, or else of its file. */
   sourceName?: string
-  /** The file that defines it, and its text there. */
+  /** The file that defines the script, and its text there. */
   sourcePath?: string
   scriptContent?: string
 }
@@ -19,7 +19,7 @@ export interface ScriptGroup {
   id: string
   label: string
   path: string
-  /** What the scripts come from: "node", "cargo", "make" and others; "custom" for the person's own. */
+  /** The origin of the scripts, such as "node", "cargo" or "make"; "custom" for the person's own. */
   sourceType: string
   packageManager?: string
   scripts: ProjectScript[]
@@ -40,9 +40,9 @@ export interface SavedDashboard {
   root: LayoutNode | null
 }
 
-/** A layout that can be made anew for any project. */
+/** A layout that can be used for any project. */
 export interface WorkspaceTemplate {
-  /** Begins with "builtin:" for one that comes with the program; empty before it is saved. */
+  /** Begins with "builtin:" for built-in templates; empty until it is saved. */
   id: string
   name: string
   icon: string | null
@@ -64,7 +64,7 @@ export interface LibraryItem {
   [field: string]: unknown
 }
 
-/** The records that most of the application reads. */
+/** The data that most of the application uses. */
 export interface AppData {
   projects: Project[]
   dashboards: SavedDashboard[]
@@ -76,9 +76,9 @@ export interface AppData {
 }
 
 export type AppDataList = 'projects' | 'dashboards' | 'automations' | 'libraryItems' | 'templates'
-/** What a command has changed in them. The lists hold only what is new or different. */
+/** What a command changed. The lists contain only new and changed records. */
 export interface AppDataChange extends Pick<AppData, AppDataList>, Partial<Omit<AppData, AppDataList>> {
-  /** All ids of a list in their order, when records came, went or moved. */
+  /** All ids of a list in order, if records were added, removed or moved. */
   order?: { [L in AppDataList]?: string[] }
 }
 
@@ -108,7 +108,7 @@ export interface ClosedWorkspace {
   closedAt: number
 }
 
-/** A command that a new project may want to run once, such as installing its packages. */
+/** A command that a new project may need once, such as installing its packages. */
 export interface ProjectSetupCommand {
   id: string
   label: string
@@ -121,13 +121,13 @@ export type ProjectSetupSource = 'folder' | 'clone'
 export type ProjectLogoTileBackground = 'auto' | 'light' | 'dark' | 'none'
 export type ProjectLogoChoice =
   | { kind: 'auto' | 'forgeAvatar' | 'monogram' }
-  /** "candidate" names a file of the project, "file" any picture on this machine. */
+  /** "candidate" is a file in the project, "file" any picture on this computer. */
   | { kind: 'candidate' | 'file'; path: string }
 export type ProjectLogoSource =
   | { kind: 'repo'; path: string }
   | { kind: 'file'; name: string }
   | { kind: 'forgeAvatar' }
-/** A picture that a project can be known by. */
+/** A picture that may be the project's logo. */
 export interface ProjectLogoCandidate {
   path: string
   source: { kind: 'repo' | 'forgeAvatar' }
@@ -137,17 +137,17 @@ export interface ProjectLogoCandidate {
 export interface ProjectLogoView {
   projectId: string
   choice: ProjectLogoChoice
-  /** The logo in force; its revision changes with every new image. */
+  /** The current logo. Its revision changes with every new image. */
   current: { revision: string; source: ProjectLogoSource } | null
   tileBackground?: ProjectLogoTileBackground
 }
 
 export interface ProjectCandidateTooling {
-  /** Where scripts come from, such as "cargo". */
+  /** The origin of the scripts, such as "cargo". */
   kind: string
   count: number
 }
-/** A repository on this machine that can become a project. What takes longer to find comes in events. */
+/** A repository on this computer that can be added as a project. Fields that take longer to determine follow as events. */
 export interface OnboardingCandidate {
   path: string
   name: string
@@ -161,13 +161,13 @@ export interface OnboardingCandidate {
 type Root = LayoutNode | null
 
 export interface WorkspaceCommands {
-  /** Files below a folder by a part of their path; one that is named exactly comes first. */
+  /** Finds files by a part of their path. Exact matches come first. */
   search_project_files: Command<
     { cwd: string; query: string; limit: number },
     { path: string; basename: string; dirname: string }[]
   >
   add_project: Command<{ path: string }, AppDataChange>
-  /** Looks for repositories below some folders, or where the person's own usually lie. */
+  /** Searches these folders for repositories, or else the usual ones. */
   discover_project_candidates: Command<
     { roots?: string[] },
     { scanId: string; roots: string[]; candidates: OnboardingCandidate[] }
@@ -194,7 +194,7 @@ export interface WorkspaceCommands {
   set_project_tile_background: Command<{ projectId: string; tileBackground: ProjectLogoTileBackground }, null>
   redetect_project_logo: Command<{ projectId: string }, null>
 
-  /** With `base`, as the page knew it, only what differs from that is changed. */
+  /** With `base`, the page's version before the edit, only the differences from it are changed. */
   upsert_dashboard: Command<
     Omit<SavedDashboard, 'id' | 'icon'> & {
       dashboardId: string | null
@@ -250,12 +250,12 @@ export interface WorkspaceCommands {
 }
 
 export interface WorkspaceEvents {
-  /** What was done on another page. */
+  /** Changes that were made in another page. */
   'app-data:changed': AppDataChange
-  /** The ids of the projects whose folders are missing. */
+  /** The ids of projects whose folders are missing. */
   'projects:folders': string[]
   'scan:completed': { project: Project }
-  /** What a scan that the person asked for had to leave out. */
+  /** What a scan couldn't read. Only for scans that the person started. */
   'scan:problem': { message: string }
   'project-logo:changed': null
   'onboarding:candidate-tooling': { scanId: string; path: string; tooling: ProjectCandidateTooling[] }

@@ -1,7 +1,7 @@
 import type { WorktreeCopyPatterns } from '../settings/app-settings.ts'
 import type { Command } from './define.ts'
 
-/** The files that git doesn't track and that new worktrees get all the same. */
+/** Files that are copied to new worktrees although git doesn't track them. */
 export interface WorktreeCopyCommands {
   update_git_worktree_copy_pattern_scope: Command<
     {
@@ -12,7 +12,7 @@ export interface WorktreeCopyCommands {
     WorktreeCopyPatterns
   >
   normalize_git_worktree_copy_patterns: Command<{ value: WorktreeCopyPatterns }, WorktreeCopyPatterns>
-  /** The patterns that hold for a project. */
+  /** The patterns that apply to a project. */
   get_effective_git_worktree_copy_patterns: Command<
     { value: WorktreeCopyPatterns; projectId: string },
     string[]

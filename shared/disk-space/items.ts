@@ -8,12 +8,12 @@ import type {
   DiskWorktree,
 } from '../contract/disk-space.ts'
 
-/** What can be chosen for deleting, and what that frees. */
+/** Which items can be selected for deletion, and how much space that frees. */
 
 export type DiskInUse = ReadonlyMap<string, DiskHolder>
 type Selected = ReadonlySet<string>
 
-/** Deleting a whole worktree frees its parts as well. */
+/** The size of a whole worktree includes its parts. */
 export function worktreeReclaimableBytes(items: readonly Pick<DiskItem, 'kind' | 'uniqueBytes'>[]): number {
   let [parts, whole] = [0, 0]
   for (const { kind, uniqueBytes } of items)

@@ -1,4 +1,4 @@
-/** What builds leave in a project's own folder. */
+/** Kinds of build output in a project's folder. */
 export const PROJECT_BUILD_FOLDER_KINDS = [
   { key: 'cargoTarget', label: 'Cargo target' },
   { key: 'nodeModules', label: 'node_modules' },

@@ -12,7 +12,7 @@ interface SweepInput {
   settings: Pick<AppSettings, 'diskSpaceHardIdleMinutes' | 'diskSpaceSoftIdleHours' | 'diskSpaceEcosystems'>
   nowMs: number
 }
-/** Ids of the build output that a sweep cleans now. */
+/** Ids of the unused build output that a sweep would remove now. */
 export function listIdleSweepCandidates({
   report,
   tier,
@@ -44,7 +44,7 @@ export interface TaskHolder {
   number: number
   bytes: number
 }
-/** The task whose running work keeps the most from being cleaned. */
+/** The running task that keeps the most space from being cleaned. */
 export function findLargestTaskHolder(report: DiskReport | null, inUse: DiskInUse): TaskHolder | undefined {
   const tasks = new Map<string, TaskHolder>()
   for (const { items } of report?.worktrees ?? []) {

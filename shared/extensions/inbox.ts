@@ -3,10 +3,10 @@ export interface ExtensionInboxOccurrence {
   extensionId: string
   extensionName: string
   projectId: string | null
-  /** What it is about; a later event of the same source takes its place. */
+  /** What the event is about. A later event with the same id replaces this one. */
   sourceId: string
   occurrenceId: string
-  /** Rises when the same event is told with another text. */
+  /** Increases when the event's text changes. */
   sequence: number
   eventKind: string
   eventLabel: string

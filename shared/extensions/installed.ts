@@ -16,9 +16,9 @@ export interface ExtensionRailItem {
   icon?: string
   placement?: 'top' | 'bottom'
   action: { kind: 'panel' } | { kind: 'command'; command: string }
-  /** Present when the extension draws the face of the button. */
+  /** Set if the extension draws the button itself. */
   entry?: string
-  /** Whether the extension draws what is shown beside the button. */
+  /** Whether the extension draws the button's tooltip. */
   tooltip?: boolean
 }
 
@@ -32,15 +32,15 @@ export type ExtensionSetup =
   | { kind: 'custom' }
 
 export interface InstalledExtension {
-  /** Given when it was installed; the key of everything that is kept for it. */
+  /** Created at the installation. Everything stored for the extension uses this id. */
   installationId: string
-  /** Its own name, the same for everybody. */
+  /** The package name, the same for everybody. */
   extensionId: string
   name: string
   version: string
   description?: string
   status: ExtensionStatus
-  /** Received but not active yet. */
+  /** A new version that isn't active yet. */
   pendingUpdate?: { version: string; needsApproval: boolean }
   needsSetup: boolean
   setup?: ExtensionSetup
@@ -50,7 +50,7 @@ export interface InstalledExtension {
   railItems: ExtensionRailItem[]
   commands: ExtensionCommand[]
   projectsGranted: boolean
-  /** Present when links from projects to the provider's objects mean something to it. */
+  /** Set if the extension supports links from projects to objects of its provider. */
   links?: { lookup?: ExtensionLookupDescriptor }
 }
 
@@ -62,7 +62,7 @@ export interface ExtensionSchedule {
   id: string
   lastRunAt: number | null
   lastOutcome?: 'ok' | 'error' | 'cancelled'
-  /** Null while it is paused. */
+  /** Null while paused. */
   nextDueAt: number | null
 }
 export interface ExtensionLogEntry {

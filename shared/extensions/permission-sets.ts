@@ -7,7 +7,7 @@ export function isEmptyPermissionSet(set: ExtensionPermissions): boolean {
 type Lists = { [K in keyof ExtensionPermissions]-?: ExtensionPermissions[K] extends boolean ? never : K }
 type ListName = Exclude<Lists[keyof Lists], 'network'>
 
-/** What makes an entry another right than before; how it is called and drawn doesn't. */
+/** What identifies a permission. Titles and icons may change without a new approval. */
 const identities: { [K in ListName]: (entry: NonNullable<ExtensionPermissions[K]>[number]) => string } = {
   credentials: one => JSON.stringify(one, Object.keys(one).toSorted()),
   externalLinks: one => one.origin,
@@ -27,7 +27,7 @@ function networkBeyond(set: readonly NetworkPermission[], other: readonly Networ
     .filter(({ methods }) => methods.length)
 }
 
-/** What the one set has and the other hasn't. */
+/** The permissions in `set` that aren't in `other`. */
 export function permissionsBeyond(
   set: ExtensionPermissions,
   other: ExtensionPermissions | null,

@@ -6,10 +6,10 @@ export interface NetworkPermission {
   origin: string
   methods: string[]
 }
-/** A secret of the settings that Orvo adds to requests; the extension never sees it. */
+/** A secret from the settings that Orvo adds to requests. The extension never sees it. */
 export interface CredentialPermission {
   scope: 'global' | 'account'
-  /** The settings field that holds it. */
+  /** The settings field with the secret. */
   field: string
   origin: string
   methods: string[]
@@ -21,7 +21,7 @@ export interface SchedulePermission {
   intervalSeconds: number
 }
 
-/** All that an extension may reach and adds to the application; it is granted as a whole. */
+/** All rights of an extension and everything that it adds to the application. They are granted as a whole. */
 export interface ExtensionPermissions {
   network: NetworkPermission[]
   credentials: CredentialPermission[]
@@ -37,18 +37,18 @@ export interface ExtensionPermissions {
   eventKinds: { id: string; label: string }[]
 }
 
-/** What a person reads before a package may run. */
+/** What a person reviews before a package may run. */
 export interface ExtensionReview {
   name: string
   version: string
   update: boolean
   downgrade: boolean
-  /** The version of Orvo that it needs, when this one is older. */
+  /** The required version of Orvo, if this one is older. */
   incompatible?: string
   added: ExtensionPermissions
   removed: ExtensionPermissions
   requested: ExtensionPermissions
-  /** Stands for every byte of the package: only what was reviewed is approved. */
+  /** Hash of the whole package, so that only what was reviewed is approved. */
   reviewDigest: string
 }
 export interface PendingExtension {

@@ -20,7 +20,7 @@ export interface PipelineRun {
   createdAtMs: number
   startedAtMs?: number
   finishedAtMs?: number
-  /** A pane of the extension that shows it. */
+  /** The extension's pane that shows the run. */
   paneId?: string
   url?: string
   ref?: { branch?: string; commit?: string }
@@ -36,7 +36,7 @@ export interface PipelineRow {
   provider: { installationId: string; name: string; icon?: string }
   projectId: string | null
   linkId?: string
-  /** The newest first. */
+  /** Newest first. */
   runs: PipelineRun[]
   lastAtMs: number
   health: 'ok' | 'unavailable'
@@ -56,7 +56,7 @@ export interface PipelineChannelSummary {
   channel: PipelineChannel
   state: PipelineChannelState
   counts: PipelineCounts
-  /** What failed, runs or can't be reached. */
+  /** Rows that failed, are running or can't be reached. */
   attention: PipelineRow[]
   providers: { key: string; provider: { name: string; icon?: string }; counts: PipelineCounts }[]
   projects: { projectId: string | null; counts: PipelineCounts }[]

@@ -1,4 +1,4 @@
-/** Names a question that the extension itself answers with a list of options. */
+/** A request that the extension answers with a list of options. */
 export interface ExtensionLookupDescriptor {
   request: string
   noun: string
@@ -12,7 +12,7 @@ export interface ExtensionFormField {
   type: 'string' | 'number' | 'boolean' | 'enum' | 'lookup' | 'list' | 'group'
   required?: boolean
   default?: unknown
-  /** Of a text: only whether it is set is ever told. */
+  /** Pages only get to know whether a secret is set. */
   secret?: boolean
   options?: { value: string; label: string }[]
   lookup?: ExtensionLookupDescriptor
@@ -26,7 +26,7 @@ export interface ExtensionAccount {
   id: string
   label: string
 }
-/** Ties a project to something that the provider knows, such as a job. */
+/** Links a project to an object of the provider, such as a job. */
 export interface ExtensionProjectLink {
   linkId: string
   projectId: string
@@ -36,13 +36,13 @@ export interface ExtensionProjectLink {
 }
 
 export interface ExtensionConfig {
-  /** By scope, "global" or an account's id, and by field. */
+  /** By scope, which is "global" or an account's id, and by field. */
   values: Record<string, Record<string, unknown>>
   accounts: ExtensionAccount[]
   links: ExtensionProjectLink[]
 }
 
-/** Settings that are being edited; the backend holds them until they are saved. */
+/** Settings that are being edited. The backend holds them until they are saved. */
 export interface ExtensionSettingsDraft {
   draftId: string
   schema: { global: ExtensionFormField[]; account: ExtensionFormField[] }
@@ -50,7 +50,7 @@ export interface ExtensionSettingsDraft {
   projects: { id: string; name: string }[]
 }
 export interface ExtensionSetupDraft extends ExtensionSettingsDraft {
-  /** Whether the setup can be finished. */
+  /** Whether the setup can be completed. */
   ready: boolean
 }
 
@@ -60,7 +60,7 @@ export interface ExtensionLookupItem {
   detail?: string
 }
 
-/** What can be done to a draft, with what each needs. */
+/** The edits of a draft with their arguments. */
 export interface DraftEdits {
   stageValues: { scope: string; values: Record<string, unknown> }
   stageSecret: { scope: string; key: string; value: string }

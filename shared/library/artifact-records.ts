@@ -1,11 +1,11 @@
 import type { LibraryItemOrigin } from '../contract/library.ts'
 
-// An artifact is a small web site that an agent has written and that keeps data of its own.
+// An artifact is a small website that an agent has written, with data of its own.
 
 export interface ArtifactLookup {
   id: string
 }
-/** Which of them: "global" are those that belong to no known project. */
+/** "global" selects artifacts without a known project. */
 export type ArtifactScope = { kind: 'all' } | { kind: 'project'; projectId: string } | { kind: 'global' }
 
 export interface LibraryArtifactSummary {
@@ -13,7 +13,7 @@ export interface LibraryArtifactSummary {
   type: string
   title: string
   projectId: string | null
-  /** Rises with every change of its files. */
+  /** Increases with every change of its files. */
   revision: number
   updatedAtMs: number
   fileCount: number
@@ -35,12 +35,12 @@ export type RecentArtifact = Pick<
   LibraryArtifactSummary,
   'id' | 'type' | 'title' | 'updatedAtMs' | 'projectId'
 >
-/** What a project has. */
+/** A project's artifacts. */
 export interface LibraryOverviewGroup {
   projectId: string | null
-  /** By their type. */
+  /** Numbers of artifacts by type. */
   countsByKind: Record<string, number>
-  /** The newest first. */
+  /** Newest first. */
   recent: RecentArtifact[]
 }
 
@@ -50,7 +50,7 @@ export type ArtifactDataWriter =
   | { kind: 'thread'; threadId: string }
 export type ArtifactDocData = Record<string, unknown>
 
-/** One document of a collection. */
+/** A document of a collection. */
 export interface ArtifactDataDoc {
   id: string
   data: ArtifactDocData
@@ -67,7 +67,7 @@ export type ArtifactDataOp =
   | { op: 'set'; collection: string; id?: string; data: ArtifactDocData }
   | { op: 'update'; collection: string; id: string; patch: ArtifactDocData }
   | { op: 'delete'; collection: string; id: string }
-  /** Removes every document. */
+  /** Removes all documents. */
   | { op: 'clear'; collection: string }
   /** Removes the collection itself. */
   | { op: 'drop'; collection: string }
@@ -82,7 +82,7 @@ export interface ArtifactDataQuery {
   where?: ArtifactDataClause[]
   orderBy?: { field: string; direction?: string }
   limit?: number
-  /** `next` of the page before. */
+  /** `next` of the previous page. */
   after?: string
 }
 export interface ArtifactDataPage {
@@ -90,14 +90,14 @@ export interface ArtifactDataPage {
   next: string | null
 }
 export interface ArtifactDataWriteResult {
-  /** Rises with every write to this artifact's data. */
+  /** Increases with every write to the artifact's data. */
   seq: number
   docs: ArtifactDataDoc[]
 }
 export interface ArtifactDataChange {
   id: string
   collection: string
-  /** All that was there before the changes is gone. */
+  /** The collection was cleared before these changes. */
   cleared: boolean
   changes: { docId: string; doc: ArtifactDataDoc | null }[]
   seq: number

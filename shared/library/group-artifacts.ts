@@ -2,7 +2,7 @@ import type { LibraryArtifactSummary, LibraryOverviewGroup, RecentArtifact } fro
 
 const MAX_RECENT = 20
 
-/** What each project has, with its newest artifacts first; those of unknown projects belong to none. */
+/** Groups artifacts by project, newest first. Those of unknown projects are grouped under null. */
 export function groupLibraryArtifacts(
   artifacts: readonly LibraryArtifactSummary[],
   projectIds: ReadonlySet<string>,

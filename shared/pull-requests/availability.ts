@@ -14,19 +14,19 @@ export type ForgeAvailabilityKind =
   | 'rateLimited'
   | 'notFound'
 
-/** Whether a forge answers, and if not, why. */
+/** Whether a forge can be used, and if not, why. */
 export interface ForgeAvailability extends ForgeRef {
   projectId: string
-  /** It concerns this one pull request. */
+  /** Set if it concerns a single pull request. */
   number?: number
-  /** It concerns this one list. */
+  /** Set if it concerns a single list. */
   filter?: PullRequestFilter
   kind: ForgeAvailabilityKind
   message: string
   org?: string | null
-  /** Opened to put it right; always http or https. */
+  /** Page where the person can fix the problem. Always http or https. */
   actionUrl?: string | null
-  /** When a forge that had enough of us answers again. */
+  /** When a rate limit ends. */
   retryAtMs?: number | null
   fetchedAtMs: number
 }

@@ -1,6 +1,6 @@
 import type { GitRepoSnapshot } from '../contract/git-records.ts'
 
-/** Where a push of a pull request's checkout goes; "blocked" when the person may not push there. */
+/** Where a pull request's checkout is pushed; "blocked" if the person may not push there. */
 export type PullRequestPush = 'upstream' | 'fork' | 'blocked'
 
 /** A folder in which a pull request's branch is checked out. */
@@ -8,12 +8,12 @@ export interface PullRequestCheckout {
   path: string
   kind: 'project' | 'environment'
   branch: string | null
-  /** Also by files that git doesn't know. */
+  /** Includes untracked files. */
   dirty: boolean
   trackedDirty: boolean
-  /** Commits that only the checkout has. */
+  /** Commits that are only in the checkout. */
   localAhead: number
-  /** Commits that only the pull request has. */
+  /** Commits that are only in the pull request. */
   remoteAhead: number
   push: PullRequestPush
 }
@@ -29,12 +29,12 @@ export type PullRequestSyncOutcome =
   | { kind: 'upToDate' }
   | { kind: 'notFastForward'; localAhead: number; remoteAhead: number }
   | { kind: 'dirty' }
-/** `Worktree` is the list's record of a linked worktree. */
+/** `Worktree` is the type of entries in the list of worktrees. */
 export interface PullRequestCheckoutSyncResult<Worktree> {
   outcome: PullRequestSyncOutcome
   kind: PullRequestCheckout['kind']
   path: string
-  /** Where the checkout, or after a forced push the pull request, stood before. */
+  /** The previous head of the checkout, or after a forced push that of the pull request. */
   previousSha?: string
   /** The pull request's head after a forced push. */
   pushedSha?: string

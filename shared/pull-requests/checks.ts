@@ -13,14 +13,14 @@ export type CheckConclusion =
   | 'startup_failure'
   | 'error'
 
-/** What a forge, or a program beside it, says of a commit. */
+/** A check of a commit, by the forge or another service. */
 export interface CheckRun {
-  /** Absent when it can't be run again by itself. */
+  /** Missing if the check can't be repeated by itself. */
   id?: ForgeItemId
-  /** The forge's own sort of check, handed back to run it again. */
+  /** The forge's type of check, which is needed to repeat it. */
   kind?: string
   name: string
-  /** Anything but "completed" has not ended. */
+  /** Not finished unless it is "completed". */
   status: 'completed' | 'in_progress' | 'queued'
   conclusion: CheckConclusion | null
   htmlUrl: string | null
@@ -39,12 +39,12 @@ export interface CommitChecks extends ForgeRef {
 export interface PullRequestChecks extends CommitChecks {
   repoFullName: string
   number: number
-  /** Of all of them together. */
+  /** The status of all checks together. */
   status: ChecksStatus
   fetchedAtMs: number
 }
 
-/** What is run again: the failed jobs of a workflow's run, or one check. */
+/** What to repeat: the failed jobs of a workflow run, or a single check. */
 export type CheckRerunTarget =
   | { kind: 'actionsRun'; runId: number }
   | { kind: 'checkRun'; checkRunId: ForgeItemId; checkKind?: string }
@@ -58,7 +58,7 @@ export const FAILING_CONCLUSIONS: ReadonlySet<CheckConclusion> = new Set([
   'error',
 ])
 
-/** One word for many checks. */
+/** The status of several checks together. */
 export function summarizeChecksStatus(
   runs: readonly Pick<CheckRun, 'status' | 'conclusion'>[],
 ): ChecksStatus {

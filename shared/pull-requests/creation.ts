@@ -2,19 +2,19 @@ import type { GitDiffFile, GitLogCommit } from '../contract/git-records.ts'
 import type { ForgeRef } from '../forge-refs.ts'
 import type { PullRequestDetail } from './records.ts'
 
-/** With what the form for a new pull request begins. */
+/** Initial values of the form for a new pull request. */
 export interface PullRequestFormDefaults extends ForgeRef {
   headBranch: string
   baseBranch: string
-  /** The repository's template. */
+  /** From the repository's template. */
   bodyTemplate: string
-  /** Where it will be opened. */
+  /** The repository in which the pull request is opened. */
   repoFullName: string
-  /** Where the branch lies, when that is another repository. */
+  /** The repository with the branch, if it is another one. */
   headRepoFullName: string | null
-  /** What the forge calls the branch. */
+  /** The forge's name for the branch. */
   headLabel: string | null
-  /** The forge doesn't have the branch's last commits yet. */
+  /** Whether the forge lacks the latest commits of the branch. */
   needsPush: boolean
   dirtyPaths: string[]
 }
@@ -30,13 +30,13 @@ export interface PullRequestCreateDraft {
   draft: boolean
   /** Logins. */
   reviewers: string[]
-  /** The last commit that the person saw in it; with others nothing is pushed or opened. */
+  /** The branch's last commit that the person saw. If there are others, nothing is pushed or opened. */
   headSha?: string
 }
 export interface CreatedPullRequest {
   pullRequest: PullRequestDetail
-  /** The branch had one: that is answered. */
+  /** The branch already had this open pull request. */
   alreadyExisted: boolean
-  /** It is open, but nobody was asked to review it. */
+  /** The pull request was opened, but requesting reviews failed. */
   reviewerError?: string | null
 }

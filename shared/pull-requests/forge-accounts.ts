@@ -1,81 +1,81 @@
 import type { ForgeRef } from '../forge-refs.ts'
 
-/** A forge as the page names it; it also offers some that can't be connected yet. */
+/** A forge as the page refers to it. Some of them can't be connected yet. */
 export interface ForgeOrigin {
   forge: string
   instance: string
 }
 
-/** A person's account on a forge. Its token never leaves the backend. */
+/** A person's account at a forge. Its token never leaves the backend. */
 export interface ForgeAccount extends ForgeRef {
   login: string
-  /** Signed in here, a login of the forge's command-line client, or a token that was pasted. */
+  /** A sign-in in Orvo, the login of the forge's command-line client, or a pasted token. */
   source: 'oauth' | 'cli' | 'pat'
   avatarUrl?: string | null
-  /** What is wrong with its token. */
+  /** What is wrong with the token. */
   error?: string | null
 }
 
-/** How the token of a forge is made. */
+/** How to create a token for a forge. */
 export interface ForgeTokenHint {
-  /** An app password needs a user name. */
+  /** An app password also needs a user name. */
   secretKind: 'token' | 'app_password'
-  /** What it must allow. */
+  /** The required scopes. */
   scopes: string[]
   tokenPageUrl?: string | null
-  /** Who shows that page. */
+  /** The website of that page. */
   tokenPageSite?: string | null
-  /** The page opens with name and scopes filled in. */
+  /** Whether the page opens with name and scopes filled in. */
   prefilled: boolean
-  /** Said when there is no page to open. */
+  /** Instructions if there is no page to open. */
   manualLocation?: string | null
   usernameLabel?: string | null
   tokenLabel?: string | null
 }
 
-/** What answers at an address that a person typed. */
+/** What was found at an address that a person typed. */
 export interface ForgeInstanceProbe {
   status: 'found' | 'otherForge' | 'unrecognized' | 'unreachable' | 'invalid'
-  /** What was found there, else what was asked for. */
+  /** The forge that was found, or else the requested one. */
   forge: string
-  /** The host, with its port when that isn't the usual one. */
+  /** The host, with its port unless that is the usual one. */
   instance: string
   /** Why an address is invalid. */
   inputError?: 'empty' | 'insecure' | 'credentials' | 'malformed' | null
 }
 
-/** A token on trial: it is kept under this id until it is added or discarded. */
+/** The result of checking a token, which is kept under this id until it is added or discarded. */
 export interface ForgeAccountCheck {
   checkId: string
-  /** After "unreachable" and "failed" it can be checked again. */
+  /** After "unreachable" and "failed" the check can be repeated. */
   status: 'ok' | 'rejected' | 'unreachable' | 'failed' | 'missingScopes'
   missingScopes: string[]
-  /** Null when the forge doesn't tell them. */
+  /** Null if the forge doesn't report them. */
   grantedScopes: string[] | null
   login: string | null
   name: string | null
   avatarUrl: string | null
 }
 
-/** How things stand with GitHub's public host. */
+/** The sign-in at GitHub's public host. */
 export interface GitHubAuthStatus {
   authenticated: boolean
   login?: string | null
   avatarUrl?: string | null
-  /** Whose token is used: this program's sign-in, or the command-line client's. */
+  /** Whose token is used: that of Orvo's sign-in, or the command-line client's. */
   source?: 'oauth' | 'cli'
   error?: string | null
   scopes: string[]
   missingScopes: string[]
   clientId?: string | null
-  /** Without a client id nobody can sign in here. */
+  /** Signing in requires a client id. */
   clientIdConfigured: boolean
   oauthConnected: boolean
   cliLogin?: string | null
   cliOrgs: string[]
 }
 
-/** A sign-in that waits for the person to type its code at GitHub. */
+/** A sign-in that waits until the person has entered its code at GitHub. */
 export interface GitHubDeviceFlow {
   deviceCode: string
   userCode: string
@@ -85,7 +85,7 @@ export interface GitHubDeviceFlow {
   expiresAt: string | null
 }
 
-/** What a forge can do, as the page asks about it. */
+/** Capabilities of a forge that the page checks. */
 export const FORGE_CAPABILITY_KEYS = [
   'threads.reactions',
   'threads.react',
@@ -108,30 +108,30 @@ export const FORGE_CAPABILITY_KEYS = [
 ] as const
 export type ForgeCapabilityKey = (typeof FORGE_CAPABILITY_KEYS)[number]
 
-/** The words of a forge where they aren't "pull request" and "#". */
+/** The forge's own terms, if they differ from "pull request" and "#". */
 export interface ForgeTerminology {
   pullRequestNoun?: string
   pullRequestPrefix?: string
   issuePrefix?: string
 }
 export type ForgeLinkKind = 'repo' | 'issue' | 'pullRequest' | 'commit'
-/** Web addresses with the places {owner}, {name}, {number} and {sha}. */
+/** Web addresses with the placeholders {owner}, {name}, {number} and {sha}. */
 export type ForgeLinks = Partial<Record<ForgeLinkKind, string>>
 
 export interface ForgeCapabilities {
-  /** "emulated": done here on the forge's behalf. What is absent isn't supported. */
+  /** "emulated" means that Orvo does it in place of the forge. Missing capabilities aren't supported. */
   support: Partial<Record<ForgeCapabilityKey, boolean | 'emulated'>>
   terminology?: ForgeTerminology
   links: ForgeLinks
 }
 
-/** A repository on its forge. */
+/** A repository at its forge. */
 export interface ForgeRepo extends ForgeRef {
-  /** Its path there, such as "owner/name" or deeper. */
+  /** Its path at the forge, such as "owner/name". */
   repoFullName: string
 }
 
-/** A repository that an account can reach. */
+/** A repository to which an account has access. */
 export interface ForgeRepository extends ForgeRef {
   id: string
   fullName: string
@@ -142,6 +142,6 @@ export interface ForgeRepository extends ForgeRef {
 }
 export interface ForgeRepositoryListing {
   repositories: ForgeRepository[]
-  /** The forges that could not be searched. */
+  /** Forges that couldn't be searched. */
   warnings: (ForgeRef & { message: string })[]
 }

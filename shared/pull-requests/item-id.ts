@@ -1,2 +1,2 @@
-/** Decimal ids are numbers while a number can hold them, so an id read back from the page is the same. */
+/** Decimal ids are numbers unless they are too large to be exact, so that an id read back from the page is equal. */
 export type ForgeItemId = number | string

@@ -1,7 +1,7 @@
 import type { ForgeAvailabilityKind } from './availability.ts'
 import type { PullRequestSummary } from './records.ts'
 
-/** What a pane can ask to be kept fresh. */
+/** Kinds of data that a pane can have refreshed. */
 export const PULL_REQUEST_DATA_FAMILIES = [
   'detail',
   'checks',
@@ -13,7 +13,7 @@ export const PULL_REQUEST_DATA_FAMILIES = [
 ] as const
 export type PullRequestDataFamily = (typeof PULL_REQUEST_DATA_FAMILIES)[number]
 
-/** The page says again what it shows; what it didn't repeat for twice as long is forgotten. */
+/** How often the page repeats what it shows. The backend forgets it after twice this time. */
 export const PULL_REQUEST_DEMAND_RENEW_MS = 600_000
 
 export interface PullRequestPaneDemand {
@@ -22,10 +22,10 @@ export interface PullRequestPaneDemand {
   families: PullRequestDataFamily[]
 }
 
-/** How the regular look at the forges goes. Times are milliseconds since 1970. */
+/** The state of polling the forges. Times are milliseconds since 1970. */
 export interface PullRequestPollStatus {
   enabled: boolean
-  /** A forge had enough of us until then. */
+  /** End of a rate limit. */
   pausedUntilMs: number | null
   lastError: {
     kind: ForgeAvailabilityKind
@@ -37,7 +37,7 @@ export interface PullRequestPollStatus {
   nextTickAtMs: number | null
 }
 
-/** News of a project's pull requests, told once. All but the first concern the signed-in person. */
+/** Events of a project's pull requests, each reported once. All except "opened" concern the signed-in person. */
 export const PULL_REQUEST_HAPPENINGS = [
   'opened',
   'reviewRequested',

@@ -1,6 +1,6 @@
 import type { ForgeItemId } from './item-id.ts'
 
-/** How often each was given. */
+/** Number of reactions of each kind. */
 export interface ReactionSummary {
   thumbsUp: number
   thumbsDown: number
@@ -13,7 +13,7 @@ export interface ReactionSummary {
   total: number
 }
 
-/** In the order in which they are shown, each with its field. */
+/** Reactions in display order, each with its field. */
 export const REACTION_CONTENTS = [
   ['+1', 'thumbsUp'],
   ['-1', 'thumbsDown'],
@@ -26,12 +26,12 @@ export const REACTION_CONTENTS = [
 ] as const satisfies readonly (readonly [string, keyof ReactionSummary])[]
 export type ReactionContent = (typeof REACTION_CONTENTS)[number][0]
 
-/** A comment of the conversation, or one at a line of the diff. */
+/** A comment in the conversation, or at a line of the diff. */
 export interface CommentTarget {
   kind: 'issueComment' | 'reviewComment'
   id: ForgeItemId
 }
-/** The description counts as "pullRequest"; its id is the pull request's number. */
+/** For the description, the kind is "pullRequest" and the id is the pull request's number. */
 export interface ReactionTarget {
   kind: CommentTarget['kind'] | 'pullRequest'
   id: ForgeItemId

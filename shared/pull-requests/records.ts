@@ -10,7 +10,7 @@ export type MergeMethod = 'merge' | 'squash' | 'rebase'
 
 export interface PullRequestLabel {
   name: string
-  /** Six hex digits without "#"; empty when unknown. */
+  /** Six hex digits without "#"; empty if unknown. */
   color: string
 }
 export interface ForgeUser {
@@ -18,7 +18,7 @@ export interface ForgeUser {
   avatarUrl?: string | null
 }
 
-/** A pull request as a list shows it. Times are in UTC, to the second, and end in "Z". */
+/** A pull request in a list. Times are in UTC without fractions, and end in "Z". */
 export interface PullRequestSummary {
   number: number
   title: string
@@ -29,10 +29,10 @@ export interface PullRequestSummary {
   authorAvatarUrl: string | null
   labels: PullRequestLabel[]
   updatedAt: string
-  /** Names a pull request across projects. */
+  /** Also identifies the pull request across projects. */
   htmlUrl: string
   repoFullName: string
-  /** What follows is absent where a forge's list doesn't tell it. */
+  /** The following fields are missing if the forge's list doesn't have them. */
   headRef?: string | null
   baseRef?: string | null
   checks?: ChecksStatus | null
@@ -45,12 +45,12 @@ export interface PullRequestSummary {
   mergeable?: boolean | null
 }
 
-/** `fetchedAtMs` never goes back: what is older than what one has can be dropped. */
+/** `fetchedAtMs` only increases, so an older list can be ignored. */
 export interface PullRequestList extends ForgeRef {
   repoFullName: string
   filter: PullRequestFilter
   pullRequests: PullRequestSummary[]
-  /** The forge had enough of us: this is the last result. */
+  /** The forge's rate limit was reached, so this is the previous result. */
   rateLimited: boolean
   fetchedAtMs: number
 }
@@ -68,25 +68,25 @@ export interface PullRequestDetail extends ForgeRef {
   headSha: string
   headRef: string
   baseRef: string
-  /** It comes from another repository. */
+  /** The branch is in another repository. */
   isCrossRepository: boolean
-  /** Null when that repository is gone. */
+  /** Null if that repository was deleted. */
   headRepoFullName: string | null
   body: string
-  /** How many there are. */
+  /** Number of commits. */
   commits: number
   additions: number
   deletions: number
   changedFiles: number
-  /** Null while the forge still works it out. */
+  /** Null while the forge is still checking. */
   mergeable: boolean | null
   /** "clean", "has_hooks", "unstable", "dirty", "behind", "blocked", "draft", "unknown" or another word. */
   mergeableState: string
-  /** Logins; teams are kept by the backend. */
+  /** Login names, without teams. */
   requestedReviewers: string[]
   assignees: string[]
   milestone: { title: string; htmlUrl: string | null } | null
-  /** The issues that it closes. */
+  /** Issues that the merge closes. */
   linkedIssues: LinkedIssue[]
   autoMerge: { mergeMethod: MergeMethod | null; enabledBy: string | null } | null
   createdAt: string
@@ -130,9 +130,9 @@ export const TIMELINE_ITEM_KINDS = [
 export type PullRequestTimelineItemKind = (typeof TIMELINE_ITEM_KINDS)[number]
 export type ReviewState = 'approved' | 'changesRequested' | 'commented' | 'dismissed' | 'pending'
 
-/** One entry of a conversation; each kind fills its own fields. */
+/** An entry of the conversation. Each kind has its own fields. */
 export interface PullRequestTimelineItem {
-  /** A forge may report kinds that we don't know; they are shown as an update. */
+  /** Unknown kinds of a forge are shown as an update. */
   kind: PullRequestTimelineItemKind | 'other'
   id: ForgeItemId
   authorLogin: string | null
@@ -141,9 +141,9 @@ export interface PullRequestTimelineItem {
   /** Empty for events. */
   body: string
   htmlUrl: string | null
-  /** Of a review. */
+  /** Only for reviews. */
   state?: ReviewState
-  /** Of a comment. */
+  /** Only for comments. */
   reactions?: ReactionSummary
   commitSubject?: string
   commitSha?: string
@@ -155,7 +155,7 @@ export interface PullRequestTimelineItem {
   fromTitle?: string
   toTitle?: string
   milestoneTitle?: string
-  /** What referred to the pull request. */
+  /** The issue or pull request that mentions this one. */
   source?: { repoFullName: string; number: number; htmlUrl: string }
 }
 
@@ -164,15 +164,15 @@ export interface PullRequestTimelineData extends ForgeRef {
   repoFullName: string
   number: number
   entries: PullRequestTimelineItem[]
-  /** Only the newest part was read. */
+  /** Only the newest entries were read. */
   truncated: boolean
   viewerLogin: string | null
-  /** Of the description. */
+  /** Reactions to the description. */
   bodyReactions: ReactionSummary | null
   fetchedAtMs: number
 }
 
-/** A question that is put to the person before something is done. */
+/** A question to the person before an action. */
 export interface PullRequestConfirmation {
   title: string
   description: string
@@ -181,18 +181,18 @@ export interface PullRequestConfirmation {
   confirmColor: 'primary' | 'warning' | 'error'
 }
 
-/** What the signed-in person may do with a pull request now. */
+/** What the signed-in person can currently do with a pull request. */
 export interface PullRequestActions {
   showMerge: boolean
   canMerge: boolean
   canEnableAutoMerge: boolean
-  /** Auto-merge is on. */
+  /** Whether auto-merge is enabled. */
   autoMerge: boolean
   mergeabilityChecking: boolean
   mergeBlockedReason: string | null
-  /** Merged when its turn comes. */
+  /** Merging only adds it to the merge queue. */
   mergesLater: boolean
-  /** Those that the repository allows, the usual one first. */
+  /** The allowed merge methods, the default first. */
   mergeMethods: MergeMethod[]
   mergeConfirmation: PullRequestConfirmation
   deleteBranchOnMergeDefault: boolean
@@ -216,11 +216,11 @@ export interface PullRequestMergeRequest {
   /** Both are empty for a rebase. */
   commitTitle: string
   commitMessage: string
-  /** What the person saw: another head is refused. */
+  /** The head that the person saw. With another one the merge is refused. */
   headSha: string
   deleteBranch: boolean
 }
-/** Only what changed. */
+/** Contains only changed fields. */
 export interface PullRequestEdit {
   title?: string
   body?: string
@@ -240,12 +240,12 @@ export interface SignalledPullRequest {
   title: string
   htmlUrl: string
 }
-/** What of a project's pull requests wants the person's attention. */
+/** What needs the person's attention in a project's pull requests. */
 export interface PullRequestSignals extends ForgeRef {
   projectId: string
   repoFullName: string
   reviewRequested: SignalledPullRequest[]
-  /** Of the person's own pull requests. */
+  /** The person's own pull requests with failing checks. */
   checksFailing: SignalledPullRequest[]
   recentReviewEvents: {
     id: string

@@ -3,21 +3,21 @@ import type { ForgeRef } from '../forge-refs.ts'
 import type { ReactionSummary } from './reactions.ts'
 import type { ForgeItemId } from './item-id.ts'
 
-/** The old or the new file. */
+/** LEFT is the old file, RIGHT the new one. */
 export type ReviewSide = 'LEFT' | 'RIGHT'
 
 export interface PullRequestDiff {
   headSha: string
-  /** Where the pull request parts from its base; between both lie the files' texts. */
+  /** The merge base, which the diff compares with `headSha`. */
   baseSha: string
   files: GitDiffFile[]
-  /** Left out of a very large diff. */
+  /** Number of files left out of a very large diff. */
   omittedFileCount: number
 }
 
 export interface ReviewComment {
   id: ForgeItemId
-  /** Markdown, as the forge has it. */
+  /** Markdown. */
   body: string
   authorLogin: string | null
   authorAvatarUrl: string | null
@@ -27,26 +27,26 @@ export interface ReviewComment {
 }
 export interface ReviewThread {
   id: ForgeItemId
-  /** Needed to resolve it; absent where a forge can't. */
+  /** Needed to resolve the thread; missing if the forge doesn't support that. */
   nodeId?: string
   path: string
-  /** Null when it is on no line of the diff any more. */
+  /** Null if the line is no longer in the diff. */
   line: number | null
   startLine?: number | null
-  /** Where it was written. */
+  /** The line at which the thread was started. */
   originalLine?: number | null
   side: ReviewSide
   outdated: boolean
   isResolved: boolean
   viewerCanResolve: boolean
-  /** Oldest first; the first opened the thread. */
+  /** Oldest first. */
   comments: ReviewComment[]
 }
 export interface ReviewThreadsResult extends ForgeRef {
   repoFullName: string
   number: number
   threads: ReviewThread[]
-  /** Only the newest were read. */
+  /** Only the newest threads were read. */
   truncated: boolean
   viewerLogin: string | null
   fetchedAtMs: number
@@ -57,13 +57,13 @@ export interface PullRequestViewedFiles {
   fetchedAtMs: number
 }
 
-/** Where a line of an earlier head stands in a later one. */
+/** The position of an earlier line in a newer version. */
 export interface FoundLine {
-  /** The nearest one if it was changed itself. */
+  /** The nearest line, if this one was changed. */
   line: number
   isChanged: boolean
 }
-/** A comment that is to stand at a line, or at several. */
+/** A comment to add at one or several lines. */
 export interface ReviewLineComment {
   path: string
   side: ReviewSide
@@ -72,7 +72,7 @@ export interface ReviewLineComment {
   startLine?: number
   startSide?: ReviewSide
   body: string
-  /** The commit whose diff it was written at. */
+  /** The commit in whose diff the comment was written. */
   headSha?: string | null
 }
 export type ReviewVerdict = 'comment' | 'approve' | 'requestChanges'

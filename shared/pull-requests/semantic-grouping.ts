@@ -1,10 +1,10 @@
-/** The changes of a pull request, put together by what they mean. */
+/** The changes of a pull request, grouped by meaning. */
 export interface SemanticGrouping {
-  /** From 2 on groups name chunks, before that files. */
+  /** Since version 2 groups refer to chunks, before that to files. */
   formatVersion?: number
   snapshotId?: string
   groups: SemanticGroupSpec[]
-  /** The order of what is in no group. */
+  /** The chunks without a group, in order. */
   otherChunkIds?: string[]
 }
 export interface SemanticGroupSpec {
@@ -15,9 +15,9 @@ export interface SemanticGroupSpec {
 }
 export interface StoredSemanticGrouping {
   grouping: SemanticGrouping
-  /** Of the agent that made it. */
+  /** Thread of the agent that created the grouping. */
   threadId: string
-  /** The commit that it describes. */
+  /** The grouped commit. */
   headSha: string
 }
 interface SemanticLineRange {
@@ -35,11 +35,11 @@ export interface SemanticChunk {
   oldRange?: SemanticLineRange
   newRange?: SemanticLineRange
 }
-/** What the agent saw, in the diff's order. */
+/** The chunks that the agent grouped, in the diff's order. */
 export interface SemanticSnapshot {
   chunks: SemanticChunk[]
 }
-/** An agent at work; with `incremental` it only adds to an earlier grouping. */
+/** A running agent. With `incremental` it only adds to an earlier grouping. */
 export interface SemanticGroupingRun {
   sessionKey: string
   threadId: string

@@ -11,14 +11,14 @@ interface LineDraft {
 /** A thread, or a line of a diff. */
 type Spot = readonly [thread: ForgeItemId] | readonly [path: string, side: string, line: number]
 
-/** Names what is said in the conversation. */
+/** Key of a comment draft in the conversation. */
 export const conversationKey = (projectId: string, repoFullName: string, number: number): string =>
   JSON.stringify([projectId, repoFullName, number])
-/** Names what is said at a place in the diff. */
+/** Key of a comment draft at a place in the diff. */
 export const diffCommentKey = (projectId: string, number: number, ...spot: Spot): string =>
   JSON.stringify([projectId, number, ...spot])
 
-/** What somebody is about to say about pull requests, among all that is half-written in panes. */
+/** Finds unsent comments on pull requests among the drafts of all panes. */
 export function listUnsentComments(drafts: readonly Draft[]): Record<string, string> {
   return Object.fromEntries(
     drafts.flatMap(({ path: [kind, about, ...field], value }) => {

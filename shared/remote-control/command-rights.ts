@@ -2,8 +2,8 @@ import type { CommandName, EventName } from '../contract/index.ts'
 import type { RemoteControlPermission } from './permissions.ts'
 
 /**
- * What a paired device needs: nothing ("read"), all of the permissions named, or what its payload decides. "desktop" is
- * for the program's own window alone.
+ * What a paired device needs for a command: nothing ("read"), the named permissions, or what the arguments require ("payload").
+ * "desktop" commands work only in the program's own window.
  */
 export type Right =
   | 'read'
@@ -12,7 +12,7 @@ export type Right =
   | RemoteControlPermission
   | readonly RemoteControlPermission[]
 
-/** Every command has a line here, or nothing compiles. */
+/** The type check requires an entry for every command. */
 export const COMMAND_RIGHTS = {
   // agent definitions
   list_agent_definitions: 'read',

@@ -1,6 +1,6 @@
 import type { Reply } from '../backend-frames.ts'
 
-/** The public half of a key that a device has made for itself; the other half never leaves it. */
+/** The public key of a device. The private key never leaves it. */
 export interface DeviceKey {
   x: string
   y: string
@@ -10,46 +10,46 @@ export interface RemoteClient {
   os?: string
 }
 
-/** What a page says before it is let in. Texts are base64 where they stand for bytes. */
+/** The first message of a page. Binary values are sent as base64. */
 export type Greeting =
-  /** It has the secret of a link. */
+  /** Pairs with the secret of a link. */
   | { pair: { key: DeviceKey; proof: string; client: RemoteClient } }
-  /** It has none, so the person is asked. */
+  /** Asks the person for access. */
   | { ask: { key: DeviceKey; client: RemoteClient } }
-  /** It is known. */
+  /** Signs in as a paired device. */
   | { device: string; signature: string }
 
 export interface RemoteRequest {
   id: number
   name: string
   payload?: unknown
-  /** Under this name the answer is kept, for a page that loses its way before it comes. */
+  /** Key under which the answer is kept, in case the page loses its connection before it arrives. */
   receipt?: string
 }
-/** Asks again for the answer to what was sent on an earlier way. */
+/** Asks for the answer to a request from an earlier connection. */
 export interface RemoteReminder {
   id: number
   remind: string
 }
-/** Said by the page to hear whether the way still exists, and said back. */
+/** Sent by the page to check the connection, and sent back. */
 export const BEAT = '{"beat":true}'
 export type RemoteAnswer =
   | { beat: true }
   | { nonce: string }
-  /** While the person is asked, both screens show this number: whoever else asks has another one. */
+  /** Shown on both screens while the person is asked. Every request for access has its own number. */
   | { number: string }
   | { ready: { device: string } }
   | ({ id: number } & Reply)
-  /** What the page reminds of never came, or its answer isn't known any more. */
+  /** The request never arrived, or its answer isn't kept any more. */
   | { id: number; unknown: true }
 
 export const REMOTE_SOCKET_PATH = '/remote'
-/** Why a socket was closed: the device is not, or no longer, paired. */
+/** Close code for a device that isn't paired, or no longer. */
 export const REFUSED = 4003
 
-/** What proves the secret of a link. The origin is in it, so that nobody can pass it on. */
+/** The text that proves knowledge of a link's secret. It contains the origin, so that no other website can forward the proof. */
 export const pairingText = (nonce: string, origin: string, { x, y }: DeviceKey): string =>
   `orvo-pair-1\n${nonce}\n${origin}\n${x}\n${y}`
-/** What a paired device signs. */
+/** The text that a paired device signs. */
 export const signInText = (nonce: string, origin: string, device: string): string =>
   `orvo-remote-1\n${nonce}\n${origin}\n${device}`

@@ -15,13 +15,13 @@ export interface RemoteControlPermissionEntry {
   label: string
   description: string
   warning?: string
-  /** Means nothing without these. */
+  /** Has no effect without these. */
   requires?: readonly RemoteControlPermission[]
   /** Not offered while a device is being paired. */
   excludeFromSetup?: true
 }
 
-/** What a paired device may be allowed to do. */
+/** The permissions that a paired device can get. */
 export const remoteControlPermissionCatalog: readonly RemoteControlPermissionEntry[] = [
   {
     key: 'allowTerminals',
@@ -128,12 +128,12 @@ export const remoteControlPermissionCatalog: readonly RemoteControlPermissionEnt
   },
 ]
 
-/** A permission counts only together with those that it requires. */
+/** A permission is effective only together with those it requires. */
 export function isPermissionGranted(
   granted: Partial<RemoteControlPermissions> | undefined,
   key: RemoteControlPermission,
 ): boolean {
-  // Whoever may type commands may run those that are stored.
+  // The right to type commands includes running stored scripts.
   if (key === 'allowScripts' && granted?.allowTerminals) return true
   const requires = remoteControlPermissionCatalog.find(entry => entry.key === key)?.requires ?? []
   return [key, ...requires].every(one => granted?.[one] === true)
@@ -143,7 +143,7 @@ export const remoteControlPermissionsInGroup = (
   group: RemoteControlPermissionGroup,
 ): RemoteControlPermissionEntry[] => remoteControlPermissionCatalog.filter(entry => entry.group === group)
 
-/** The names of what else a granted permission needs; of one that isn't granted nobody has to know. */
+/** Names of required permissions that are missing; empty if the permission itself isn't granted. */
 export function remotePermissionsMissingRequirements(
   { key, requires = [] }: RemoteControlPermissionEntry,
   granted: Partial<RemoteControlPermissions>,

@@ -2,7 +2,7 @@ import type { AppSettings } from '../settings/app-settings.ts'
 import type { RemoteControlPermission } from './permissions.ts'
 
 type Key = keyof AppSettings
-/** These name programs, or what programs are told: to write them is to run commands, and they may hold secrets. */
+/** Settings with programs or their arguments. Changing them is like running commands, and they may contain secrets. */
 export const PROGRAM_SETTINGS = [
   'agentProfiles',
   'customAgents',
@@ -14,15 +14,18 @@ export const PROGRAM_SETTINGS = [
   'updates',
 ] as const satisfies readonly Key[]
 
-/** What a paired device needs to change a setting; those for the program's own window alone need "desktop". */
+/**
+ * The permission that a paired device needs to change a setting. "desktop" settings can only be changed in the program's own
+ * window.
+ */
 export function settingRight(key: Key): RemoteControlPermission | 'desktop' | null {
   if ((PROGRAM_SETTINGS as readonly Key[]).includes(key)) return 'allowTerminals'
-  // Shortcuts hold on the desktop, too, where a key may start a script or approve an agent's request.
+  // Shortcuts also apply on the desktop, where a key may start a script or approve an agent's request.
   if (key === 'keyboardShortcuts') return 'allowTerminals'
   if (DESKTOP_SETTINGS.has(key) || key.startsWith('diskSpace')) return 'desktop'
   return GRANTING.has(key) ? 'allowAiGrantPermissions' : null
 }
-/** By these agents work without asking, take lasting orders, or may spend more. */
+/** With these settings agents may work without asking, get permanent instructions or spend more. */
 const GRANTING: ReadonlySet<Key> = new Set<Key>([
   'aiBrowserTools',
   'aiDefaultPermissionModes',

@@ -14,10 +14,7 @@ export interface RegistryAgentSelection {
   id: string
   env: TextMap
 }
-/**
- * The agents of the catalogue that are switched on. Where nothing was ever chosen, as on the first day, that is the one
- * which new threads use.
- */
+/** The enabled agents of the catalogue. If the person never chose any, only the one for new threads is enabled. */
 export function enabledRegistryAgentsOf(settings: {
   enabledRegistryAgents?: RegistryAgentSelection[]
   defaultAiProvider?: string | null
@@ -27,14 +24,14 @@ export function enabledRegistryAgentsOf(settings: {
   const id = defaultAiProvider || DEFAULT_AGENT_ID
   return isBuiltinAgentId(id) ? [] : [{ id, env: {} }]
 }
-/** Another sign-in of an agent: `id` is the agent's id, "#" and a short name. */
+/** Another sign-in of an agent. `id` consists of the agent's id, "#" and a short name. */
 export interface AgentProfile {
   id: string
   name: string
   env: TextMap
 }
 
-/** `env` and `headers` hold secrets. */
+/** `env` and `headers` may contain secrets. */
 export type McpTransport =
   | { kind: 'stdio'; command: string; args: string[]; env: TextMap }
   | { kind: 'http'; url: string; headers: TextMap }

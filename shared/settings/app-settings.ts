@@ -14,7 +14,7 @@ import type { TaskSettings } from './task-settings.ts'
 
 type Side = 'left' | 'right'
 type Text = string | null
-/** Lists and flags by the id of an agent, a project or a kind of pane. */
+/** Values by the id of an agent, a project or a kind of pane. */
 type ById<T> = Record<string, T>
 
 export type StatusColors = Record<'idle' | 'running' | 'succeeded' | 'failed' | 'stopped', string>
@@ -62,7 +62,7 @@ interface AppearanceSettings {
 }
 interface TerminalSettings {
   terminalBlocksEnabled: boolean
-  /** What the plain terminal shows can be read out. */
+  /** Uses the plain terminal, which screen readers can read. */
   terminalScreenReader: boolean
   terminalScrollbackLines: number
   terminalShellCtrlKeys: boolean

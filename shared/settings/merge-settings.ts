@@ -2,8 +2,8 @@ import { mergeChanges } from '../merge-changes.ts'
 import type { AppSettings } from './app-settings.ts'
 
 /**
- * Only what differs from `base` is a change. The rest is what the page goes by where nothing was stored yet: a record with gaps
- * would be read as one from before these settings were there.
+ * Applies the settings that the page has changed since `base`. The others are sent as well, because they may be defaults that
+ * were never stored, and a record without them would look like one from an older version.
  */
 export function mergeSettings(
   base: Partial<AppSettings>,

@@ -27,7 +27,7 @@ export interface ProjectNotificationOverride {
   pullRequests: PullRequestNotifications
   tasks: TaskNotifications
 }
-/** The rules for all projects; those for AI sessions are settings of their own. */
+/** The rules for all projects. Those for AI sessions are separate settings. */
 export interface NotificationSettings {
   defaults: ScriptNotificationRules
   pullRequests: PullRequestNotifications

@@ -9,7 +9,7 @@ import {
 
 type Phases<T> = Record<TaskWorkflowPhase, T>
 
-/** What may differ from project to project. */
+/** Settings that can be overridden for each project. */
 interface TaskRules {
   maxParallel: Phases<number>
   maxAgentsPerStep: number
@@ -32,7 +32,7 @@ interface TaskRules {
   pullRequestBodyTemplate: boolean
   pullRequestBodyTask: boolean
   pullRequestBodyAiSummary: boolean
-  /** Tasks that run in the project's own folder follow the rules below. */
+  /** Tasks in the project's own folder use the following settings. */
   noEnvOverrides: boolean
   noEnvPostCompletionAction: 'nothing' | 'commitToBranch' | 'openPullRequest'
   noEnvBranchCheckout: 'returnToCurrentBranch' | 'stayOnNewBranch'
@@ -54,7 +54,6 @@ export interface TaskSettings extends TaskRules {
   projectOverrides: Record<string, TaskProjectOverride>
 }
 
-/** What holds until the person says otherwise. */
 export function defaultTaskSettings(): TaskSettings {
   return {
     maxParallel: { planning: 2, implementation: 1, review: 2 },

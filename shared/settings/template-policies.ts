@@ -1,6 +1,6 @@
 export type TemplatePolicy = 'apply' | 'skip'
 
-/** The kinds of panes that a default template can surround, and whether it does so unless told otherwise. */
+/** Kinds of panes that a default template may surround, and whether it does so by default. */
 export const DEFAULT_TEMPLATE_POLICIES = {
   script: 'apply',
   shell: 'apply',

@@ -16,13 +16,13 @@ type PlainKey = Exclude<
   'maxParallel' | 'stepModes' | 'sizes' | 'retiredSizes' | 'projectOverrides'
 >
 
-/** Each value with the level that it comes from. */
+/** Each setting with the level that defines it. */
 export type EffectiveTaskValues = { [K in PlainKey]: TaskSettingValue<TaskSettings[K]> } & {
   stepModes: PerStep<TaskSettingValue<TaskStepMode>>
   maxParallel: PerStep<TaskSettingValue<number>>
   ai: PerStep<Valued<AgentSelection>>
   pullRequestTemplate: TaskSettingValue<TaskProjectOverride['pullRequestTemplate'] | null>
-  /** For tasks. */
+  /** Only for tasks. */
   childSizes?: TaskSettingValue<string[]>
 }
 type SizeListKey = Exclude<keyof TaskSizeSettings, 'stepModes' | 'ai'>
@@ -35,11 +35,11 @@ export type EffectiveSizeValues = {
 }
 export interface EffectiveTaskSettings {
   effective: EffectiveTaskValues
-  /** As it would be without the task's, or the project's, own settings. */
+  /** The settings without those of the task, or of the project, itself. */
   inherited: EffectiveTaskValues
   sizes: Record<string, { effective: EffectiveSizeValues; inherited: EffectiveSizeValues }>
 }
-/** What the rules of the workflow read. */
+/** The settings as the workflow rules use them. */
 export type FlatTaskSettings = EffectiveTaskValues & {
   sizes: Record<string, { effective: EffectiveSizeValues }>
 }
@@ -49,7 +49,7 @@ export function flattenEffectiveTaskSettings(
 ): FlatTaskSettings | null {
   return resolution && { ...resolution.effective, sizes: resolution.sizes }
 }
-/** For rules that apply the task's own settings themselves. */
+/** The settings without the task's own, for rules that apply those themselves. */
 export function inheritedTaskSettings(resolution: EffectiveTaskSettings | null): FlatTaskSettings | null {
   if (!resolution) return null
   const sizes = Object.entries(resolution.sizes).map(
@@ -78,9 +78,9 @@ export function getStepModesForSize(
 
 export interface StepModeRow {
   step: TaskWorkflowStep
-  /** The step is an agent's. */
+  /** Whether an agent runs the step. */
   checked: boolean
-  /** It would be without the task's own choice. */
+  /** Whether an agent would run it without the task's own setting. */
   inheritedAi: boolean
 }
 export function listStepModeRows(
@@ -95,7 +95,7 @@ export function listStepModeRows(
   })
 }
 
-/** Whether sub-tasks do the task's work. */
+/** Whether the task's work is done by its sub-tasks. */
 export function usesTaskSlices(
   task: Pick<Task, 'size' | 'facts' | 'workflow'>,
   settings: Partial<FlatTaskSettings> | null,

@@ -22,7 +22,7 @@ import {
   writesPullRequestSummaryWithAi,
 } from './workflow-rules.ts'
 
-/** What can be done with tasks, as far as a paired device may be refused it. */
+/** Actions with tasks that may be forbidden to a paired device. */
 export type TaskAction =
   | 'open'
   | 'create'
@@ -58,9 +58,9 @@ export interface TaskAccess {
 export interface TaskActionContext {
   statuses: readonly TaskStatus[]
   task?: Task | null
-  /** For a task without its own settings, which the rules apply themselves. */
+  /** The settings without the task's own, which the rules apply themselves. */
   project?: FlatTaskSettings | null
-  /** Null when they aren't known. */
+  /** Null if unknown. */
   projectTasks?: readonly Task[] | null
   status?: string
   size?: string | null
@@ -95,7 +95,7 @@ export function withStepMode(
   return { ...overrides, stepModes: mode ? { ...others, [step]: mode } : others }
 }
 
-/** What starting a step needs; without one named, what its agents may do counts. */
+/** The permissions for starting a step. Without `step`, the rights of the task's agents decide. */
 function stepStart(context: TaskActionContext, task: Task, step?: TaskWorkflowStep): Keys {
   const { project } = context
   if (!project) return AI_WORKFLOW
@@ -117,7 +117,7 @@ function taskEdit(context: TaskActionContext, task: Task | null | undefined): Ke
   if (!task) return WRITE
   return join(statusMove(context, task, task.status), isWorking(task) ? stepStart(context, task) : [])
 }
-/** Tasks that go on when these finish or go. */
+/** The permissions for tasks that continue once these are finished or deleted. */
 function unblocked(context: TaskActionContext, finishing: readonly string[]): Keys {
   if (!context.projectTasks) return AI_WORKFLOW
   const freed = context.projectTasks.filter(({ id, facts: { openBlockerIds } }) => {
@@ -144,7 +144,7 @@ function isTaskBusy(task: Task, statuses: readonly TaskStatus[]): boolean {
   const role = statuses.find(({ id }) => id === task.status)?.role
   return (state !== 'idle' && state !== 'queued') || !workflowStepForRole(role)
 }
-/** A parent may go on when a change to its sub-tasks lets it. */
+/** The permissions for the parent task, which may continue after a change of its sub-tasks. */
 function parentEffect(
   context: TaskActionContext,
   parentId: string | null | undefined,
@@ -274,14 +274,14 @@ const RULES: Record<TaskAction, (context: TaskActionContext) => Keys> = {
   aiCommit: () => [...WRITE, ...GIT, ...AI_SESSIONS],
 }
 
-/** What an action needs. Where something isn't known it is the larger set: refused rather than allowed on doubt. */
+/** The permissions for an action. If something isn't known, the larger set is required. */
 export function taskActionPermissions(
   action: TaskAction,
   context: TaskActionContext,
 ): RemoteControlPermission[] {
   return join(RULES[action](context))
 }
-/** The names of what is missing; nothing ever is on the desktop itself. */
+/** Names of the missing permissions; always empty on the desktop. */
 export function missingTaskActionPermissions(
   action: TaskAction,
   access: TaskAccess,

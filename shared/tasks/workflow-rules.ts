@@ -18,7 +18,7 @@ const STEP_OF_ROLE: Partial<Record<TaskStatusRole, TaskWorkflowStep>> = {
 export function workflowStepForRole(role: TaskStatusRole | undefined): TaskWorkflowStep | null {
   return (role && STEP_OF_ROLE[role]) ?? null
 }
-/** The step that a column runs: planned tasks only wait for theirs. */
+/** The step that runs in a column. Planned tasks only wait for theirs. */
 export function columnStepForRole(role: TaskStatusRole | undefined): TaskWorkflowStep | null {
   return role === 'planned' ? null : workflowStepForRole(role)
 }
@@ -28,20 +28,20 @@ export const roleOfStatus = (statuses: readonly TaskStatus[], id: string) =>
 export const statusOfRole = (statuses: readonly TaskStatus[], role: TaskStatusRole) =>
   statuses.find(status => status.role === role)
 const plain = (text: string) => text.toLowerCase().replaceAll(/\s/g, '')
-/** The column that a person names by its id or its label. */
+/** The column with this id or label, ignoring case and blanks. */
 export const findStatusByName = (statuses: readonly TaskStatus[], text: string) =>
   statuses.find(({ id, label }) => [id, label].some(name => plain(name) === plain(text)))
 export const isDoneStatus = (statuses: readonly TaskStatus[], id: string) =>
   roleOfStatus(statuses, id) === 'done'
 
-/** Such a move ends a task, from whichever column: what becomes of its work has to be settled with it. */
+/** Whether the move completes the task, so that its work has to be dealt with. */
 export const isCompletion = (
   statuses: readonly TaskStatus[],
   { status }: Pick<Task, 'status'>,
   to: string,
 ): boolean => isDoneStatus(statuses, to) && !isDoneStatus(statuses, status)
 
-/** A phone may be out of reach for a while, and what it asks for late be made of what the person saw then. */
+/** Refuses a move if the task was moved since the person saw it, because a phone's request may arrive late. */
 export function requireStillIn(
   statuses: readonly TaskStatus[],
   { number, status }: Pick<Task, 'number' | 'status'>,
@@ -68,7 +68,7 @@ export function stepModeOf(
   return task.overrides?.stepModes?.[step] ?? getStepModesForSize(task, settings)[step].value
 }
 
-/** A top-level task that works in the project's own folder. */
+/** A top-level task in the project's own folder. */
 export function isNoEnvTask({ slice, envId, parentId }: Pick<Task, 'slice' | 'envId' | 'parentId'>): boolean {
   return !slice && (envId ? !envId.startsWith('wt:') : !parentId)
 }
@@ -78,8 +78,8 @@ interface WorkflowRules {
   project: FlatTaskSettings | null
 }
 /**
- * What standing in its status means for a task: nothing, its slices must be decided first, it waits for its sub-tasks,
- * or an agent starts.
+ * What a task does in its current status: nothing, wait for a decision about its slices, wait for its sub-tasks, or start an
+ * agent.
  */
 export type TaskStepEffect = 'none' | 'held' | 'wait' | 'step'
 export function taskStepEffect(
@@ -100,27 +100,27 @@ export function taskStepEffect(
 }
 
 /**
- * In "Planned" a task waits until the person starts it, whoever has put it there, unless the project lets the
- * implementation begin by itself. The plans of slices were agreed to with the whole.
+ * Whether a task in "Planned" waits until the person starts it. The project may let the implementation start automatically, and
+ * slices were approved with the whole plan.
  */
 export function awaitsStart({ statuses, project }: WorkflowRules, task: Task): boolean {
   const { state, step } = task.workflow
   if (roleOfStatus(statuses, task.status) !== 'planned' || state === 'queued') return false
-  // What waits already isn't begun because the project's rule has changed.
+  // Tasks that are waiting already don't start when the project's rule changes.
   const isHeld = step === 'planning' || (!task.slice && !!project?.reviewPlans.value)
   return isHeld && !usesTaskSlices(task, project)
 }
-/** As it is right after somebody has put it into another column. */
+/** The task as it is right after being moved to another column. */
 export const putInto = (task: Task, status: string): Task => ({
   ...task,
   status,
   workflow: { ...task.workflow, state: 'idle', step: null },
 })
-/** Whether an agent begins with the task by itself where it stands. */
+/** Whether an agent starts working on the task in its current column. */
 export const startsAgent = (rules: WorkflowRules, task: Task): boolean =>
   !awaitsStart(rules, task) && taskStepEffect(rules, task, task.facts) === 'step'
 
-/** Agents have worked on it, or it was given a place of its own. Before that, nothing of it lies anywhere. */
+/** Whether agents have worked on the task or it has an environment. Before that it has no files. */
 export const isBegun = ({ envId, workflow }: Pick<Task, 'envId' | 'workflow'>): boolean =>
   !!envId || Object.values(workflow.threads).flat().length > 0
 

@@ -3,7 +3,7 @@ export interface TerminalSearchOptions {
   wholeWord: boolean
 }
 
-/** Finds the term as it is written; null for an empty one. */
+/** Matches the term literally; null for an empty one. */
 export function buildSearchPattern(term: string, options: TerminalSearchOptions): RegExp | null {
   if (!term) return null
   const text = term.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')

@@ -5,7 +5,7 @@ import { endsWithinSequence, shortenOutput } from './shorten-output.ts'
 const SCROLLBACK = 30
 const SIZE = { cols: 20, rows: 6 }
 
-/** What a terminal shows of an output, every cell with its colours, and where the cursor is. */
+/** The content of a terminal after an output: all cells with their colours, and the cursor. */
 async function show(parts: (string | Uint8Array)[]): Promise<string> {
   const terminal = new xterm.Terminal({ ...SIZE, scrollback: SCROLLBACK, allowProposedApi: true })
   for (const part of parts) await new Promise<void>(done => terminal.write(part, done))
@@ -37,7 +37,7 @@ const PIECES = [
 ]
 PIECES.push('\x1b[38;5;0m', '\x1b[0;7m', '\x1b[3\x1b[32m', 'x'.repeat(45))
 
-test('a terminal looks the same as if it had been given all', async () => {
+test('a terminal looks the same with the shortened output', async () => {
   let left = 0
   for (let round = 0; round < 60; round++) {
     const line = () =>
@@ -62,7 +62,7 @@ test.each([
   '\x0e',
   '\u0085',
   '\x1b[31',
-])('nothing is left out of what holds %j', piece => {
+])('output that begins with %j is not shortened', piece => {
   const text = `${piece}\r\n${'line\r\n'.repeat(50)}`
   expect(shortenOutput(new TextEncoder().encode(text), 36)).toMatchObject({ cut: 0, blockedAt: 0 })
 })
@@ -77,6 +77,6 @@ test.each([
   ['\x1b]0;title\x07$ ', false, false],
   ['\x1bPq#0', false, true],
   ['\x1bPq#0\x1b\\', false, false],
-])('%j ends within a sequence', (text, before, after) =>
+])('%j ends within an escape sequence', (text, before, after) =>
   expect(endsWithinSequence(new TextEncoder().encode(text), before)).toBe(after),
 )

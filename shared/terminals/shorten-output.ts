@@ -1,7 +1,7 @@
 const [LF, CR, ESCAPE] = [10, 13, 27]
 const MAX_COLORS = 1000
 
-/** 0: a letter or what only moves within its line. 1: the first byte of U+0080 to U+00BF. 2: an escape. 3: anything else. */
+/** Kinds of bytes. 0: text, or a movement within the line. 1: first byte of U+0080 to U+00BF. 2: escape. 3: anything else. */
 const KINDS = new Uint8Array(256)
 KINDS.fill(3, 1, 32)
 for (const harmless of [7, 8, 9, LF, CR]) KINDS[harmless] = 0
@@ -9,14 +9,17 @@ KINDS[ESCAPE] = 2
 KINDS[127] = 3
 KINDS[0xc2] = 1
 
-/** "ESC [ 0 m" and "ESC [ 0 ; 1 m" begin anew, as without the zeros. */
+/** Whether a colour sequence starts with a reset, as "ESC [ 0 m" and "ESC [ 0 ; 1 m" do. */
 function isReset(bytes: Uint8Array, from: number, end: number): boolean {
   let at = from
   while (at < end && bytes[at] === 48) at++
   return at === end || bytes[at] === 59
 }
 
-/** The colours in force behind `end`, or the place before it where something does more than print, colour and erase lines. */
+/**
+ * The colours in effect at `end`. If something before it does more than print, colour and erase lines, the position of that is
+ * returned instead.
+ */
 function readColors(bytes: Uint8Array, end: number): string | number {
   let resetAt = 0
   for (let at = 0; at < end; at++) {
@@ -31,15 +34,15 @@ function readColors(bytes: Uint8Array, end: number): string | number {
     if (final === 109) {
       if (isReset(bytes, from + 2, at)) resetAt = from
     } else if (final === ESCAPE) {
-      // Cut off by the next one, which begins anew.
+      // Interrupted by the next escape sequence.
       at--
     } else if (at >= end || final !== 75) return from
   }
   return joinColors(bytes, resetAt, end) ?? end
 }
-/** Each sequence once, where it stands last: what it sets has been set by then. Null when they are too many. */
+/** Joins the colour sequences, each only at its last occurrence. Null if there are too many. */
 function joinColors(bytes: Uint8Array, start: number, end: number): string | null {
-  /** By its letters as the digits of a number, for which no text has to be made. */
+  /** The parameters of each sequence as a number, which avoids creating strings. */
   const seen = new Set<number>()
   let colors = ''
   for (let at = end; at > start;) {
@@ -48,7 +51,7 @@ function joinColors(bytes: Uint8Array, start: number, end: number): string | nul
     let last = at + 2
     let name = 0
     for (; bytes[last]! >= 48 && bytes[last]! <= 59; last++) name = name * 13 + bytes[last]! - 47
-    // A longer name would no longer be exact.
+    // With more characters the number would no longer be exact.
     if (bytes[last] !== 109 || (last - at < 15 && seen.has(name))) continue
     seen.add(name)
     colors = String.fromCharCode(...bytes.subarray(at, last + 1)) + colors
@@ -58,18 +61,18 @@ function joinColors(bytes: Uint8Array, start: number, end: number): string | nul
 }
 
 export interface ShortenedOutput {
-  /** So much of the output is left out … */
+  /** Number of bytes left out. */
   cut: number
-  /** … and this stands for it. */
+  /** The replacement for these bytes. */
   standIn: Uint8Array
-  /** Here stands something that would be missed, such as a mark or a title; before it was passed nothing can be left out. */
+  /** Position of something that can't be left out, such as a mark or a title. The output can only be shortened after it. */
   blockedAt: number | null
 }
 const NOTHING: ShortenedOutput = { cut: 0, standIn: new Uint8Array(), blockedAt: null }
 
 /**
- * Leaves out lines that would only run through: behind them come so many others that a terminal keeps none of them. It ends
- * up as if it had been given all.
+ * Leaves out lines that would scroll out of the terminal's buffer anyway. The terminal looks the same as with the complete
+ * output.
  */
 export function shortenOutput(bytes: Uint8Array, lines: number): ShortenedOutput {
   let cut = bytes.length
@@ -81,7 +84,7 @@ export function shortenOutput(bytes: Uint8Array, lines: number): ShortenedOutput
   return { cut: cut + 1, standIn: new TextEncoder().encode(`\r${colors}`), blockedAt: null }
 }
 
-/** Whether an output that was in the middle of a sequence, or not, is so behind these bytes. */
+/** Whether the output ends within an escape sequence. `before` tells whether it was in one before these bytes. */
 export function endsWithinSequence(bytes: Uint8Array, before: boolean): boolean {
   const at = bytes.lastIndexOf(ESCAPE)
   if (at < 0) return before
@@ -90,6 +93,6 @@ export function endsWithinSequence(bytes: Uint8Array, before: boolean): boolean 
   const rest = bytes.subarray(at + 2)
   if (kind === 91) return !rest.some(byte => byte >= 64 && byte < 127)
   if (kind === 93) return !rest.includes(7)
-  // Other texts for the terminal end by an escape alone, and a few sequences have a byte between.
+  // Other strings for the terminal end only with an escape, and some sequences have an intermediate byte.
   return 'PX^_'.includes(String.fromCharCode(kind)) || (kind >= 32 && kind < 48 && !rest.length)
 }

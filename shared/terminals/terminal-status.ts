@@ -1,16 +1,16 @@
 import type { DisplayStatus, ScriptRuntimeStatus, TerminalHealthState } from '../contract/terminals.ts'
 
-/** What is said of work that ended with the backend. */
+/** Shown for a process that ended with the backend. */
 export const LOST_WORK = 'Backend restarted; live process was lost.'
-/** What is said of work that somebody has ended by closing the window. */
+/** Shown for a process that ended because the person closed the window. */
 export const ENDED_WITH_APP = 'Stopped as Orvo ended'
 
-/** Ctrl+C, and Ctrl+Z as Linux and macOS number it. */
+/** Exit codes of Ctrl+C, and of Ctrl+Z on Linux and macOS. */
 const INTERRUPTED: ReadonlySet<number | null> = new Set([130, 148, 146])
-/** The person has ended the command: that is no failure. */
+/** Whether the person interrupted the command, which is no failure. */
 export const isInterrupted = (exitCode: number | null): boolean => INTERRUPTED.has(exitCode)
 
-/** What a pane shows of its session. A shell shows how its last command went, a script how the script goes. */
+/** The status that a pane shows: for a shell that of its last command, for a script that of the script. */
 export function deriveDisplayStatus(
   kind: 'shell' | 'command',
   status: ScriptRuntimeStatus,

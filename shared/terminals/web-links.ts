@@ -1,9 +1,9 @@
 export const webLinkPattern = /https?:\/\/[^\s"'!*(){}|\\^<>`]*[^\s"':,.!?{}|\\^~[\]`()<>]/gi
 
-/** Without the marks of the sentence in which it stands. */
+/** Removes punctuation of the surrounding sentence. */
 export const trimLinkEnd = (link: string): string => link.replace(/[),.;!?}\]]+$/, '')
 
-/** Written as it is understood: nothing in its beginning only looks like another place. */
+/** Whether the address shows the host that it really leads to. */
 export function hasValidUrlOrigin(text: string): boolean {
   try {
     const { protocol, username, password, host } = new URL(text)

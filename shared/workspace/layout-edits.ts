@@ -9,7 +9,7 @@ import {
   isEmptyLeaf,
 } from './layout-tree.ts'
 
-// Every edit takes a tree and gives a tree; the same one when there was nothing to do.
+// Every edit returns a new tree, or the same one if nothing changed.
 
 type Root = LayoutNode | null
 type Placeable = LayoutLeaf | LayoutStack
@@ -34,12 +34,12 @@ function splitAtZone(node: Placeable, zone: DropZone, added: LayoutNode): Layout
     : createSplitNode(direction, node, added)
 }
 
-/** A pane in a stack gives its place only together with the stack. */
+/** The target of a drop onto a pane. For a pane in a stack that is the whole stack. */
 function resolveDropTargetId(root: Root, id: string): string {
   return findStackOfPane(root, id)?.id ?? id
 }
 
-/** The panes of `node` as further tabs of `target`; what was shown of `node` is shown. */
+/** Adds the panes of `node` to the tabs of `target`. The pane that was shown in `node` becomes the active tab. */
 function addToStack(target: Placeable, node: Placeable, beforeId?: string): LayoutNode {
   const moving = node.kind === 'stack' ? node.panes : [node]
   const offset = node.kind === 'stack' ? clampStackIndex(node.activeIndex, moving.length) : 0
@@ -75,7 +75,7 @@ export function splitWithEmptyLeaf(root: Root, paneId: string, direction: SplitD
   return replaceLayoutNode(root, place, node => createSplitNode(direction, node, empty))
 }
 
-/** The tree without a pane or a stack; what stood beside it takes the room. */
+/** Removes a pane or stack. Its neighbour takes the space. */
 export function removeLayoutNode(root: Root, id: string): Root {
   if (!root || root.id === id) return root?.kind === 'split' ? root : null
   if (root.kind === 'terminal') return root
@@ -93,7 +93,7 @@ export function removeLayoutNode(root: Root, id: string): Root {
   return { ...root, panes, activeIndex: clampStackIndex(active, panes.length) }
 }
 
-/** Moves a pane, or a whole stack, to a side, into the tabs or into the empty place of another. */
+/** Moves a pane or stack to a side of another, into its tabs, or into an empty pane. */
 export function movePaneInLayout(
   root: Root,
   movingId: string,
@@ -114,7 +114,7 @@ export function movePaneInLayout(
     return reorder(root, home, moving, beforeId)
 
   const rest = removeLayoutNode(root, moving.id)
-  // A stack of two is gone when one of them leaves it; the other stands in its place.
+  // If the pane leaves a stack of two, the other pane replaces the stack.
   const anchor =
     findLayoutNode(rest, target.id) ??
     (home && home.id === target.id ? remaining(rest, home, moving.id) : null)

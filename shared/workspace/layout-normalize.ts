@@ -7,7 +7,7 @@ import { normalizePaneBinding } from './pane-binding-normalize.ts'
 import type { PaneBinding } from './pane-binding-types.ts'
 import { getBindingScriptId } from './pane-bindings.ts'
 
-/** What a pane shows in other environments. */
+/** The bindings that a pane keeps for other environments. */
 function normalizeEnvBindings(raw: unknown): Record<string, PaneBinding> {
   return mapRecord(raw, value => normalizePaneBinding(value) ?? undefined)
 }
@@ -24,12 +24,13 @@ function normalizeLayoutLeaf({ isPinPassing, ...raw }: Record<string, unknown>):
     scriptId: getBindingScriptId(binding),
     titleOverride: typeof raw.titleOverride === 'string' ? raw.titleOverride : null,
     envBindings: parked && Object.keys(parked).length ? parked : null,
-    // A thread stays where it works. Older layouts also noted places that nobody had chosen, which what is shown tells itself.
+    // Threads keep their folder, so an AI pane needs no pinned environment. Older layouts also stored environments that nobody
+    // had pinned.
     pinnedEnvId: (binding?.kind !== 'ai' && !isPinPassing && trimmedOrAbsent(raw.pinnedEnvId)) || null,
   }
 }
 
-/** A sound tree out of whatever was stored; what can't be understood is left out. */
+/** Turns stored data into a valid tree. Invalid parts are removed. */
 export function normalizeLayoutTree(raw: unknown): LayoutNode | null {
   if (!isPlainRecord(raw)) return null
   if (raw.kind === 'terminal') return normalizeLayoutLeaf(raw)

@@ -43,7 +43,7 @@ export function createBoundLeaf(binding: PaneBinding | null = null): LayoutLeaf 
     binding,
   )
 }
-/** The same pane with something else in it. */
+/** The same pane with another binding. */
 export function bindLeaf(leaf: LayoutLeaf, binding: PaneBinding | null): LayoutLeaf {
   return { ...leaf, binding, scriptId: binding?.kind === 'script' ? binding.scriptId : null }
 }
@@ -67,13 +67,13 @@ export function isEmptyLeaf(root: Root, node: LayoutNode | null): boolean {
   return node?.kind === 'terminal' && !node.binding && !findStackOfPane(root, node.id)
 }
 
-/** Every pane, also those behind others in a stack. */
+/** All panes, including hidden tabs of stacks. */
 export function listLayoutPanes(root: Root): LayoutLeaf[] {
   if (!root) return []
   if (root.kind === 'split') return [...listLayoutPanes(root.first), ...listLayoutPanes(root.second)]
   return root.kind === 'stack' ? root.panes : [root]
 }
-/** What the pane shows, then what it keeps for other environments. */
+/** The pane's binding, followed by those kept for other environments. */
 export function listLeafBindings({ binding, envBindings }: LayoutLeaf): PaneBinding[] {
   return [...(binding ? [binding] : []), ...Object.values(envBindings ?? {})]
 }
@@ -90,14 +90,14 @@ export function listVisibleLayoutPanes(root: Root): LayoutLeaf[] {
   const shown = root.kind === 'stack' ? shownPane(root) : root
   return shown ? [shown] : []
 }
-/** All panes, those first that take the room of this one when it goes. */
+/** All panes, those first that take this pane's space when it is closed. */
 export function listByNearness(root: Root, paneId: string): LayoutLeaf[] {
   if (root?.kind !== 'split') return listLayoutPanes(root)
   const { first, second } = root
   const [own, other] = findLeaf(first, paneId) ? [first, second] : [second, first]
   return [...listByNearness(own, paneId), ...listLayoutPanes(other)]
 }
-/** The pane on screen for one that may be hidden in a stack, or the first one there is. */
+/** The visible pane in the place of this one, which may be a hidden tab. Without one, the first visible pane. */
 export function resolveVisiblePaneId(root: Root, paneId?: string | null): string | null {
   const stack = paneId ? findStackOfPane(root, paneId) : null
   if (stack) return shownPane(stack)?.id ?? null
@@ -121,7 +121,7 @@ export function listPaneRects(root: Root, rect = UNIT): PaneRect[] {
   return pane ? [{ ...rect, paneId: pane.id, centerX: (left + right) / 2, centerY: (top + bottom) / 2 }] : []
 }
 
-/** The tree with every pane as `edit` gives it back; the same tree when nothing changed. */
+/** Replaces every pane by the result of `edit`. Returns the same tree if nothing changed. */
 export function mapLayoutPanes(root: LayoutNode, edit: (pane: LayoutLeaf) => LayoutLeaf): LayoutNode {
   if (root.kind === 'terminal') return edit(root)
   if (root.kind === 'stack') {

@@ -3,35 +3,35 @@ import type { PaneBinding } from './pane-binding-types.ts'
 /** A tab's tree of panes. */
 export type LayoutNode = LayoutLeaf | LayoutStack | LayoutSplit
 
-/** The panel of an agent's helpers beside its thread. */
+/** The panel with an agent's subagents, beside its thread. */
 export interface AiSubagentPaneState {
   open: boolean
-  /** Share of the pane in percent; null until it was changed. */
+  /** Width in percent of the pane; null until it is changed. */
   size: number | null
-  /** A helper or a task, such as "subagent:" and its id. */
+  /** The selected subagent or task, such as "subagent:" with its id. */
   selected: string | null
   scope: 'all' | 'turn'
   turnId: string | null
 }
 
-/** One pane. The fields from `aiSubagentPane` on are absent until first written. */
+/** A pane. The fields from `aiSubagentPane` on are missing until they are first written. */
 export interface LayoutLeaf {
   kind: 'terminal'
   id: string
   binding: PaneBinding | null
-  /** Mirrors the script id of a script binding. */
+  /** The script's id, if the binding is a script. */
   scriptId: string | null
   titleOverride: string | null
-  /** Bindings parked per environment; null when there are none. */
+  /** The pane's bindings in other environments; null without any. */
   envBindings: Record<string, PaneBinding> | null
-  /** Kept there by the person, whatever is chosen for the tab. */
+  /** The environment to which the person pinned this pane, regardless of the tab's. */
   pinnedEnvId: string | null
   aiSubagentPane?: AiSubagentPaneState | null
   pullRequestTab?: string
   pullRequestViewedFiles?: { headSha: string; paths: string[] } | null
   pullRequestDiffLayout?: { treeSize: number; fileListMode: string } | null
   pullRequestChat?: { open: boolean; size: number } | null
-  /** Older name of `pullRequestChat`. */
+  /** Former name of `pullRequestChat`. */
   pullRequestSemanticChat?: { open: boolean; size: number } | null
   pullRequestReviewDrafts?: Record<string, unknown>[]
   pullRequestReviewSubmittedFingerprint?: string | null
@@ -41,7 +41,7 @@ export interface LayoutLeaf {
   terminalFoldedBlocks?: string[]
 }
 
-/** Panes shown as tabs in one place; at least two. */
+/** At least two panes, shown as tabs in the same place. */
 export interface LayoutStack {
   kind: 'stack'
   id: string
@@ -49,7 +49,7 @@ export interface LayoutStack {
   activeIndex: number
 }
 
-/** "horizontal" puts the children side by side, "vertical" one above the other. */
+/** "horizontal" places the children side by side, "vertical" one above the other. */
 export type SplitDirection = 'horizontal' | 'vertical'
 export interface LayoutSplit {
   kind: 'split'
@@ -63,7 +63,7 @@ export interface LayoutSplit {
 
 export type DropZone = 'header' | 'center' | 'left' | 'right' | 'top' | 'bottom'
 
-/** Edges and centre of a pane in the unit square of its tab. */
+/** A pane's edges and centre, with the tab as a square of size 1. */
 export interface PaneRect {
   paneId: string
   left: number

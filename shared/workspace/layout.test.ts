@@ -27,7 +27,7 @@ const row = (first: LayoutNode, second: LayoutNode): LayoutNode => ({
   first,
   second,
 })
-/** "a|b" beside each other, "a/b" one above the other, "[a*b]" tabs with a shown, "-" where a pane is empty. */
+/** "a|b" is side by side, "a/b" one above the other, "[a*b]" tabs with a active, and "-" an empty pane. */
 function draw(node: LayoutNode | null): string {
   if (!node) return ''
   if (node.kind === 'terminal') return node.binding ? node.id : '-'
@@ -73,7 +73,7 @@ test.each<[LayoutNode, string, string]>([
   expect(draw(removeLayoutNode(root, id))).toBe(expected)
 })
 
-test('splits, measures and finds what is on screen', () => {
+test('splits a pane, measures panes and finds the visible one', () => {
   const root = splitWithEmptyLeaf(row(stack(1, 'a', 'b'), pane('c')), 'c', 'vertical')
   expect(draw(root)).toBe('([ab*]|(c/-))')
   expect(resolveVisiblePaneId(root, 'a')).toBe('b')
@@ -84,7 +84,7 @@ test('splits, measures and finds what is on screen', () => {
   ])
 })
 
-test('reads what was stored long ago or by half', () => {
+test('reads old and incomplete layouts', () => {
   const stored = {
     kind: 'split',
     ratio: 7,

@@ -19,7 +19,7 @@ test.each<[string, ProjectScript[]]>([
   ['with a mark in a text of all', [script('a', { cwd: '/\0/a' }), script('b', { cwd: '/\0/a' })]],
   ['with what is no text', [script('a', { sourceName: null as never }), script('b')]],
   ['none', []],
-])('scripts come to the page as they are stored: %s', (_, scripts) => {
+])('unpacked scripts equal the stored ones: %s', (_, scripts) => {
   const group = { id: 'a-project:node:', label: 'A', path: '/a-project', sourceType: 'node', scripts }
   const projects = [{ id: 'a-project', name: 'A', path: '/a-project', scriptGroups: [group] }]
   const sent = JSON.stringify(packProjects(projects))

@@ -1,9 +1,9 @@
 import type { Project, ProjectScript, ScriptGroup } from '../contract/workspace.ts'
 
-/** Stands for each script's own label. */
+/** Placeholder for a script's own label. */
 const LABEL = '\0'
 
-/** For each field one text that holds for all scripts, or a list with the text of each, null where there is none. */
+/** For each field, a text shared by all scripts or a list with the text of each. Null stands for a missing field. */
 export type PackedScripts = Record<string, string | (string | null)[]> & { label: string[] }
 export interface PackedProject extends Omit<Project, 'scriptGroups'> {
   scriptGroups: (Omit<ScriptGroup, 'scripts'> & { scripts: ProjectScript[] | PackedScripts })[]
@@ -28,7 +28,7 @@ function packScripts(scripts: ProjectScript[]): ProjectScript[] | PackedScripts 
   const packed: Record<string, string | (string | null)[]> = {}
   for (const field of fields as Set<keyof ProjectScript>) {
     const texts = scripts.map(script => script[field] ?? null)
-    // Only what is made of texts comes out of it as it went in.
+    // Other values than texts can't be packed without loss.
     if (texts.some((text, n) => (text === null ? field in scripts[n]! : typeof text !== 'string')))
       return scripts
     packed[field] = field === 'label' ? labels : packField(texts, labels)
@@ -52,7 +52,10 @@ function unpackScripts(packed: PackedScripts): ProjectScript[] {
   })
 }
 
-/** Thousands of scripts differ in little but their names: so they take a tenth of the room on their way to the page. */
+/**
+ * Packs the scripts of projects for the page. Thousands of them differ only in their names, so this saves nine tenths of the
+ * size.
+ */
 export function packProjects(projects: readonly Project[]): PackedProject[] {
   return projects.map(project => ({
     ...project,
@@ -60,7 +63,7 @@ export function packProjects(projects: readonly Project[]): PackedProject[] {
   }))
 }
 
-/** The scripts of a group are made when somebody looks at them. */
+/** Creates the scripts of a group only when they are first read. */
 export function unpackProjects(projects: readonly PackedProject[]): Project[] {
   return projects.map(project => ({
     ...project,

@@ -25,7 +25,7 @@ import type {
 } from './pane-binding-types.ts'
 import { formatTaskBoardLabel } from './pane-binding-texts.ts'
 
-/** A binding without its kind: what its factory is given. */
+/** The fields of a binding for its factory, without the kind. */
 export type FieldsOf<Binding> = Omit<Binding, 'kind'>
 
 export function createScriptBinding(scriptId: string): ScriptBinding {
@@ -45,10 +45,10 @@ export function createPackageShellBinding(
   const { id, label, path } = group
   return { kind: 'shell', scope: 'package', projectId: project.id, groupId: id, label, cwd: path }
 }
-/** A separate terminal at the same place. */
+/** Another terminal at the same place. */
 export function createShellBindingInstance(binding: FieldsOf<ShellBinding>): ShellBinding {
   const { scope, projectId, groupId, label, cwd } = binding
-  // Terminals of one place are numbered in the order of these.
+  // Terminals at the same place are numbered in the order of these ids.
   const instanceId = `${Date.now()}-${createThreadId()}`
   return { kind: 'shell', scope, projectId, groupId, label, cwd, instanceId }
 }
@@ -72,10 +72,10 @@ export type AiBindingOptions = Partial<
     | 'extendedContext'
   >
 >
-/** An agent, and whether the pane goes on following the setting for the default one. */
+/** An agent, and whether the pane follows the setting for the default agent. */
 export type AiPaneAgent = string | Pick<AiBinding, 'provider' | 'followsDefaultProvider'>
 
-/** Without a thread it gets the id of a new one. */
+/** Creates an AI binding, with a new thread unless one is given. */
 export function createAiBinding(
   agent: AiPaneAgent,
   cwd: string,
@@ -118,7 +118,7 @@ export function createGitCommitGraphBinding(
 ): GitCommitGraphBinding {
   return { kind: 'gitCommitGraph', projectId, cwd, label, branchMode, branchRefs: [...branchRefs] }
 }
-/** Two branches beside each other; without `mergeBase` with all that only the first has. */
+/** Compares two branches. Without `mergeBase`, changes of the base since they split are included. */
 export function createGitRefDiffBinding(
   projectId: string,
   cwd: string,
@@ -183,7 +183,7 @@ export function createPullRequestBinding(fields: FieldsOf<PullRequestBinding>): 
 export function createTaskBinding(projectId: string, taskId: string, label: string): TaskBinding {
   return { kind: 'task', projectId, taskId, label }
 }
-/** A task that is written but not created yet. */
+/** A task that hasn't been created yet. */
 export function createDraftTaskBinding(projectId: string, draftId: string): TaskBinding {
   return { kind: 'task', projectId, taskId: null, draftId, label: 'New task' }
 }
@@ -196,7 +196,7 @@ export function createBrowserBinding(url = '', label?: string): BrowserBinding {
 export function createArtifactBinding(artifactId: string, label?: string): ArtifactBinding {
   return { kind: 'artifact', artifactId, ...(label && { label }) }
 }
-/** Each pane of an extension is an instance of its own, which keeps its id wherever the pane goes. */
+/** Each pane of an extension has its own id, which stays the same when the pane is moved. */
 export function createExtensionBinding({
   extensionId,
   paneId,

@@ -57,7 +57,7 @@ test.each<[string, unknown, unknown]>([
   ['a kind that nobody knows', { kind: 'hologram' }, null],
 ])('reads %s', (_, stored, binding) => expect(normalizePaneBinding(stored)).toEqual(binding))
 
-test('whatever is stored, the page can tell what it stands for', () => {
+test('every stored binding gets a valid runtime key', () => {
   const kinds = ['script', 'shell', 'customScript', 'ai', 'gitCommit', 'gitCommitDiff', 'gitCommitGraph']
   kinds.push('gitRefDiff', 'gitFileHistory', 'gitBlame', 'gitWorktree', 'automation', 'libraryContent')
   kinds.push('pullRequest', 'pullRequestDiff', 'task', 'taskBoard', 'browser', 'artifact', 'extension')

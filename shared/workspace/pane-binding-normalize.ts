@@ -45,14 +45,14 @@ const RESOLVABLE: readonly UnresolvedBinding['originalKind'][] = [
   'browser',
   'artifact',
 ]
-/** What a stored layout may keep a place for when it can't be found. */
+/** Whether a stored layout may keep a placeholder for this kind when its target can't be found. */
 export function isResolvableBindingKind(value: unknown): value is UnresolvedBinding['originalKind'] {
   return RESOLVABLE.includes(value as UnresolvedBinding['originalKind'])
 }
 
 const text = (value: unknown): string => (typeof value === 'string' ? value : '')
 const has = (raw: Raw, ...fields: string[]): boolean => fields.every(field => text(raw[field]))
-/** As it is stored, where the fields that tell it from others are there. */
+/** The binding as it is stored, if the required fields are present. */
 function keep(raw: Raw, ...fields: string[]): PaneBinding | null {
   return has(raw, ...fields) ? ({ ...raw, label: text(raw.label) } as unknown as PaneBinding) : null
 }
@@ -111,11 +111,11 @@ function normalizeLibraryBinding(raw: Raw): PaneBinding {
 }
 
 /**
- * A sound binding out of what was stored or sent from outside; null when too little of it is left. Whatever comes in
- * passes through here, and inside the program the types hold.
+ * Turns stored or received data into a valid binding; null if required fields are missing. All external data goes through here,
+ * so other code can rely on the types.
  */
 export function normalizePaneBinding(value: unknown): PaneBinding | null {
-  // The oldest layouts name a script alone.
+  // The oldest layouts store only a script's id.
   if (typeof value === 'string') return value ? createScriptBinding(value) : null
   if (!isPlainRecord(value)) return null
   const { projectId, cwd, label, path } = value

@@ -13,7 +13,7 @@ interface NumberedTask {
 export function formatTaskLabel({ number, title }: NumberedTask): string {
   return `#${number} ${title}`
 }
-/** What the task is called now, if it is known, or else when the pane was opened. */
+/** The task's current title if it is known, or else the one from when the pane was opened. */
 export function getTaskPaneTitle({ taskId, label }: TaskBinding, task?: NumberedTask | null): string {
   if (task) return formatTaskLabel(task)
   return label || (taskId === null ? 'New task' : 'Task')
@@ -40,11 +40,11 @@ export function getBrowserPaneDescription({ url }: BrowserBinding): string {
 export function getMissingBindingTitle({ hint, originalKind }: UnresolvedBinding): string {
   return `Missing: ${hint.scriptName || hint.label || hint.automationName || originalKind}`
 }
-/** With the name, if there is one, after the first word. */
+/** Inserts the name after the first word, if there is one. */
 function withName(text: string, name: string | undefined): string {
   return name ? text.replace(' ', () => ` "${name}" `) : text
 }
-/** Why the pane can't show what it stood for, and what helps. */
+/** Why the pane's target is missing, and what the person can do. */
 export function getMissingBindingReason({ hint, originalKind }: UnresolvedBinding): string {
   switch (originalKind) {
     case 'script':

@@ -3,7 +3,7 @@
 // `npm run check` names the other places.
 import type { ForgeRef } from '../forge-refs.ts'
 
-/** What a pane shows. An optional field is absent when it has no value. */
+/** The content of a pane. Optional fields without a value are missing. */
 export type PaneBinding =
   | ScriptBinding
   | ShellBinding
@@ -33,9 +33,9 @@ export type BindingOf<K extends PaneBindingKind> = Extract<PaneBinding, { kind: 
 export interface ScriptBinding {
   kind: 'script'
   scriptId: string
-  /** A non-local environment of the project. */
+  /** An environment other than the local one. */
   envId?: string
-  /** Present exactly when `envId` is. */
+  /** Set if and only if `envId` is. */
   envRootPath?: string | null
 }
 
@@ -46,7 +46,7 @@ export interface ShellBinding {
   groupId: string | null
   label: string
   cwd: string
-  /** Tells several terminals at one location apart. */
+  /** Distinguishes several terminals at the same place. */
   instanceId?: string
   envId?: string
 }
@@ -57,7 +57,7 @@ export interface CustomScriptBinding {
   command: string
   cwd: string
   envId?: string
-  /** An executable started without a shell, with `args` and `env`. */
+  /** A program that is started without a shell, with `args` and `env`. */
   program?: string
   args?: string[]
   env?: Record<string, string>
@@ -120,7 +120,7 @@ export interface GitFileHistoryBinding extends GitLocation {
 export interface GitBlameBinding extends GitLocation {
   kind: 'gitBlame'
   path: string
-  /** Null means the working tree. */
+  /** Null stands for the working tree. */
   rev: string | null
 }
 export interface GitWorktreeBinding {
@@ -158,7 +158,7 @@ export interface PullRequestDiffBinding extends PullRequestLocation {
   path: string | null
 }
 
-/** A task, or with `draftId` one that is not created yet. */
+/** A task. With `draftId` it hasn't been created yet. */
 export interface TaskBinding {
   kind: 'task'
   projectId: string
@@ -190,7 +190,7 @@ export interface ExtensionBinding {
   projectId?: string
 }
 
-/** Stands in a stored layout for something that could not be found in its project. */
+/** A placeholder in a stored layout for something that wasn't found in its project. */
 export interface UnresolvedBinding {
   kind: 'unresolvedBinding'
   projectId: string

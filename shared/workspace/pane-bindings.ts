@@ -17,7 +17,7 @@ type FindScript = (
   id: string,
 ) => Pick<ProjectScript, 'label' | 'command' | 'cwd' | 'sourceName' | 'scriptContent'> | null
 
-/** What the person called the place of the shell, or else what the shell is called. */
+/** The person's name for the shell's place, or else the shell's own label. */
 export function getShellLabel(binding: ShellBinding, labels: Readonly<Record<string, string>>): string {
   return labels[getShellLocationKey(binding)]?.trim() || binding.label
 }
@@ -39,7 +39,7 @@ export function getBindingScriptId(binding: PaneBinding | null): string | null {
   return binding?.kind === 'script' ? binding.scriptId : null
 }
 
-/** Where the pane works, if its kind works in a folder. */
+/** The folder of the pane; null for kinds without one. */
 export function getBindingCwd(binding: PaneBinding | null, findScript: FindScript): string | null {
   if (binding?.kind === 'script') return findScript(binding.scriptId)?.cwd ?? null
   if (binding?.kind === 'gitWorktree') return binding.worktreePath
@@ -70,7 +70,7 @@ export function getBindingTitle(binding: PaneBinding | null, findScript: FindScr
   }
 }
 
-/** One line under the title: what kind of thing it is, and where. */
+/** A line below the title with the kind and place of the pane. */
 export function getBindingDescription(
   binding: PaneBinding | null,
   findScript: FindScript,

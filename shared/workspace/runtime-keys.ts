@@ -11,20 +11,20 @@ import type {
   TaskBoardBinding,
 } from './pane-binding-types.ts'
 
-/** The place where a shell opens; several terminals may share it. */
+/** The place where a shell starts. Several terminals may share it. */
 export function getShellLocationKey({ scope, projectId, groupId }: ShellBinding): string {
   return scope === 'project' ? `shell:project:${projectId}` : `shell:group:${groupId ?? projectId}`
 }
-/** The same for one of those terminals. */
+/** The key of a single terminal at that place. */
 export function getShellInstanceKey(binding: ShellBinding): string {
   const instance = binding.instanceId?.trim()
   return getShellLocationKey(binding) + (instance ? `:instance:${instance}` : '')
 }
 export const isShellLocationKey = (key: string): boolean =>
   key.startsWith('shell:') && !key.includes(':instance:')
-/** The place of one of those terminals, in whatever environment it is. */
+/** The place of a terminal, without its environment. */
 export const shellLocationOf = (key: string): string => stripEnvSuffix(key).split(':instance:')[0]!
-/** The places for terminals that projects have: their own folder, then those of their packages. */
+/** The places for terminals in projects: the project's own folder and those of its packages. */
 export function listProjectShellKeys(projects: readonly Project[]): string[] {
   return projects.flatMap(project =>
     [
@@ -47,7 +47,7 @@ function commandKey({ purpose, program, args, command }: CustomScriptBinding): s
   return program ? `program:${JSON.stringify([program, args ?? []])}` : command
 }
 
-/** What a pane's runtime and status are stored by: panes with the same key show the same thing. */
+/** The key of a pane's process and status. Panes with the same key show the same content. */
 export function getBindingRuntimeKey(binding: PaneBinding, paneId: string): string
 export function getBindingRuntimeKey(binding: PaneBinding | null, paneId: string): string | null
 export function getBindingRuntimeKey(binding: PaneBinding | null, paneId: string): string | null {
@@ -99,7 +99,7 @@ export function getBindingRuntimeKey(binding: PaneBinding | null, paneId: string
     }
   }
 }
-/** Names the page in the pane of an artifact, and that of the artifact chosen in a pane of the library. */
+/** Keys of embedded pages: in an artifact pane, and for an artifact selected in a library pane. */
 export const artifactRuntimeKey = (paneId: string): string => `artifact:${paneId}`
 export const libraryArtifactRuntimeKey = (paneId: string, artifactId: string): string =>
   `artifact:library:${paneId}:${artifactId}`

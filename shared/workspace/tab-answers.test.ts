@@ -42,28 +42,28 @@ const projects: Project[] = [
   { id: 'inner', name: 'inner', path: '/a/inner', scriptGroups: [] },
 ]
 
-test('names a workspace as no other is named', () => {
+test('a new workspace gets an unused name', () => {
   const tabs = [tab('1', 'Workspace'), tab('2', 'Workspace 3'), tab('3', 'Workspace 2')]
   expect(nextWorkspaceName(tabs, null)).toBe('Workspace 4')
   expect(nextWorkspaceName(tabs, '3')).toBe('Workspace 2')
   expect(nextWorkspaceName([], null)).toBe('Workspace')
 })
 
-test('takes the folder of most panes, of several the first', () => {
+test('a tab has the folder of most of its panes, or the first of several', () => {
   expect(findTabFolder(beside(shell('/x'), beside(shell('/y'), shell('/y'))), projects)).toBe('/y')
   expect(findTabFolder(beside(shell('/x'), shell('/y')), projects)).toBe('/x')
   expect(findTabFolder(leaf('p', null), projects)).toBe('/a')
   expect(findTabFolder(null, [])).toBe('')
 })
 
-test('work goes on in the folder of the first pane in which something runs', () => {
+test('the working folder is that of the first pane that runs something', () => {
   const git = leaf('git', commit('a', '/a'))
   const panes = beside(git, beside(shell('/x'), beside(shell('/y'), shell('/y'))))
   expect(findWorkingFolder(panes, projects)).toBe('/x')
   expect(findWorkingFolder(git, projects)).toBe(undefined)
 })
 
-test('finds a git pane of the same project, first in the active tab and there the focused one', () => {
+test('reuses a git pane of the same project, preferably the focused one in the active tab', () => {
   const stack: LayoutNode = {
     kind: 'stack',
     id: 'k',
@@ -99,7 +99,7 @@ test('finds a git pane of the same project, first in the active tab and there th
   expect(find('1', null, commit('new', '/elsewhere'))).toBeUndefined()
   expect(find('1', null, commit('new', '/elsewhere'), 'focusedThenFirst')).toBe('first')
   expect(find('1', null, commit('a', '/a'), 'never')).toBeUndefined()
-  // A message that is being written keeps its pane in its folder.
+  // A pane with an unfinished commit message keeps its folder.
   expect(find('1', null, commit('a', '/a/other'), 'sameProject', true)).toBeUndefined()
   expect(find('1', null, commit('a', '/a'), 'sameProject', true)).toBe('first')
 })

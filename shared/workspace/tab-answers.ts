@@ -11,7 +11,7 @@ export function nextWorkspaceName(tabs: WorkspaceTab[], excludeTabId: string | n
   return name
 }
 
-/** The folder in which a pane works, if its kind has one. */
+/** The folder of a pane; undefined for kinds without one. */
 function findFolder(binding: PaneBinding | null, projects: Project[]): string | undefined {
   switch (binding?.kind) {
     case 'script': {
@@ -34,14 +34,14 @@ function findFolder(binding: PaneBinding | null, projects: Project[]): string | 
   }
 }
 
-/** The folder of the first pane in which something runs. */
+/** The folder of the first pane that runs something. */
 export function findWorkingFolder(root: LayoutNode | null, projects: Project[]): string | undefined {
   const kinds = ['script', 'shell', 'customScript', 'ai']
   const first = listLayoutPanes(root).find(({ binding }) => binding && kinds.includes(binding.kind))
   return findFolder(first?.binding ?? null, projects)
 }
 
-/** The folder of most panes; of several the first. Those whose folder is gone don't count. */
+/** The folder that most panes have, or the first of several. Panes whose folder is missing don't count. */
 export function findTabFolder(
   root: LayoutNode | null,
   projects: Project[],
@@ -62,7 +62,7 @@ type GitRequest = {
   focusedPaneByTab: Record<string, string | null>
   binding: PaneBinding
   reuseMode: string
-  /** Somebody is in the middle of something there, which belongs to its folder. */
+  /** Whether the person is in the middle of something in the pane, such as a commit message. */
   isInHand: (shown: PaneBinding) => boolean
 }
 function gitPlace(binding: PaneBinding): { projectId: string; folder: string } | null {
@@ -71,7 +71,7 @@ function gitPlace(binding: PaneBinding): { projectId: string; folder: string } |
     : null
 }
 
-/** An open pane of the same kind that may show `binding` instead. */
+/** An open pane of the same kind that can show `binding` instead. */
 export function findReusableGitPane(
   { tabs, activeTabId, focusedPaneByTab, binding, reuseMode, isInHand }: GitRequest,
   projects: Project[],
@@ -98,7 +98,7 @@ export function findReusableGitPane(
   return null
 }
 
-/** The folder in which a new command beside a pane is likely to run. */
+/** The folder in which a new command beside a pane would probably run. */
 export function findPaneFolder(binding: PaneBinding | null, projects: Project[]): string {
   const runs = binding?.kind === 'script' || binding?.kind === 'shell' || binding?.kind === 'customScript'
   return (runs ? findFolder(binding, projects) : projects[0]?.path) ?? ''

@@ -21,62 +21,62 @@ export interface FieldOption {
 interface FieldBase {
   label: string
   rule: Rule
-  /** What a new node has, where that isn't what the rule makes of nothing. */
+  /** The value in a new node, if it differs from what `rule` makes of `undefined`. */
   fresh?: unknown
   hint?: string
   help?: string | ((data: NodeValues) => string)
   placeholder?: string | ((hasVariable: (name: string) => boolean) => string | undefined)
-  /** Left out, the field is always there. What is hidden keeps its value. */
+  /** Always shown without this function. A hidden field keeps its value. */
   shown?: (data: NodeValues) => boolean
-  /** Only where the run has this variable. */
+  /** Shown only if the run has this variable. */
   needs?: string
-  /** Left out, the node reads it whenever it is there. */
+  /** Whether the node uses the field. Without this function it always does. */
   read?: (data: NodeValues) => boolean
-  /** What is wrong while the field is empty. */
+  /** The error for an empty field. */
   missing?: string
 }
-/** One value of a node: how it is kept, and how it is edited. */
+/** A field of a node, with how it is stored and edited. */
 export type NodeField =
   | (FieldBase & {
       kind: 'text'
       rows?: number
-      /** It is taken as it stands; elsewhere templates can be written. */
+      /** Templates aren't supported in this field. */
       plain?: boolean
       /** The whole text is an expression. */
       expression?: (data: NodeValues) => boolean
-      /** A value is mostly looked into: the cursor stays behind the name of one that was chosen. */
+      /** People usually use a part of the value, so the cursor stays after the name of a chosen variable. */
       looksInside?: true
-      /** What an emptied field holds. */
+      /** The value of an emptied field. */
       empty?: null
     })
   | (FieldBase & {
       kind: 'variable'
       empty?: null
-      /** It names a conversation that an earlier step has begun. */
+      /** The variable holds a session that an earlier step started. */
       isSession?: true
-      /** What the value that it receives has. */
+      /** The members of the value in the variable. */
       parts?: readonly string[]
     })
   | (FieldBase & {
       kind: 'select'
       options: readonly FieldOption[]
-      /** All of them are seen. */
+      /** Shows all options as tabs. */
       tabs?: boolean
-      /** Too few to search among. */
+      /** Without a search field, because there are only few options. */
       few?: boolean
       empty?: null
-      /** Something else can be typed, such as a template. */
+      /** Accepts other text, such as a template. */
       creatable?: boolean
     })
   | (FieldBase & { kind: 'agent'; creatable?: boolean })
-  /** Several can be chosen; without options the sizes of tasks. */
+  /** Several options can be selected. Without `options` these are the task sizes. */
   | (FieldBase & { kind: 'several'; options?: readonly FieldOption[] })
   | (FieldBase & { kind: 'number'; min: number; max?: number; step?: number; fallback: number | null })
   | (FieldBase & { kind: 'check' | 'switch'; isOn?: (value: unknown) => boolean })
   | (FieldBase & {
       kind: 'command' | 'cron' | 'customScript' | 'icon' | 'project' | 'script' | 'size'
     })
-  /** Kept for what stored graphs say, but not edited. */
+  /** Not editable, but kept for stored graphs. */
   | (FieldBase & { kind: 'kept' })
 
 type FieldOf<K, F = NodeField> = F extends { kind: infer T } ? (K extends T ? F : never) : never
@@ -102,7 +102,7 @@ export const text = (label: string, more: More<'text'> = {}): NodeField => ({
   rule: more.empty === null ? filled : anyText(),
   ...more,
 })
-/** Nothing is kept of one that is blank. */
+/** A blank text isn't stored. */
 export const optionalText = (label: string, more: More<'text'> = {}): NodeField =>
   text(label, { hint: OPTIONAL, rule: trimmedOrAbsent, ...more })
 export const variable = (label: string, more: More<'variable'> = {}): NodeField => ({
@@ -113,7 +113,7 @@ export const variable = (label: string, more: More<'variable'> = {}): NodeField 
 })
 export const output = (example: string, more: More<'variable'> = {}): NodeField =>
   variable('Output variable', { placeholder: `e.g. ${example}`, ...more })
-/** Its first option is that of a new node, unless it can be left empty. */
+/** The default is the first option, unless the field may be empty. */
 export function select(label: string, choices: readonly FieldOption[], more: More<'select'> = {}): NodeField {
   const values = choices.map(({ value }) => value).filter(Boolean)
   const rule = oneOf(values, more.empty === null ? null : values[0])
@@ -123,7 +123,7 @@ export const number = (
   label: string,
   more: More<'number'> & { min: number; max: number; fallback: number },
 ): NodeField => ({ kind: 'number', label, rule: clamped(more.fallback, more.min, more.max), ...more })
-/** One that may be left out. */
+/** A number that may be left out. */
 export const limit = (label: string, more: More<'number'>): NodeField => ({
   kind: 'number',
   label,

@@ -1,6 +1,6 @@
 import { isPlainRecord } from '../../value-coercers.ts'
 
-/** Turns a stored value into one that a node can hold; undefined leaves the field out. */
+/** Turns a stored value into a valid one; undefined removes the field. */
 export type Rule = (value: unknown) => unknown
 
 const isText = (value: unknown): value is string => typeof value === 'string'
@@ -20,7 +20,7 @@ export const identifier =
   (fallback: '' | null = ''): Rule =>
   value =>
     isText(value) && /^[a-z_]\w*$/i.test(value.trim()) ? value.trim() : fallback
-/** A field that is missing altogether gets a name of its own. */
+/** Uses `name` if the field is missing, but not if it is empty. */
 export const namedBy =
   (name: string): Rule =>
   value =>

@@ -12,13 +12,13 @@ test.each([
   expect(readPromptSubmission(sent)).toBe(text.replace('\r', ''))
 })
 
-test('text cannot end its own paste and run what follows', () => {
+test('text cannot end its own paste and run commands', () => {
   const sent = encodePromptSubmission('echo a\x1b[201~\rrm -r b\nc', { bracketedPaste: true })!
   expect(sent.indexOf('\x1b[201~')).toBe(sent.length - '\x1b[201~\r'.length)
   expect(sent.indexOf('\r')).toBe(sent.length - 1)
 })
 
-test('nothing is sent for blanks, and typed keys are no submission', () => {
+test('blank text is not sent, and typed keys are not read as a submission', () => {
   expect(encodePromptSubmission(' \n ', { bracketedPaste: true })).toBeNull()
   expect(readPromptSubmission('ls\r')).toBeNull()
 })

@@ -1,18 +1,18 @@
-/** To the end of the line, and everything before it deleted: whatever stood at the shell's own prompt is gone. */
+/** Moves to the end of the line and deletes everything before it, to clear the shell's own prompt. */
 export const EMPTY_LINE = '\x05\x15'
-/** A key that only we type: the shell tells the line that stands at its own prompt. */
+/** A key sequence that only Orvo sends. The shell answers with the line at its prompt. */
 export const TELL_LINE = '\x1b[635~'
 const PASTE_START = '\x1b[200~'
 const PASTE_END = '\x1b[201~'
 const LINE_BREAK = /\r?\n/
-/** A key for the shell, such as a tab, which would complete a word. */
+/** Control characters, such as a tab, which would complete a word. */
 // eslint-disable-next-line no-control-regex
 const KEY = /[\0-\x09\x0b-\x1f\x7f]/g
-/** Would end a paste, or be taken for a key within it. */
+/** Characters that could end a paste or act as keys in it. */
 // eslint-disable-next-line no-control-regex
 const NOT_PASTED = /[\0-\x08\x0b-\x1f\x7f]/g
 
-/** What to type into a shell that waits at its prompt, so that it runs just this text. Null when there is nothing to run. */
+/** The input that makes a shell at its prompt run exactly this text; null for a blank text. */
 export function encodePromptSubmission(
   text: string,
   { bracketedPaste }: { bracketedPaste: boolean },
@@ -25,7 +25,7 @@ export function encodePromptSubmission(
   return `${EMPTY_LINE}${PASTE_START}${lines.join('\n').replace(NOT_PASTED, '')}${PASTE_END}\r`
 }
 
-/** The text that was encoded for a shell; null for what was typed in another way. */
+/** The text of an encoded submission; null for other input. */
 export function readPromptSubmission(data: string): string | null {
   if (!data.startsWith(EMPTY_LINE) || !data.endsWith('\r')) return null
   const typed = data.slice(EMPTY_LINE.length, -1)
@@ -35,7 +35,7 @@ export function readPromptSubmission(data: string): string | null {
   return typed.replaceAll('\r', '\n').replace(/\x16([^])/g, '$1')
 }
 
-/** A word as a shell takes it, whatever it holds. */
+/** Quotes a word for a shell. */
 export function quoteShellWord(text: string): string {
   return /^[\w@%+=:,./~-]+$/.test(text) ? text : `'${text.replaceAll("'", "'\\''")}'`
 }

@@ -3,7 +3,7 @@ interface Word {
   text: string
 }
 
-/** The words of the last command in a line, as a shell would part them. */
+/** The words of the last command in a line, split as a shell would. */
 export function lastCommandWords(line: string): Word[] {
   let words: Word[] = []
   let word: Word | null = null
@@ -31,31 +31,31 @@ export function lastCommandWords(line: string): Word[] {
   return words
 }
 
-/** Where the command begins that a recalled one would stand for: behind other commands and what is set for it. */
+/** Where the last command begins, after other commands and its variables. A recalled command replaces the text from here. */
 export function findCommandReplacementStart(line: string): number {
   const first = lastCommandWords(line).find(({ text }) => !/^[A-Za-z_]\w*=/.test(text))
   return first?.start ?? line.length
 }
 
-/** The word that is completed. */
+/** The word to complete. */
 export function currentShellWord(prefix: string): string {
   return /[\p{L}\p{N}_./~:-]*$/u.exec(prefix)![0]
 }
 
-/** A name as the shell will take it. */
+/** A partly typed name, without its quoting. */
 export interface BegunName {
   text: string
   /** The quotation mark that is still open. */
   quote: string
 }
-/** The name that is begun at the end of a line: it may hold more than the word that is completed. */
+/** The name at the end of a line, which may be longer than the word to complete. */
 export function readBegunName(line: string): BegunName {
   const last = lastCommandWords(line).at(-1)
   const written = last && last.start + last.text.length === line.length ? last.text : ''
   let [text, quote] = ['', '']
   for (let at = 0; at < written.length; at++) {
     const sign = written[at]!
-    // A command within the word has names of its own.
+    // A command substitution has names of its own.
     const isInner = sign === '`' || (sign === '(' && written[at - 1] === '$')
     if (isInner && quote !== "'") text = quote = ''
     else if (sign === '\\' && quote !== "'") text += written[++at] ?? ''
