@@ -3,7 +3,6 @@ import type { Readable, Writable } from 'node:stream'
 import { LineSplitter } from '@shared/backend-frames.ts'
 
 export interface OwnProcess {
-  /** Sends an object as a line of JSON. */
   send: (message: object) => void
   close: () => void
   /** For a process that doesn't respond any more. */

@@ -37,7 +37,6 @@ export interface PageDialog {
   /** Initial text of a prompt. */
   defaultText: string
 }
-/** A download. */
 export interface PageDownload {
   browserId: string
   id: string

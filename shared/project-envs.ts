@@ -6,7 +6,6 @@ export const LOCAL_ENV_ID = 'local'
 const WORKTREE_PREFIX = 'wt:'
 /** Prefix of branches that the application creates. */
 const OWN_BRANCHES = 'velmora/'
-/** Label of a worktree that doesn't have a name yet. */
 export const NO_NAME_YET_LABEL = 'No name yet'
 
 /** The fields of a worktree that environments use. */
@@ -132,7 +131,6 @@ export interface ResolvedEnv<E extends ProjectEnv = ProjectEnv> {
   env: E | null
   label: string
   branch: string | null
-  /** The worktree no longer exists. */
   missing: boolean
 }
 /** The environment with this id. `listed` means that the worktrees were read, so a missing one no longer exists. */

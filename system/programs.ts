@@ -54,7 +54,6 @@ function quoteForScript(argument: string): string {
   return quoted.replace(SPECIAL, '^$&').replace(SPECIAL, '^$&')
 }
 
-/** Runs a command line with `cmd`. */
 export const byCommandInterpreter = (line: string): ProgramStart => ({
   file: process.env.ComSpec || 'cmd.exe',
   args: ['/d', '/s', '/c', `"${line}"`],

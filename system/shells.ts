@@ -2,7 +2,6 @@ import { byCommandInterpreter, findProgram, type ProgramStart } from './programs
 
 type Environment = Readonly<Record<string, string | undefined>>
 
-/** The person's shell for terminals. */
 export function findOwnShell({ SHELL }: Environment): string {
   if (process.platform !== 'win32') return SHELL || '/bin/sh'
   // Git's shell on Windows sets SHELL to a path that only it understands.

@@ -63,7 +63,6 @@ async function register(wanted: boolean, env = process.env): Promise<void> {
   await writeFile(file.path, file.text)
 }
 
-/** Registers Orvo to start at login, or removes the entry. */
 export function setLaunchAtLogin(wanted: boolean): void {
   register(wanted).catch(error => console.error('[settings] launch at login:', error.message))
 }

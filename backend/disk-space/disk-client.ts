@@ -4,7 +4,6 @@ import type { DiskTasks, MeasureTasks } from './disk-tasks.ts'
 
 /** Argument that starts the backend's program as the process that examines and deletes folders. */
 export const DISK_PROCESS = 'disk-process'
-/** Argument for the processes that only measure. */
 export const MEASURE_PROCESS = 'disk-measure-process'
 
 const INTERRUPTED = 'Looking through the disk was interrupted. Try again.'
@@ -16,5 +15,4 @@ export const measureClients = Array.from(
   { length: count },
   () => new TaskClient<MeasureTasks>(MEASURE_PROCESS, INTERRUPTED),
 )
-/** The client for folders outside of projects. */
 export const [outsideClient] = measureClients as [TaskClient<MeasureTasks>]

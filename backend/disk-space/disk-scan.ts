@@ -355,7 +355,6 @@ export class DiskScan {
       ],
     }
   }
-  /** Finds out what uses the items of the last report. */
   async listInUse(): Promise<[string, DiskHolder][]> {
     const worktrees = this.report?.worktrees ?? []
     const items = [

@@ -126,7 +126,6 @@ export class DiskSweeper {
     if (after.tier !== 'ok') this.backend.emit('disk-space:still-full', after)
   }
 
-  /** Unused items of the kinds that the settings allow. */
   private listFree(worktree: DiskWorktree) {
     const { inUse, keep } = this.scan
     const { diskSpaceEcosystems: kinds } = this.settings

@@ -50,7 +50,6 @@ export function findMount(folder: string): string | null {
   return readMounts(read(OWN_MOUNTS)).find(({ place }) => isIn(place, folder))?.place ?? null
 }
 
-/** The mount point of the disk that contains a folder. */
 export function findMountPoint(folder: string): string {
   const around = readMounts(read(OWN_MOUNTS)).filter(({ place }) => isIn(folder, place))
   return around.toSorted((one, other) => other.place.length - one.place.length)[0]?.place ?? folder

@@ -14,7 +14,6 @@ export interface Measure {
   newestMtimeMs: number
 }
 export interface MeasuredOutput extends Measure, FoundOutput {
-  /** Relative to the measured folder. */
   relativePath: string
 }
 export interface MeasuredFolder extends Measure {

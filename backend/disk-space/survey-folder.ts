@@ -35,7 +35,6 @@ export function* walkFolders(
 }
 
 export interface FolderSurvey {
-  /** Nested repositories. */
   repositories: string[]
   /** A folder of another user, as containers leave them. It couldn't be deleted. */
   foreign: string | null

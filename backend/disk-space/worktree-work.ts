@@ -96,7 +96,6 @@ export class WorktreeWork {
     return thread ? { kind: 'thread', title: thread.title, archived: thread.archived } : { kind: 'none' }
   }
 
-  /** Whether the work in a worktree is finished, checked anew. */
   async isFinished(worktree: GitLinkedWorktree): Promise<boolean> {
     const { lifecycle } = await this.describe(worktree)
     return lifecycle.kind === 'finished'

@@ -57,7 +57,6 @@ export class ExtensionHost {
   private readonly linkStamps = new Map<string, string>()
   private followed = ''
   private readonly problems = new Map<string, UnavailableReason>()
-  /** Running calls. */
   private readonly calls: { installationId: string; kind: CallKind; hasOpened?: boolean }[] = []
   private begun: Promise<void> | undefined
 

@@ -36,7 +36,6 @@ export function createGitService(
   }: {
     /** Logins of the person's forge accounts for the remotes of a folder. */
     findLogins: (cwd: string) => Promise<GitLogin[]>
-    /** Called when the worktree of a thread was merged or deleted. */
     endWorktree: (threadId: string, end: 'merged' | 'discarded') => void
     /** Line that is added to commit messages in a folder, such as the id of its task. */
     trailerIn: (cwd: string) => string | null
@@ -48,7 +47,6 @@ export function createGitService(
     endIdleAgentsIn: (folder: string) => Promise<void>
     stopTerminalsIn: (folder: string) => Promise<void>
     isTerminalUsedIn: (folder: string) => boolean
-    /** Called after a worktree was removed. */
     leaveWorktree: (path: string, reason: 'merged' | 'deleted') => void
     /** Called after the work of a worktree was merged, also when the worktree is kept. */
     noteMerged: (path: string) => void

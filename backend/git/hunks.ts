@@ -15,7 +15,6 @@ const quotePath = (path: string) =>
     [...Buffer.from(sign)].map(byte => `\\${byte.toString(8).padStart(3, '0')}`).join(''),
   )}"`
 
-/** Splits a text into lines with their line ends. */
 export const splitWhole = (text: string): string[] => text.match(/[^\n]*\n|[^\n]+$/g) ?? []
 const sign = (lines: readonly string[], mark: string) =>
   lines
@@ -64,7 +63,6 @@ export interface ChangeHunk {
   staged: boolean
   hunk: GitHunk
 }
-/** Stages or unstages a single hunk. */
 export async function toggleHunk({ cwd, path, staged, hunk }: ChangeHunk): Promise<GitWorktreeSnapshot> {
   const { root } = await requireRepository(cwd)
   const bytes = await readWholePatch(root, path, staged)

@@ -6,7 +6,6 @@ import { dataFolder } from '../data-folder.ts'
 import { readPlainFile } from '../read-plain-file.ts'
 import { type AskGit, locateRepository, type Repository } from './locate-repository.ts'
 
-/** A key and its value in git's configuration. */
 export type Setting = readonly [key: string, value: string]
 
 /** Git's default merge driver has no name, so this command stands in for it. */

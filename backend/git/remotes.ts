@@ -58,7 +58,6 @@ async function requireNoConflict(root: string, upstream: string): Promise<void> 
       `The commits here and those of the remote conflict in ${conflict}, so nothing was merged. Pull yourself to settle that.`,
     )
 }
-/** Merges or rebases onto the fetched upstream. */
 async function mergeUpstream(
   root: string,
   branch: string | null,

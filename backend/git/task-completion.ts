@@ -51,7 +51,6 @@ export interface FinishedWork {
   checkedOut: string | null
   /** An uncommitted file in the project's folder that prevents the merge. */
   blockedBy: string | null
-  /** Why the work can't be merged. */
   conflict: Failure | null
   /** Why only a part of the work would be merged. */
   missing: Failure | null

@@ -21,7 +21,6 @@ const CONFIG = `[core]
 // Caches the locations of repositories for the duration of a test, as for a command.
 aroundEach(run => inOneCommand(run))
 
-/** A repository in a temporary folder. */
 export class TestRepository {
   readonly folder = mkdtempSync(join(tmpdir(), 'orvo-git-'))
   readonly cwd = join(this.folder, 'repo')

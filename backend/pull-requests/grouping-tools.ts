@@ -2,7 +2,6 @@ import type { SemanticChunk, SemanticGroupSpec } from '@shared/pull-requests/sem
 import type { AgentTool } from '../ai/tools/tool-server.ts'
 import type { PullChunks } from './git/pull-chunks.ts'
 
-/** The pull request that an agent groups. */
 export interface GroupingDesk {
   changes: PullChunks
   readPatch: (path: string) => Promise<string>

@@ -45,7 +45,6 @@ interface Signals extends Omit<PullRequestSignals, 'forge' | 'instance'> {
 }
 const toEntry = ({ number, title, htmlUrl }: PullRequestSummary) => ({ number, title, htmlUrl })
 
-/** The pull requests that a page shows. */
 interface Demand {
   panes: readonly PullRequestPaneDemand[]
   assignedCwds: readonly string[]

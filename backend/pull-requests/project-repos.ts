@@ -80,7 +80,6 @@ function repoPath({ forge }: ForgeRef, path: string): string | null {
   return segments.length === 2 || (forge === 'gitlab' && segments.length > 2) ? path : null
 }
 
-/** The repository of a project's folder at its forge. */
 export interface ProjectRepo extends ForgeRepo {
   root: string
   remote: string

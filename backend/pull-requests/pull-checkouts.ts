@@ -24,7 +24,6 @@ import type { Place, PullReader } from './pull-reader.ts'
 
 const RECENT_COMMITS = 10
 
-/** Checks out pull requests in the project's folder or in worktrees. */
 export class PullCheckouts {
   private readonly worktrees: LinkedWorktrees
 

@@ -48,7 +48,6 @@ interface PullRequestsService extends Service {
   followAgents: (invoke: Invoke, linkThread: LinkThread) => void
 }
 
-/** Code forges: the person's accounts, and the pull requests of projects. */
 export function createPullRequestsService(backend: Backend, work: AgentWork): PullRequestsService {
   const accounts = new ForgeAccounts(backend)
   const repos = new ProjectRepos(() => accounts.origins())

@@ -97,7 +97,6 @@ export class DeviceGate {
     return [...new Set(needed)].filter(key => !this.isGranted(key)).map(labelOf)
   }
 
-  /** Throws if a device may not run this command. */
   async require(name: string, payload: unknown): Promise<void> {
     if (!Object.hasOwn(COMMAND_RIGHTS, name)) throw new Error(`Unknown command: ${name}`)
     const right: Right = COMMAND_RIGHTS[name as CommandName]

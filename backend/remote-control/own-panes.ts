@@ -78,5 +78,4 @@ export function callPanesOfEvent<N extends EventName>(
   const { state } = payload as EventPayload<'terminal:state'>
   return { state: callPane(device, state) } as EventPayload<N>
 }
-/** Whether the id is that of a device's pane. */
 export const isPaneOf = (device: string, paneId: string): boolean => paneId.startsWith(beginningOf(device))

@@ -42,7 +42,6 @@ interface Question {
   answer: (approve: boolean) => void
 }
 export interface RemoteControlOptions {
-  /** Folder of the built page. */
   pageFolder: string | undefined
   listAddresses: () => string[]
 }

@@ -2,7 +2,6 @@ import { isPlainRecord, trimmedOrAbsent, finiteNumberOrUndefined } from '../valu
 
 // Conditions that wake a thread.
 
-/** What a monitor watches. */
 export type MonitorSource =
   | { type: 'time'; atMs?: number; delayMs?: number; cron?: string }
   | { type: 'threadTurn'; threadId: string; kind: 'finished' | 'failed' }

@@ -101,7 +101,6 @@ export type AiSessionEvent =
   | { kind: 'mode-update'; modeId: string }
   | { kind: 'config-options-update'; configOptions: AgentConfigOption[] }
   | { kind: 'available-commands-update'; availableCommands: AvailableCommand[] }
-  /** An event of a subagent's session. */
   | { kind: 'subagent-update'; sessionId: string; event: AiSessionEvent }
   | ({ kind: 'turn-stats'; turnId?: string } & Partial<TurnCompletionStats>)
   | ({ kind: 'usage-update' } & Usage)

@@ -134,7 +134,6 @@ export interface AiTurn {
   steered?: boolean
   /** The turn was running when the program ended. */
   stoppedByClosing?: boolean
-  /** The agent ended the turn with an error. */
   failed?: boolean
   /** The agent started the turn itself, for example after a background task ended. */
   initiatedBy?: 'agent'
@@ -169,7 +168,6 @@ export interface PendingPermission {
   toolContent: string | null
   detail: { rawInput: string | null; diffs: FileDiff[]; locations: FileLocation[] } | null
   options: PermissionOption[]
-  /** Whether allowing the request approves a plan. */
   planApproval: boolean
   toolCallId?: string
   subagentSessionId?: string

@@ -17,7 +17,6 @@ export interface PendingSummary {
   title: string
   preview: string
   createdAtMs: number
-  /** The subagent that asks, and its title. */
   subagentSessionId?: string
   subagentTitle?: string
   toolKind?: string
@@ -35,7 +34,6 @@ export interface BackgroundTaskLine {
   output?: string
 }
 
-/** A subagent of the thread. */
 export interface SubagentCell {
   id: string
   status: 'running' | 'needsYou' | 'failed' | 'done' | 'idle'
@@ -64,7 +62,6 @@ export interface AiThreadSummary {
   generatedTitle: string | null
   createdAt: string
   updatedAt: string
-  /** Number of prompts. */
   turnCount: number
   archived: boolean
   pinned: boolean
@@ -94,7 +91,6 @@ export interface AiThreadSummary {
   /** The turn with the prompt that is being answered, or was answered last. */
   lastPromptId?: string
   lastTurnCompletedAtMs: number | null
-  /** Somebody stopped the last turn. */
   lastTurnStopped?: boolean
   /** The last turn was interrupted by a new prompt and continues with that. */
   lastTurnSteered?: boolean

@@ -40,7 +40,6 @@ export interface AiBackgroundTask {
   outputTail?: string | null
 }
 
-/** The agent's proposal for the next step. */
 export interface AiNextStep {
   id: string
   /** The agent needs an answer before it can continue. */

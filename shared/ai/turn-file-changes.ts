@@ -8,7 +8,6 @@ function fileChangeKind(oldText: string | null, newText: string): ChangedFile['k
   return !newText && oldText ? 'deleted' : 'modified'
 }
 
-/** Adds up the changed files of a turn. */
 export function sumFileChanges(turnId: string, fileList: ChangedFile[], now: number): TurnFileChanges {
   const sum = (key: 'additions' | 'deletions') => fileList.reduce((total, file) => total + file[key], 0)
   return {

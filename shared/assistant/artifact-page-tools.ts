@@ -2,7 +2,6 @@ import type { ClientToolSpec } from './tool-spec.ts'
 
 const id = { type: 'string', description: 'As artifact_list gives it.' }
 
-/** Tools with which agents use artifacts in the page. */
 export const ARTIFACT_PAGE_TOOLS: readonly ClientToolSpec[] = [
   {
     name: 'artifact_open',

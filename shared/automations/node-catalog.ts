@@ -9,7 +9,6 @@ import { systemNodes } from './nodes/system.ts'
 import { taskNodes } from './nodes/tasks.ts'
 import { triggerNodes } from './nodes/triggers.ts'
 
-/** The groups of nodes, in the order of the menu. */
 export const NODE_GROUPS = [
   { id: 'triggers', label: 'Triggers', nodes: triggerNodes },
   { id: 'actions-scripts', label: 'Scripts', nodes: scriptNodes },

@@ -65,7 +65,6 @@ export interface AgentTerminalLogin {
 export interface AgentsCommands {
   /** The agents that the person uses. */
   get_available_agents: Command<null, AgentCatalogReply>
-  /** All known agents. */
   get_registry_agents: Command<null, AgentCatalogReply>
   refresh_registry: Command<null, AgentCatalogReply>
   get_agent_auth_statuses: Command<null, Record<string, AgentAuthStatus>>

@@ -24,7 +24,6 @@ type OfSession<More = unknown> = { sessionId: string } & More
 
 export type QueueAction =
   | { kind: 'remove' | 'steer' | 'resend'; id: string }
-  /** Restores a removed prompt. */
   | { kind: 'restore'; id: string }
   | { kind: 'edit'; id: string; text: string }
   /** Moves it before another prompt; null moves it to the end. */
@@ -147,7 +146,6 @@ interface ThreadCommands {
     }
   >
   stop_agent_run: Command<OfThread<{ runId: string }>, null>
-  /** Deletes the worktree of a run and its branch. */
   discard_agent_run_worktree: Command<OfThread<{ runId: string }>, null>
   stop_ai_subagent_thread: Command<OfThread<{ subagentSessionId: string }>, null>
   stop_ai_background_task: Command<OfThread<{ taskId: string }>, null>

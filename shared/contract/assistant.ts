@@ -35,7 +35,6 @@ export interface AssistantCommands {
   list_ai_client_tool_calls: Command<null, OpenClientToolCall[]>
   /** True for the first page that asks, if the agent is still waiting. */
   take_ai_client_tool_call: Command<{ requestId: string }, boolean>
-  /** Asks the person whether the call is allowed. */
   ask_for_ai_client_tool_call: Command<
     { requestId: string; question: { title: string; summary: string } },
     null

@@ -82,7 +82,6 @@ export interface AutomationsEvents {
     title: string
     body: string
     urgency: 'low' | 'normal' | 'high'
-    /** The automation that the message is about. */
     automationId?: string
     /** The message asks whether the automations of this chain may continue. */
     chainId?: string

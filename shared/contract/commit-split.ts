@@ -12,7 +12,6 @@ export interface GitCommitSplitPlan {
   snapshotId: string
   /** A commit with all changes, which belongs to no branch. */
   worktreeSnapshotSha: string
-  /** The thread of the agent that drafts the plan. */
   threadId: string
   /** The thread in which the person discusses the plan. */
   chatThreadId?: string | null

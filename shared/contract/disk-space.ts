@@ -89,7 +89,6 @@ export interface DiskUnattributedEntry {
   /** The build tool that created it. Without this it can't be deleted here. */
   externalKind?: string
   label?: string
-  /** A command that cleans it. */
   command?: string
   /** If false, the person can only copy the command and the path. */
   deletable?: boolean
@@ -254,7 +253,6 @@ export interface DiskWorktreeReview {
 /** Checked before a worktree is created. */
 export interface DiskPreflight {
   tier: DiskTier
-  /** Free space is below the warning level. */
   belowWarn: boolean
   freeBytes: number
   reclaimableBytes: number

@@ -28,7 +28,6 @@ export type ExtensionImport =
   | { activated: true; installationId: string }
   | ({ activated: false } & PendingExtension)
 
-/** A frame with a page of an extension. */
 export interface ExtensionFrameSession {
   /** Also the host name of the frame's address. Gives access to nothing else. */
   token: string

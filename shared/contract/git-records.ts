@@ -51,7 +51,6 @@ export interface GitConflictFile {
   baseText: string | null
   oursText: string | null
   theirsText: string | null
-  /** With conflict markers. */
   worktreeText: string | null
 }
 export type GitConflictResolution =
@@ -63,7 +62,6 @@ export type GitConflictResolution =
     }
   | { kind: 'side'; side: 'ours' | 'theirs' }
 
-/** The state of a checkout. */
 export interface GitRepoSummary {
   /** Null if no branch is checked out. */
   branch: string | null
@@ -82,7 +80,6 @@ export interface GitRepoSummary {
   untrustedPrograms?: string
 }
 
-/** A commit in a log. */
 export interface GitLogCommit {
   sha: string
   shortSha: string
@@ -139,7 +136,6 @@ export interface GitRepoSnapshot {
   branches?: GitBranch[]
 }
 
-/** A changed path of a checkout. */
 export interface GitWorktreeChange {
   /** Relative to the repository's root. */
   path: string

@@ -48,7 +48,6 @@ export interface GitLinkedWorktree {
   pullRequestBehind: boolean
 }
 
-/** The state of a checkout. */
 export interface GitStatus {
   /** The short commit id if no branch is checked out. */
   branch: string

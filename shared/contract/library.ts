@@ -42,7 +42,6 @@ export type LibraryItemOrigin =
       label: string
     }
 
-/** A change of an artifact. */
 export interface LibraryChange {
   id: string
   kind: 'created' | 'updated' | 'moved' | 'deleted'
@@ -77,7 +76,6 @@ export interface LibraryCommands {
   get_library_artifact: Command<ArtifactLookup, LibraryArtifactSummary>
   move_library_artifact: Command<ArtifactLookup & { projectId: string | null }, null>
   delete_library_artifact: Command<ArtifactLookup, null>
-  /** The absolute path of a file of the artifact. */
   resolve_library_artifact_file: Command<ArtifactLookup & { path: string }, string>
   list_library_artifact_files: Command<ArtifactLookup, LibraryArtifactFile[]>
   /** Fails with "Revision conflict…" if the artifact has changed since `baseRevision`. */

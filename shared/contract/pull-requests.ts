@@ -266,7 +266,6 @@ export interface PullRequestsCommands {
 
 /** A pull request is reported before its checks and comments, so those of an older head can be ignored. */
 export interface PullRequestsEvents {
-  /** All accounts. */
   'forge-accounts:changed': ForgeAccount[]
   /** Null means that the status has to be requested again. */
   'github-auth:changed': GitHubAuthStatus | null

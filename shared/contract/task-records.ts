@@ -128,7 +128,6 @@ export interface TaskWorkflow {
   queuedAt?: number
   /** How often reviewing agents requested changes since a person last saw the task. */
   fixRounds?: number
-  /** The findings that the person wants fixed. */
   fixes?: ReviewFinding[] | null
   /** What the person wants to change in the next slice plan. */
   wishes?: string | null
@@ -254,7 +253,6 @@ export interface ReviewFinding {
   options?: string[]
   [more: string]: unknown
 }
-/** The result of one reviewer. */
 export interface TaskReviewRecord {
   id: string
   /** The review round. */

@@ -59,7 +59,6 @@ export interface SliceEdit {
   size: string
   plan: string
 }
-/** A possible change of a task. */
 export interface TaskChangeIdea {
   status?: string
   size?: string
@@ -109,7 +108,6 @@ export interface TasksCommands {
       beforeTaskId: string | null
       afterTaskId: string | null
       cancelRunningStep?: true
-      /** The automations that led to this move. */
       chain?: AutomationChain
       /** Undoes the last move. Tasks that started because of it wait again. */
       isWayBack?: true

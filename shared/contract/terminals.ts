@@ -71,7 +71,6 @@ export interface TerminalBlock {
 /** An incomplete line that was removed from the shell, to be offered in the composer again. */
 export interface UnfinishedLine {
   text: string
-  /** Identifies the line. */
   at: number
   /** Set if the shell itself reported the line, so it is complete. */
   isWhole?: true

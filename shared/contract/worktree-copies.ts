@@ -12,7 +12,6 @@ export interface WorktreeCopyCommands {
     WorktreeCopyPatterns
   >
   normalize_git_worktree_copy_patterns: Command<{ value: WorktreeCopyPatterns }, WorktreeCopyPatterns>
-  /** The patterns that apply to a project. */
   get_effective_git_worktree_copy_patterns: Command<
     { value: WorktreeCopyPatterns; projectId: string },
     string[]

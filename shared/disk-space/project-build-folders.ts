@@ -1,4 +1,3 @@
-/** Kinds of build output in a project's folder. */
 export const PROJECT_BUILD_FOLDER_KINDS = [
   { key: 'cargoTarget', label: 'Cargo target' },
   { key: 'nodeModules', label: 'node_modules' },

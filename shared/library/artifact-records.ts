@@ -35,10 +35,8 @@ export type RecentArtifact = Pick<
   LibraryArtifactSummary,
   'id' | 'type' | 'title' | 'updatedAtMs' | 'projectId'
 >
-/** A project's artifacts. */
 export interface LibraryOverviewGroup {
   projectId: string | null
-  /** Numbers of artifacts by type. */
   countsByKind: Record<string, number>
   /** Newest first. */
   recent: RecentArtifact[]

@@ -39,7 +39,6 @@ export interface CommitChecks extends ForgeRef {
 export interface PullRequestChecks extends CommitChecks {
   repoFullName: string
   number: number
-  /** The status of all checks together. */
   status: ChecksStatus
   fetchedAtMs: number
 }
@@ -58,7 +57,6 @@ export const FAILING_CONCLUSIONS: ReadonlySet<CheckConclusion> = new Set([
   'error',
 ])
 
-/** The status of several checks together. */
 export function summarizeChecksStatus(
   runs: readonly Pick<CheckRun, 'status' | 'conclusion'>[],
 ): ChecksStatus {

@@ -2,7 +2,6 @@ import type { GitDiffFile, GitLogCommit } from '../contract/git-records.ts'
 import type { ForgeRef } from '../forge-refs.ts'
 import type { PullRequestDetail } from './records.ts'
 
-/** Initial values of the form for a new pull request. */
 export interface PullRequestFormDefaults extends ForgeRef {
   headBranch: string
   baseBranch: string
@@ -35,7 +34,6 @@ export interface PullRequestCreateDraft {
 }
 export interface CreatedPullRequest {
   pullRequest: PullRequestDetail
-  /** The branch already had this open pull request. */
   alreadyExisted: boolean
   /** The pull request was opened, but requesting reviews failed. */
   reviewerError?: string | null

@@ -16,14 +16,11 @@ export interface ForgeAccount extends ForgeRef {
   error?: string | null
 }
 
-/** How to create a token for a forge. */
 export interface ForgeTokenHint {
   /** An app password also needs a user name. */
   secretKind: 'token' | 'app_password'
-  /** The required scopes. */
   scopes: string[]
   tokenPageUrl?: string | null
-  /** The website of that page. */
   tokenPageSite?: string | null
   /** Whether the page opens with name and scopes filled in. */
   prefilled: boolean
@@ -125,7 +122,6 @@ export interface ForgeCapabilities {
   links: ForgeLinks
 }
 
-/** A repository at its forge. */
 export interface ForgeRepo extends ForgeRef {
   /** Its path at the forge, such as "owner/name". */
   repoFullName: string

@@ -1,6 +1,5 @@
 import type { ForgeItemId } from './item-id.ts'
 
-/** Number of reactions of each kind. */
 export interface ReactionSummary {
   thumbsUp: number
   thumbsDown: number

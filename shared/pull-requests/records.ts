@@ -73,7 +73,6 @@ export interface PullRequestDetail extends ForgeRef {
   /** Null if that repository was deleted. */
   headRepoFullName: string | null
   body: string
-  /** Number of commits. */
   commits: number
   additions: number
   deletions: number
@@ -167,7 +166,6 @@ export interface PullRequestTimelineData extends ForgeRef {
   /** Only the newest entries were read. */
   truncated: boolean
   viewerLogin: string | null
-  /** Reactions to the description. */
   bodyReactions: ReactionSummary | null
   fetchedAtMs: number
 }
@@ -181,12 +179,10 @@ export interface PullRequestConfirmation {
   confirmColor: 'primary' | 'warning' | 'error'
 }
 
-/** What the signed-in person can currently do with a pull request. */
 export interface PullRequestActions {
   showMerge: boolean
   canMerge: boolean
   canEnableAutoMerge: boolean
-  /** Whether auto-merge is enabled. */
   autoMerge: boolean
   mergeabilityChecking: boolean
   mergeBlockedReason: string | null

@@ -63,7 +63,6 @@ export interface FoundLine {
   line: number
   isChanged: boolean
 }
-/** A comment to add at one or several lines. */
 export interface ReviewLineComment {
   path: string
   side: ReviewSide

@@ -19,7 +19,6 @@ export interface AiNotifications {
   error: boolean
 }
 
-/** A project's own rules. */
 export interface ProjectNotificationOverride {
   enabled: boolean
   rules: ScriptNotificationRules

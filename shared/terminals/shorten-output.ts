@@ -61,7 +61,6 @@ function joinColors(bytes: Uint8Array, start: number, end: number): string | nul
 }
 
 export interface ShortenedOutput {
-  /** Number of bytes left out. */
   cut: number
   /** The replacement for these bytes. */
   standIn: Uint8Array

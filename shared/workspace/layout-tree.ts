@@ -43,7 +43,6 @@ export function createBoundLeaf(binding: PaneBinding | null = null): LayoutLeaf 
     binding,
   )
 }
-/** The same pane with another binding. */
 export function bindLeaf(leaf: LayoutLeaf, binding: PaneBinding | null): LayoutLeaf {
   return { ...leaf, binding, scriptId: binding?.kind === 'script' ? binding.scriptId : null }
 }

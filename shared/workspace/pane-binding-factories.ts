@@ -25,7 +25,6 @@ import type {
 } from './pane-binding-types.ts'
 import { formatTaskBoardLabel } from './pane-binding-texts.ts'
 
-/** The fields of a binding for its factory, without the kind. */
 export type FieldsOf<Binding> = Omit<Binding, 'kind'>
 
 export function createScriptBinding(scriptId: string): ScriptBinding {

@@ -17,7 +17,6 @@ export interface AroundInstallations {
   stop: (extension: StoredExtension) => void
   /** Called before another version runs with the same settings. */
   beforeSwitch: (extension: StoredExtension, next: StoredVersion) => void
-  /** Deletes everything that was stored for the extension. */
   forget: (extension: StoredExtension) => void
   changed: () => void
 }

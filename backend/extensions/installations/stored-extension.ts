@@ -21,7 +21,6 @@ export interface StoredExtension {
   broken?: string
   isSetUp?: boolean
 }
-/** An extension with an approved version. */
 export type ActiveExtension = StoredExtension & { active: StoredVersion }
 
 const KIND = 'extension'

@@ -10,7 +10,6 @@ import { readFolder } from './read-folder.ts'
 const folder = mkdtempSync(join(tmpdir(), 'orvo-package-'))
 afterAll(() => rmSync(folder, { recursive: true }))
 
-/** An archive entry with its name, content and type. */
 function entry(name: string, content: string | Buffer = '', type = '0', length = content.length): Buffer {
   const head = Buffer.alloc(512)
   head.write(name, 0, 100)

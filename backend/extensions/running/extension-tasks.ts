@@ -33,7 +33,6 @@ export interface ExtensionTasks extends Record<string, (given: never) => unknown
   ping: (given: null) => Promise<null>
 }
 
-/** The tasks of the process that runs extensions. */
 export function createExtensionTasks(tell: (question: Question) => void): ExtensionTasks {
   const machines = new Map<string, Machine>()
   async function outcomeOf(key: string, work: Promise<unknown>): Promise<CallOutcome> {

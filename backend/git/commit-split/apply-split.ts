@@ -19,7 +19,6 @@ import {
 /** Index of a range's first line. For an empty range git gives the line before it. */
 const placeOf = ({ start, count }: GitCommitSplitChunk['oldRange']) => (count ? start - 1 : start)
 
-/** The old text with some of its hunks applied. */
 function takeHunks(
   oldText: string,
   newText: string,

@@ -91,7 +91,6 @@ export async function readSplitChanges(source: SplitSource): Promise<SplitChange
   return { files, chunks: chunks.map((chunk, i) => ({ id: `c${i + 1}`, ...chunk })) }
 }
 
-/** The patch of one file, as an agent reads it. */
 export async function readSplitPatch({
   base,
   cwd,

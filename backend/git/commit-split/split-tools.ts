@@ -3,7 +3,6 @@ import type { GitCommitSplitPlan } from '@shared/contract/commit-split.ts'
 import type { AgentTool } from '../../ai/tools/tool-server.ts'
 import type { SplitChanges } from './split-changes.ts'
 
-/** The plan that an agent works on, and its changes. */
 export interface SplitDesk {
   commits: GitCommitSplitPlan['commits']
   readChanges: () => Promise<SplitChanges>
@@ -17,7 +16,6 @@ const TEXT = { type: 'string' }
 const LIST = { type: 'array', items: TEXT }
 const textsOf = (value: unknown): string[] => (Array.isArray(value) ? [...new Set(value.map(String))] : [])
 
-/** The only tools of an agent that arranges changes into commits. */
 export function createSplitTools(deskOf: (threadId: string) => SplitDesk | undefined): AgentTool[] {
   const at =
     <T>(work: (desk: SplitDesk, args: Record<string, unknown>) => T) =>

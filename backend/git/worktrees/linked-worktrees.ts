@@ -107,7 +107,6 @@ export class LinkedWorktrees {
   private findTarget(path: string): string | null {
     return findTargetBranch(this.backend.database.documents, path)
   }
-  /** Stores the target branch that the person chose. */
   setTarget(path: string, targetBranch: string): void {
     const { documents } = this.backend.database
     const details = documents.get<Details>(KIND, path)

@@ -17,7 +17,6 @@ export interface UnsavedWork {
   commits: number
   /** Ignored files and folders that can't be rebuilt and have no equal copy in the project's folder. */
   ignored: string[]
-  /** Nested repositories. */
   repositories: string[]
   /** Name of a program that is running in the worktree. */
   program: string | null

@@ -77,7 +77,6 @@ export interface WorktreeMerge {
   worktreePath: string
   targetBranch: string
 }
-/** The files and commits that merging a worktree would bring. */
 export async function previewWorktreeMerge(merge: WorktreeMerge): Promise<GitWorktreeMergePreview> {
   const { projectCwd, worktreePath } = merge
   const [branch] = await Promise.all([

@@ -59,7 +59,6 @@ const WIDER: Record<string, string[]> = { 'read:org': ['admin:org', 'write:org']
 const lacks = (granted: readonly string[], scope: string) =>
   ![scope, ...(WIDER[scope] ?? [])].some(known => granted.includes(known))
 
-/** The person's accounts at code forges. */
 export class ForgeAccounts {
   private readonly secrets: Secrets
   private readonly forges = new Map<string, { token: string; forge: Forge }>()
@@ -171,7 +170,6 @@ export class ForgeAccounts {
     const origin = (await this.origins()).find(one => new URL(webBase(one)).origin === host)
     return origin ? await this.gitLogin(origin) : null
   }
-  /** Logins for the remotes of a folder. */
   async gitLoginsIn(cwd: string): Promise<GitLogin[]> {
     const { remotes } = (await gitClient.run('readForgeRemotes', { cwd })) ?? { remotes: [] }
     const logins = await Promise.all(remotes.map(({ url }) => this.gitLoginAt(url)))

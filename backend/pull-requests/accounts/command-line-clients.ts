@@ -34,7 +34,6 @@ export async function readCliHosts({ forge }: { forge: string }): Promise<string
   ]
 }
 
-/** Reads the client's token. */
 export async function readCliLogin({ forge, host }: { forge: string; host: string }): Promise<string | null> {
   const client = CLIENTS[forge]
   if (!client) return null

@@ -36,7 +36,6 @@ export type ToldThreads = Omit<Told<ReviewThreadsResult>, 'threads'> & { threads
 
 /** What the signed-in person may do, as far as the forge says. */
 export interface PullRequestRights {
-  /** May write to the repository. */
   push: boolean
   /** May write to the repository with the pull request's branch. */
   pushHead: boolean
@@ -121,7 +120,6 @@ export type PullRequestChange =
   | { kind: 'viewed'; paths: readonly string[]; viewed: boolean }
 
 export interface ChangeResult {
-  /** The reactions after a change of one of them. */
   reactions?: ReactionSummary
   /** Why the branch couldn't be deleted after the merge. */
   headBranchDeleteError?: string
@@ -163,7 +161,6 @@ export interface Forge {
   defaultBranch(repoFullName: string): Promise<string>
   /** The address of the avatar of a repository's owner. */
   ownerPicture(repoFullName: string): Promise<string | null>
-  /** Returns the new pull request's number. */
   open(repoFullName: string, wanted: NewPullRequest): Promise<number>
   change(repoFullName: string, number: number, change: PullRequestChange): Promise<ChangeResult>
   /** Returns the Markdown that shows the uploaded file. */

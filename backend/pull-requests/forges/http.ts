@@ -48,7 +48,6 @@ export const isLoopback = (instance: string) =>
 /** Replaces the address of GitHub's public host, as in tests. */
 export const githubAddress = () => process.env.ORVO_GITHUB_ADDRESS?.replace(/\/$/, '')
 
-/** The address of a forge's website. */
 export function webBase(origin: ForgeRef): string {
   if (isDefaultForgeRef(origin)) return githubAddress() ?? 'https://github.com'
   return `${isLoopback(origin.instance) ? 'http' : 'https'}://${origin.instance}`
@@ -60,7 +59,6 @@ export function repositoryPage(origin: ForgeRef, repoFullName: string): string {
   return `${webBase(origin)}/${parts.join('/')}`
 }
 
-/** The address for `git clone`. */
 export const cloneAddress = (origin: ForgeRef, repoFullName: string): string =>
   `${repositoryPage(origin, repoFullName)}${origin.forge === 'azure-devops' ? '' : '.git'}`
 

@@ -21,7 +21,6 @@ const TEMPLATE_FOLDERS = ['.github', '.forgejo', '.gitea', '.gitlab/merge_reques
 export interface HeadFacts {
   branch: string
   sha: string
-  /** The remote that the branch is pushed to. */
   remote: string
   needsPush: boolean
   dirtyPaths: string[]

@@ -78,7 +78,6 @@ export async function findWorktreesBehind({
   return behind.flat()
 }
 
-/** The checkouts of the pull request, in the project and in worktrees. */
 export async function readPullCheckouts({ cwd, pull }: InPull): Promise<PullRequestCheckout[]> {
   const { root } = await requireRepository(cwd)
   const worktrees = (await readWorktrees(root)).filter(({ path, prunable }) => !prunable && existsSync(path))

@@ -33,7 +33,6 @@ export async function readForgeRemotes({ cwd }: { cwd: string }): Promise<Reposi
   return { root, remotes, branch, branchRemote }
 }
 
-/** Where to fetch a pull request's head and base. */
 export interface PullHead {
   /** Name by which the fetch can be stopped. */
   place: string

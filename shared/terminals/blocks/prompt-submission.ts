@@ -35,7 +35,6 @@ export function readPromptSubmission(data: string): string | null {
   return typed.replaceAll('\r', '\n').replace(/\x16([^])/g, '$1')
 }
 
-/** Quotes a word for a shell. */
 export function quoteShellWord(text: string): string {
   return /^[\w@%+=:,./~-]+$/.test(text) ? text : `'${text.replaceAll("'", "'\\''")}'`
 }

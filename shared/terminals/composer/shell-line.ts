@@ -37,7 +37,6 @@ export function findCommandReplacementStart(line: string): number {
   return first?.start ?? line.length
 }
 
-/** The word to complete. */
 export function currentShellWord(prefix: string): string {
   return /[\p{L}\p{N}_./~:-]*$/u.exec(prefix)![0]
 }

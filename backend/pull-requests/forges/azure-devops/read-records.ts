@@ -127,7 +127,6 @@ const STATES: Partial<Record<string, CheckConclusion>> = {
   failed: 'failure',
   error: 'error',
 }
-/** The latest status of each check. */
 export function readStatusChecks(records: readonly StatusRecord[]): CheckRun[] {
   const last = new Map<string, StatusRecord>()
   for (const record of records.toSorted((a, b) => (a.id ?? 0) - (b.id ?? 0))) {

@@ -184,7 +184,6 @@ const CONCLUSIONS: Record<string, CheckConclusion> = {
   warning: 'neutral',
   skipped: 'skipped',
 }
-/** The latest status of each check. */
 export function readChecks(records: readonly StatusRecord[]): CheckRun[] {
   const last = new Map<string, StatusRecord>()
   for (const record of records.toSorted((a, b) => b.id - a.id))
