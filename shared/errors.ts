@@ -13,20 +13,20 @@ export const wholeFailure = (error: string): string =>
   error.replace(/^(?:agent-(?:auth-required|unavailable):[^:]*|stepRunning|disk-space-hard):/, '')
 
 /** Services of AI models return errors as JSON, sometimes nested in the message of another. */
-const sayPlainly = (text: string): string =>
+const simplifyError = (text: string): string =>
   text.replace(/(\{[^]*\})(\.?)/, (whole, json: string, stop: string) => {
     try {
       const { error, message = error } = JSON.parse(json) as { error?: unknown; message?: unknown }
       const told = typeof message === 'string' ? message : (message as { message?: unknown } | null)?.message
       if (typeof told !== 'string' || !told.trim()) return whole
-      const said = sayPlainly(told.trim())
+      const said = simplifyError(told.trim())
       return said.endsWith('.') ? said : said + stop
     } catch {
       return whole
     }
   })
 /** The error as text for a person. */
-export const plainFailure = (error: string): string => sayPlainly(wholeFailure(error))
+export const plainFailure = (error: string): string => simplifyError(wholeFailure(error))
 
 /**
  * Why something failed, for code that reacts to it. It is passed on next to the message, which is only for people and may change

@@ -113,7 +113,7 @@ function streamText(session: AiSession, kind: 'text' | 'reasoning', delta: strin
     const last = turn.items.at(-1)
     if (last?.kind === kind && last.segment.id === session[fields.id]) {
       const text = (session[fields.text] = join(session[fields.text], delta))
-      const since = written.get(session)
+      const since = newTexts.get(session)
       if (since) since[kind] += delta
       return {
         ...turn,
@@ -167,12 +167,12 @@ const ownItems = new WeakMap<AiSession, readonly AiTurnItem[] | null>()
  */
 export function noteSharedTurns(session: AiSession): void {
   ownItems.set(session, null)
-  written.set(session, { text: '', reasoning: '' })
+  newTexts.set(session, { text: '', reasoning: '' })
 }
 /** Text written since the last snapshot. Finding it by comparison would copy a long answer each time. */
-const written = new WeakMap<AiSession, Record<'text' | 'reasoning', string>>()
+const newTexts = new WeakMap<AiSession, Record<'text' | 'reasoning', string>>()
 export const textSinceSnapshot = (session: AiSession, kind: 'text' | 'reasoning'): string | undefined =>
-  written.get(session)?.[kind]
+  newTexts.get(session)?.[kind]
 /** Copies with `slice`, because spread and `with` take many times as long for thousands of items. */
 function putItem(session: AiSession, items: AiTurnItem[], index: number, item: AiTurnItem): AiTurnItem[] {
   const own = ownItems.get(session)

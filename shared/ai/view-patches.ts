@@ -39,7 +39,8 @@ export function shouldReplaceSessionView(held: Numbered | null | undefined, inco
   return incoming.revision! > (held.revision ?? -1)
 }
 
-const isPlace = (index: number, length: number) => Number.isInteger(index) && index >= 0 && index <= length
+const isValidIndex = (index: number, length: number) =>
+  Number.isInteger(index) && index >= 0 && index <= length
 
 /** Appends to the text item that is being written. The turn is copied, because older views may share it. */
 function growSegment(
@@ -74,12 +75,12 @@ export function applyAiSessionViewPatch(
 ): boolean {
   switch (op.kind) {
     case 'upsertTurn':
-      if (!isPlace(op.index, view.turns.length)) return false
+      if (!isValidIndex(op.index, view.turns.length)) return false
       view.turns[op.index] = op.turn
       return true
     case 'upsertItem': {
       const turn = view.turns[op.turnIndex]
-      if (!turn || !isPlace(op.index, turn.items.length)) return false
+      if (!turn || !isValidIndex(op.index, turn.items.length)) return false
       ownTurn(view, op.turnIndex, own).items[op.index] = op.item
       return true
     }
@@ -100,7 +101,7 @@ export function applyAiSessionViewPatch(
     }
     case 'upsertSubagent': {
       const subagents = [...(view.subagents ?? [])]
-      if (!isPlace(op.index, subagents.length)) return false
+      if (!isValidIndex(op.index, subagents.length)) return false
       subagents[op.index] = op.child
       view.subagents = subagents
       return true
@@ -161,10 +162,10 @@ const STREAMING_FIELDS = [
   'currentStreamingReasoningSegmentId',
 ] as const
 /** Fields that are changed by their own operations or by the patch itself. */
-const OTHERWISE_TOLD = new Set<string>([...STREAMING_FIELDS, 'turns', 'subagents', 'revision', 'viewEpoch'])
+const HANDLED_FIELDS = new Set<string>([...STREAMING_FIELDS, 'turns', 'subagents', 'revision', 'viewEpoch'])
 
 /** The text added to the segment that both views are writing, if the item hasn't changed otherwise. */
-function grownText(
+function appendedText(
   before: AiSessionView,
   after: AiSessionView,
   was: AiTurnItem | undefined,
@@ -231,7 +232,7 @@ export function diffSessionViews(before: AiSessionView, after: AiSessionView): A
     for (let place = 0; place < turn.items.length; place++) {
       const item = turn.items[place]!
       if (was.items[place] === item) continue
-      const more = index === last ? grownText(before, after, was.items[place], item) : null
+      const more = index === last ? appendedText(before, after, was.items[place], item) : null
       const text = lastPiece(was.items[place], item)
       if (more) grown[more.kind] = more.delta
       else if (text !== null) ops.push({ kind: 'finishText', turnIndex: index, index: place, text })
@@ -265,7 +266,7 @@ export function diffSessionViews(before: AiSessionView, after: AiSessionView): A
     Record<string, unknown>,
   ]
   const changed = Object.keys(now).filter(
-    key => !OTHERWISE_TOLD.has(key) && now[key] !== undefined && now[key] !== old[key],
+    key => !HANDLED_FIELDS.has(key) && now[key] !== undefined && now[key] !== old[key],
   )
   if (changed.length)
     ops.push({ kind: 'setFields', fields: Object.fromEntries(changed.map(key => [key, now[key]])) })

@@ -3,7 +3,7 @@ import { type CronSchedule, parseCron, validateCronExpression } from './cron-syn
 
 const MINUTE_MS = 60_000
 
-const written = ({ days, hours, minutes, months, seconds, weekdays, years }: CronSchedule) =>
+const formatFields = ({ days, hours, minutes, months, seconds, weekdays, years }: CronSchedule) =>
   [seconds, minutes, hours, days, months, weekdays, years].map(values => values?.join() ?? '*').join(' ')
 
 /**
@@ -12,7 +12,7 @@ const written = ({ days, hours, minutes, months, seconds, weekdays, years }: Cro
  */
 export function nextCronRun(expression: string, after: Date): Date | null {
   if (validateCronExpression(expression)) return null
-  return new Cron(written(parseCron(expression)), { fixedTimeRule: 'no-wildcard' }).nextRun(after)
+  return new Cron(formatFields(parseCron(expression)), { fixedTimeRule: 'no-wildcard' }).nextRun(after)
 }
 /** Whether the schedule has a time within this minute. */
 export function isCronDue(expression: string, time: Date): boolean {

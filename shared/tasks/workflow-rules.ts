@@ -27,10 +27,10 @@ export const roleOfStatus = (statuses: readonly TaskStatus[], id: string) =>
   statuses.find(status => status.id === id)?.role
 export const statusOfRole = (statuses: readonly TaskStatus[], role: TaskStatusRole) =>
   statuses.find(status => status.role === role)
-const plain = (text: string) => text.toLowerCase().replaceAll(/\s/g, '')
+const normalizeName = (text: string) => text.toLowerCase().replaceAll(/\s/g, '')
 /** The column with this id or label, ignoring case and blanks. */
 export const findStatusByName = (statuses: readonly TaskStatus[], text: string) =>
-  statuses.find(({ id, label }) => [id, label].some(name => plain(name) === plain(text)))
+  statuses.find(({ id, label }) => [id, label].some(name => normalizeName(name) === normalizeName(text)))
 export const isDoneStatus = (statuses: readonly TaskStatus[], id: string) =>
   roleOfStatus(statuses, id) === 'done'
 
