@@ -30,7 +30,6 @@ export interface ToolFiles {
   paths: string[]
   diffs: FileDiff[]
   ended: boolean
-  /** The call failed. */
   failed?: boolean
   /** The call waits for the person's permission. */
   waits?: boolean

@@ -1,4 +1,3 @@
-/** Numbers of tokens. */
 export interface TokenCounts {
   inputTokens: number
   /** Includes cached tokens, which some agents don't count as input. */

@@ -32,7 +32,7 @@ export interface PromptParts {
   mode: 'agent' | 'plan'
   /** Sent as separate text blocks before the prompt. */
   notes: readonly string[]
-  /** Turns that the agent doesn't know. */
+  /** Earlier turns that are missing in the agent's session. */
   history: readonly AiTurn[]
 }
 

@@ -7,7 +7,7 @@ export interface Arrival {
   policy: AiPromptRequest['queuePolicy']
   /** Written by an agent or another thread, not by the person. */
   isFromOthers: boolean
-  /** The step that the agent itself has proposed to go on with. */
+  /** The prompt accepts the next step that the agent proposed. */
   isProposed: boolean
   /** Why the sender wants the prompt to wait for the person. */
   refusal: string | undefined

@@ -149,7 +149,7 @@ test("a prompt that the agent hadn't begun to answer when the app ended is queue
     activity: 'needsAttention',
     pending,
   })
-  // Steering prompts of its turn are still sent together with it, after it.
+  // Steering prompts of the unanswered turn are joined with its prompt when both are sent again.
   const said = toQueuedPrompt({ prompt: 'no, stay', queuePolicy: 'steer' }, () => [])
   const steered = { ...structuredClone(record.view), queuedPrompts: [said] }
   requeueUnanswered(steered, unanswered)

@@ -186,7 +186,7 @@ export function requeueUnanswered(view: AiSessionView, { unanswered }: ThreadDet
   const last = turns.at(-1)
   const isWaiting = (status === 'submitted' || status === 'streaming') && !hasPendingInput(view)
   if (!isWaiting || !unanswered || last?.id !== unanswered.turnId || last.items.length) return
-  // Steering prompts of the turn were meant for it, so this one is joined with them.
+  // If steering prompts of this turn are queued, its prompt becomes one as well, so that all are sent together.
   const kind = view.queuedPrompts.some(one => one.kind === 'steer') ? 'steer' : 'queue'
   const prompt: QueuedPrompt = { ...unanswered.prompt, kind, dispatchError: UNANSWERED }
   view.turns = turns.slice(0, -2)

@@ -54,7 +54,7 @@ export class TaskDeletion {
         edit.put(task)
         if (!isAtWork(task)) continue
         const { step } = task.workflow
-        // Its agent was stopped by the deletion.
+        // The deletion has stopped the task's agent.
         edit.update(task.id, { workflow: { ...task.workflow, state: 'stopped', reason: null } })
         edit.event(task.id, 'user', { kind: 'stepStopped', step: step! })
       }

@@ -98,8 +98,8 @@ export function withDescendants(tasks: ReadonlyMap<string, Task>, taskId: string
 export const isOpen = ({ status }: Task): boolean => !isDoneStatus(TASK_STATUSES, status)
 
 /**
- * The task with whose completion this one's work is merged: the topmost ancestor in an unbroken line of open tasks. A completed
- * task merges nothing more, so parts that continue after it stand for themselves.
+ * The task whose merge includes the work of this one: the topmost ancestor in an unbroken line of open tasks. A completed task
+ * merges nothing more, so sub-tasks that continue after it are merged on their own.
  */
 export function wholeOf(tasks: ReadonlyMap<string, Task>, task: Task): Task {
   const seen = new Set<string>()

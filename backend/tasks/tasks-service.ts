@@ -87,7 +87,6 @@ export function createTasksService(
     }
   })
 
-  /** Changes a task and returns it. */
   function change(taskId: string, work: Parameters<typeof records.edit>[1]): Task {
     records.edit(records.get(taskId).projectId, work)
     return records.get(taskId)

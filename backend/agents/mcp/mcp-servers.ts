@@ -18,7 +18,7 @@ const STATUS_KIND = 'mcp-status'
 const MAX_AT_ONCE = 4
 /** Longest time that an agent's start waits for a server that was never checked. */
 const WAIT_MS = 5000
-/** The same for a server that failed the last check. */
+/** Longest time that an agent's start waits for a server that failed the last check. */
 const DOUBT_MS = 1500
 /** A server that worked within this time is used at once, and checked again in the background. */
 const TRUSTED_MS = 60 * 60_000

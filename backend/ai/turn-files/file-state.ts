@@ -10,7 +10,6 @@ export interface FileState {
   /** Null when the file is missing or too large. */
   bytes: Buffer | null
   isLarge: boolean
-  /** A hash of the content. */
   digest: string
   mode?: number
   changedMs?: number

@@ -6,13 +6,13 @@ import type {
   TaskPlanWorkstream,
 } from '@shared/contract/task-records.ts'
 
-/** Data of a task for prompts. A prompt's first words say what to do, then the brief follows. */
+/** The data of a task that prompts for its agents contain. */
 export interface TaskBrief {
   number: number | string
   title: string
   /** Description, discussion and plan. */
   about: string
-  /** Images in those texts. */
+  /** Images in the texts of `about`. */
   pictureIds: string[]
 }
 const join = (...parts: (string | false | null | undefined)[]) => parts.filter(Boolean).join('\n\n')

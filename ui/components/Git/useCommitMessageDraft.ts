@@ -11,7 +11,7 @@ interface Checkout {
   worktreePath: string | null
 }
 
-/** Messages of failed commits while later ones are still queued. Those belong below them. */
+/** What failed commits have put back into the field while later commits are queued. Messages that fail later go below it. */
 const refused = new Map<string, string>()
 const join = (texts: readonly string[]) => texts.filter(Boolean).join('\n\n')
 

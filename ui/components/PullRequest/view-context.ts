@@ -51,7 +51,6 @@ export const injectPullRequestForgeOrigin = (): Readonly<Ref<ForgeFields>> =>
 export const usePullRequestMarkdownCwd = (): Text => read(MARKDOWN_CWD, NONE)
 export const usePullRequestMarkdownRepo = (): Text => read(MARKDOWN_REPO, NONE)
 
-/** Name of the pull request's forge. */
 export function usePullRequestForgeName(): ComputedRef<string> {
   const origin = injectPullRequestForgeOrigin()
   return computed(() => forgeDisplayName(origin.value))

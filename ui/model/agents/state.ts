@@ -3,7 +3,6 @@ import type { AgentAuthStatus, AgentInfo, AgentRegistryStatus } from '@shared/co
 export interface AgentsAreaState {
   /** Agents that are installed or enabled. */
   availableAgents: AgentInfo[]
-  /** All agents of the registry. */
   registryAgents: AgentInfo[]
   agentRegistryStatus: AgentRegistryStatus
   /** By agent id without the profile. */

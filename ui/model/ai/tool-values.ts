@@ -27,7 +27,6 @@ export function isEmptyToolValue(value: unknown): boolean {
   if (typeof value === 'string') return !value.trim()
   return Array.isArray(value) ? !value.length : isRecord(value) && !Object.keys(value).length
 }
-/** Formats a value for display. */
 export function formatToolValue(value: unknown): string | undefined {
   if (isEmptyToolValue(value)) return undefined
   if (typeof value === 'string') return value.trim()
@@ -39,7 +38,6 @@ export function formatToolValue(value: unknown): string | undefined {
 }
 
 const CONTENT_TYPES = ['text', 'image', 'audio', 'resource', 'resource_link']
-/** Whether the value is a list of MCP content blocks. */
 export function isMcpContentList(value: unknown, allowEmpty = false): value is Fields[] {
   return (
     Array.isArray(value) &&

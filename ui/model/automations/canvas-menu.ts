@@ -32,7 +32,6 @@ interface CanvasState {
   /** The node is a trigger that can be fired manually. */
   trigger: boolean
   connected: boolean
-  /** Possible connections from the node. */
   connections?: readonly PossibleConnection[]
   nodeCount: number
   clipboard: AutomationNode | null

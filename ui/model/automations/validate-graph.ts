@@ -25,7 +25,6 @@ import {
 interface Known {
   projects: readonly Project[]
   globalVariables: readonly Pick<GlobalVariable, 'name'>[]
-  /** Sizes of tasks. */
   sizes?: readonly TaskSize[]
   /** Statuses of tasks; empty until loaded. */
   statuses?: readonly TaskStatus[]

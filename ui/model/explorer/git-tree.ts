@@ -17,7 +17,6 @@ import {
   unwrapSingleTreeRoot,
 } from './tree-nodes.ts'
 
-/** A project with a git repository. */
 export interface GitExplorerProject {
   project: Project
   snapshot: GitRepoSnapshot

@@ -25,14 +25,12 @@ export type PullRequestSort = NonNullable<ExplorerState['pullRequestSort']>
 /** Number of pull requests shown before "Show more". */
 const SHOWN_AT_FIRST = 25
 
-/** A project with its pull request lists. */
 export interface PullRequestProjectEntry {
   project: Project
   /** Null without a repository on a forge, undefined until read. */
   repo: ForgeRepo | null | undefined
   repoError: string | null
   availability: ForgeAvailability | null
-  /** Availability of each list. */
   listAvailability: Readonly<Record<PullRequestFilter, ForgeAvailability | null>>
   /** Lists that weren't read yet are absent. */
   lists: Readonly<Partial<Record<PullRequestFilter, PullRequestList>>>

@@ -26,7 +26,7 @@ export interface CommitActionContext {
   /** Whether the commit is in a repository of one of the projects. */
   isLocal: boolean
   canBlameParent?: boolean
-  /** The pull request that brought in the commit. */
+  /** The pull request whose merge added the commit. */
   pullRequestNumber: number | null
   /** The current branch; null on a detached HEAD. */
   resetBranch: string | null
@@ -63,7 +63,6 @@ export function isCommitActionAvailable(
   return isLocal && (type !== 'reset' || resetBranch !== null)
 }
 
-/** The context menu of a commit. */
 export function buildCommitActionMenu(
   context: CommitActionContext,
   keysOf: (type: CommitActionType) => string[] = () => [],

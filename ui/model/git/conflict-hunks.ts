@@ -87,7 +87,6 @@ export function resolveAllConflictHunks(text: string, choice: ConflictChoice): s
   for (const hunk of parseConflictHunks(text).toReversed()) settle(lines, hunk, choice)
   return lines.join('\n')
 }
-/** Resolves all remaining conflicts by keeping both sides. */
 export const keepBothSidesOfConflicts = (text: string): string => resolveAllConflictHunks(text, 'both')
 
 /** Replaces the lines of one side and keeps the conflict's markers. */

@@ -55,7 +55,6 @@ function parseList(text: string | undefined): unknown[] {
     return []
   }
 }
-/** Whether the occurrence contains this request. */
 function hasRequest(occurrence: string | undefined, { inputKind, requestId }: PendingInputResolution) {
   return parseList(occurrence).some(key => {
     const parts = typeof key === 'string' ? parseList(key) : []

@@ -6,7 +6,7 @@ export interface FailedScript {
   leafId: string
   label: string | null
   projectId: string | null
-  /** Statuses of everything that runs or ran there. */
+  /** Statuses of all terminals of the script, dashboard or location. */
   statuses: readonly PaneStatus[]
 }
 
@@ -18,7 +18,7 @@ export function buildScriptFailedItem({
   statuses,
 }: FailedScript): UndatedInboxItem | null {
   const failed = statuses.filter(({ displayStatus }) => displayStatus === 'failed')
-  // The time of a new failure arrives later. Until then, only the others count.
+  // The time of a new failure arrives later. Until then, only failures with a time count.
   const dated = failed.filter(({ updatedAt }) => updatedAt)
   if (failed.length && !dated.length) return null
   const failures = dated

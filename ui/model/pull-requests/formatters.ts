@@ -40,7 +40,6 @@ export function formatPullRequestSubject(
 export const isForgeAnswerLost = (error: unknown): error is Error =>
   error instanceof Error && error.name === 'BackendUnavailableError'
 
-/** Error text for a failed request to the forge. */
 export function forgeRequestErrorText(error: unknown, forgeName: string): string {
   if (typeof error === 'string') return error
   if (isForgeAnswerLost(error))

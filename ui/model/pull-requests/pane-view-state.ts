@@ -8,7 +8,6 @@ export const offeredPullRequestTabs: readonly PullRequestPaneTab[] = TABS
 export function normalizePullRequestTab(value: unknown): PullRequestPaneTab | null {
   return TABS.find(tab => tab === value) ?? null
 }
-/** The tab that a pane opens with. */
 export function initialPullRequestTab(
   pane: Pick<LayoutLeaf, 'binding' | 'pullRequestTab'> | null | undefined,
 ): PullRequestPaneTab {

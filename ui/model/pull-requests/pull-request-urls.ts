@@ -8,7 +8,6 @@ const HOST_ALIASES: Partial<Record<string, string>> = {
   'www.github.com': 'github.com',
   'tangled.sh': 'tangled.org',
 }
-/** The known forge with this host. */
 export function findForgeOrigin(host: string, origins: readonly Origin[]): Resolved | null {
   const wanted = host.toLowerCase()
   const instance = HOST_ALIASES[wanted] ?? wanted

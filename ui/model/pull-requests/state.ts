@@ -20,14 +20,12 @@ import type {
   ReviewThreadsResult,
 } from '@shared/pull-requests/reviews.ts'
 
-/** State of the dialog that creates a pull request. */
 export interface PullRequestCreateModalState {
   open: boolean
   projectId: string | null
   /** The project's folder or a linked worktree. */
   cwd: string | null
   defaults: PullRequestFormDefaults | null
-  /** Error from loading `defaults`. */
   defaultsError: string | null
   /** Null until loaded. */
   reviewerCandidates: ForgeUser[] | null

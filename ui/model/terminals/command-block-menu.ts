@@ -7,7 +7,6 @@ export type CommandBlockAction =
   | { type: 'send' }
   | { type: 'fold' | 'foldOthers' | 'unfoldAll' }
 
-/** The context menu of a command block. */
 export function buildBlockMenuItems({
   canRerun,
   running,

@@ -146,7 +146,6 @@ export class TerminalAttachClient {
     return this.current
   }
 
-  /** Whether the view shows this epoch and session. */
   isShowing(epoch: number, sessionId: string | null): boolean {
     return this.epoch === epoch && (!sessionId || !this.sessionId || sessionId === this.sessionId)
   }

@@ -1,5 +1,5 @@
 export interface NamedThing {
-  /** Entries with the same key are the same thing. */
+  /** Entries with the same key get the same name. */
   key: string
   name: string
   /** Names are numbered separately for each kind, so a git pane "shop" doesn't turn the first terminal into "shop 2". */

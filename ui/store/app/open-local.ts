@@ -19,7 +19,6 @@ export function isLocalDesktopHost(): boolean {
 
 /** The last error for a missing editor. The error toast that shows this text offers to choose an editor. */
 export let missingEditor: string | undefined
-/** Opens the file in the configured editor. */
 export async function openFileInEditor({ path, line = null, column = null }: FilePlace): Promise<void> {
   if (!hasBackend()) return
   await invokeBackend('open_in_editor', { request: { path, line, column } }).catch((error: unknown) => {

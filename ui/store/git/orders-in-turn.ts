@@ -15,7 +15,7 @@ const last = shallowReactive(new Map<string, Order>())
 export const hasOrders = (cwd: string): boolean => last.has(cwd)
 /** Whether the last queued command is the same: people press again if they see no progress. */
 export const isRepeated = (cwd: string, what: string): boolean => last.get(cwd)?.what === what
-/** Whether a queued command checks out another branch, so that the next command is meant for that one. */
+/** Whether a queued command checks out another branch. The next command is then meant for that branch. */
 export const willSwitch = (cwd: string): boolean => last.get(cwd)?.switches === true
 
 /**

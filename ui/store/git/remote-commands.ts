@@ -17,7 +17,7 @@ type RemoteCommand = (
   },
 ) => Promise<GitOutcome<GitRepoSnapshot | null>>
 
-/** Only one runs at a time in each project; a second one isn't sent. */
+/** Commands that contact a remote. Each project runs one at a time; a second one isn't sent. */
 export interface GitRemoteCommands {
   fetchGitProject: RemoteCommand
   pullGitProject: RemoteCommand

@@ -78,7 +78,6 @@ function toActions(remedies: readonly CommandRemedy[] = []): Toast['actions'] {
 /** Git commands started by a person. Each reports its result in one toast. */
 export interface GitActions {
   initRepository: (projectId: string) => Promise<void>
-  /** Both change the last commit of the project's own folder or of a worktree. */
   undoLastCommit: (projectId: string, worktreePath?: string | null) => Promise<void>
   amendLastCommit: (projectId: string, worktreePath?: string | null) => Promise<void>
   /** True if applied without conflicts. */

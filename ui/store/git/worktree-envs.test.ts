@@ -278,7 +278,7 @@ test('a pane that is moved to another tab keeps its folder, and its header shows
   store.movePaneToTab(source, command, target)
   expect(place()).toEqual(['/trees/two', '/trees/fix/web'])
   expect(store.getPaneEnvLocation(target, command)).toMatchObject({ envId: fix })
-  // The same for a preview pane, such as one in the inbox.
+  // A preview pane, such as one in the inbox, also keeps its environment.
   const shown = createBoundLeaf({ kind: 'customScript', command: 'make', cwd: '/trees/fix', envId: fix })
   store.adoptDetachedPane(shown, { targetTabId: target })
   expect(new Set(place())).toEqual(new Set(['/trees/fix', '/trees/fix/web', '/trees/two']))

@@ -79,7 +79,7 @@ export function inboxItemPaneBinding(
   }
 }
 
-/** The same for a former item, of which only the key is known. */
+/** The binding for an item that has left the inbox, of which only the key is known. */
 export function pastItemPaneBinding(store: Velmora, key: string, title: string): PaneBinding | null {
   const threadId = threadIdOfInboxKey(key)
   if (threadId)

@@ -48,7 +48,7 @@ export interface InboxListModel {
   inboxCheckedKeys: ComputedRef<ReadonlySet<string>>
   inboxCheckedItems: ComputedRef<readonly InboxItem[]>
   toggleInboxChecked: (key: string) => void
-  /** Ticks all items between the last ticked one, or else `anchorKey`, and this one. */
+  /** Ticks the items from the last ticked one to `key`. If none is ticked, the range begins at `anchorKey`. */
   extendInboxChecked: (anchorKey: string, key: string) => void
   checkInboxGroup: (key: string) => void
   clearInboxChecked: () => void

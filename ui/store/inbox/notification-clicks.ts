@@ -17,7 +17,7 @@ type Opener = Pick<ThreadOpener, 'openAiThreadFromHistory'> &
   Pick<PaneOpeners, 'openPane' | 'openTaskPane'> &
   Pick<ActivitySlice, 'refreshActivity'>
 
-/** Goes to the pane that shows what has run, or opens one. */
+/** Focuses the pane that shows the item's terminal or script, or opens one. */
 async function openTerminal(state: AppState, store: Opener, inboxKey: string): Promise<void> {
   await store.refreshActivity()
   const binding = state.activity.items.find(({ key }) => scriptInboxKey(key) === inboxKey)?.binding
@@ -26,7 +26,7 @@ async function openTerminal(state: AppState, store: Opener, inboxKey: string): P
   await attempt(state, store.openPane({ binding, placement, reuse: { anyOpenPane: true } }))
 }
 
-/** Who clicks a notification gets to the terminal or thread that it came from, and to what is asked there. */
+/** Handles clicks on system notifications: opens the thread, terminal, task or pull request that they are about. */
 export function followNotificationClicks(state: AppState, store: Opener): void {
   if (!hasBackend()) return
   getActivePlatformAdapter().notification.onClick(async target => {

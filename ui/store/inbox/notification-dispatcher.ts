@@ -13,17 +13,16 @@ export interface NotificationDispatcher {
   init: () => void
   isAppForegrounded: () => boolean
   shouldNotify: () => boolean
-  /** Whether the person was told. */
+  /** Resolves to whether a notification was shown. */
   sendNotification: (title: string, body?: string, options?: NotificationOptions) => Promise<boolean>
-  /** Never fails: what goes wrong is told. */
+  /** Never rejects: errors are shown. */
   notifySessionExit: NotifyExit
-  /** The same for one command in a shell. */
   notifyShellCommandExit: NotifyExit
 }
 
 const dispatchers = new WeakMap<object, NotificationDispatcher>()
 
-/** The one for all who tell something. */
+/** Returns the dispatcher that belongs to the app state, and creates it on first use. */
 export function createNotificationDispatcher(state: AppState): NotificationDispatcher {
   const known = dispatchers.get(toRaw(state))
   if (known) return known
@@ -40,7 +39,7 @@ export function createNotificationDispatcher(state: AppState): NotificationDispa
   ): Promise<boolean> {
     const inbox = getInboxNotifier(state)
     const target = isInboxTarget(options.target) ? options.target : null
-    // Who looks at the window sees it there.
+    // While the window is in use, only events with an inbox item are reported.
     if (options.runtime !== false && isAppForegrounded() && !(target && inbox?.isEnabled())) return false
     const told = await inbox?.send(title, body, options)
     if (typeof told === 'boolean') return told
@@ -57,7 +56,7 @@ export function createNotificationDispatcher(state: AppState): NotificationDispa
         const inbox = getInboxNotifier(state)
         const item = success ? null : await inbox?.scriptItemForRuntimeKey(runtimeKey)
         if (item) await sendNotification(told.title, told.body, { target: item })
-        // The inbox would wait for an item, and only failures have one. A click leads to the terminal.
+        // Without an inbox item, as after a success, the system shows the notification. A click opens the terminal.
         else if (!isAppForegrounded())
           await showSystemNotification(told.title, told.body ?? '', {
             target: { inboxKey: scriptInboxKey(runtimeKey) },

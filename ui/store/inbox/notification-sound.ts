@@ -2,7 +2,6 @@ import sound from './notification.mp3'
 
 let player: HTMLAudioElement | null = null
 
-/** Whoever looks elsewhere hears it. */
 export async function playNotificationSound(): Promise<void> {
   try {
     player ??= new Audio(sound)

@@ -132,7 +132,7 @@ export interface PullRequestWriteOperations {
   updatePullRequest: Write<[edit: PullRequestEdit]>
   /** Adds reviewers to the present ones. */
   requestPullRequestReviewers: Write<[reviewers: string[]]>
-  /** The next three are shown at once, and reverted if the forge refuses them. */
+  /** Labels, assignees and reviewers change at once, and are reverted if the forge refuses them. */
   setPullRequestLabels: Write<[labels: string[]]>
   setPullRequestAssignees: Write<[assignees: string[]]>
   setPullRequestReviewers: Write<[reviewers: string[]]>
@@ -169,7 +169,6 @@ export interface PullRequestDemandOperations {
   reregisterPullRequestPanes: () => Promise<void>
 }
 
-/** Pull requests and their reviews. */
 export interface PullRequestsOperations
   extends
     ForgeRepoOperations,

@@ -19,7 +19,7 @@ export interface PullRequestStoreContext {
   read: <T>(projectId: string, name: string, args: unknown[], request: PullRequestRead<T>) => Promise<void>
   /** Ignores results of the project's running requests. */
   forgetReads: (projectId: string) => void
-  /** The same for all projects. */
+  /** Ignores results of all running requests. */
   invalidateReads: () => void
 }
 export interface PullRequestRead<T> {

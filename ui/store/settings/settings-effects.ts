@@ -57,7 +57,7 @@ export function installSettingsEffects(state: AppState, colors: KitColors): void
     'apply-neutral-tone': ({ neutralTone }) => {
       colors.neutral = NEUTRAL_TONE_PALETTES[normalizeNeutralTone(neutralTone)].scale
     },
-    // Both follow the draft by themselves, so that a choice is visible before it is saved.
+    // The color scheme and the zoom follow the draft by themselves, so that a choice is visible before it is saved.
     'apply-color-scheme': () => void useColorScheme(),
     'apply-interface-zoom': () => {},
     // Not supported by the window.

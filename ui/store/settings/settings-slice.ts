@@ -54,7 +54,6 @@ export interface SettingsSlice {
   canUndoSettings: ComputedRef<boolean>
   settingsUndoDepth: ComputedRef<number>
   canRedoSettings: ComputedRef<boolean>
-  /** The settings as they would be after an undo. */
   settingsAfterUndo: ComputedRef<AppSettings | null>
   settingsAfterRedo: ComputedRef<AppSettings | null>
   settingsLog: ComputedRef<readonly SettingsChange[]>

@@ -81,7 +81,7 @@ export function createTaskEventHandlers(
       )
       for (const task of change.upserted) noteTaskWorktree(state, store, task)
       applyTaskChanges(tasks, change)
-      // Mostly because a worktree was removed.
+      // The worktrees may have changed, too: most of these tasks have lost theirs.
       for (const projectId of new Set(moved.map(task => task.projectId)))
         refreshWorktrees(state, store, projectId)
     },

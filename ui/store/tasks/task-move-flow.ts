@@ -310,8 +310,8 @@ export function createTaskMoveFlow(
     const mayStop = await mayStopAgent(taskId)
     if (mayStop === true) return run({ ...options, cancelRunningStep: true })
     if (!mayStop) return null
-    // The agent has ended, so the task is moved, unless another agent has started or would start there. Nor is it completed, as
-    // its agent started only after the question about its work.
+    // If the agent has ended, the task can be moved after all. Not if another agent would start there, or if the task would be
+    // completed: nobody was asked about the work of the agent that just ended.
     if (!agentStart && !completes) moved = await unlessAtWork(options)
     if (moved !== 'atWork') return moved
     tellUnmoved(taskId)

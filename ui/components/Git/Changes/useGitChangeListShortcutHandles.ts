@@ -22,7 +22,6 @@ export function useGitChangeListShortcutHandles(list: {
   /** Stages or unstages the focused hunk of the diff; false if there is none. */
   toggleHunk: () => boolean
   isInDiff: () => boolean
-  /** Moves the focus to the next row. */
   focusNextRow: () => void
   stagePath: (path: string) => void
   unstagePath: (path: string) => void

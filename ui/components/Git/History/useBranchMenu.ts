@@ -20,7 +20,7 @@ export interface BranchMenu {
   openBranch: (project: Place, branch: GitBranch) => unknown
   /** `shownKeys` adds shortcuts to the items, for places where they work. */
   itemsOf: (project: Place, branch: GitBranch, options?: { shownKeys?: boolean }) => DropdownMenuItem[][]
-  /** The same actions for the shortcuts of a row. */
+  /** The actions of the branch's menu, for the shortcuts of its row. */
   verbsOf: (project: Place, branch: GitBranch) => ExplorerRowVerbs
 }
 

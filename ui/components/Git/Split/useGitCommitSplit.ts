@@ -148,7 +148,6 @@ export function useGitCommitSplit(options: {
     applyError: computed(() => applyError.value ?? plan.value?.applied?.error ?? null),
     /** Commit messages can be edited. */
     editable: computed(() => state.value === 'ready' || (state.value === 'failed' && !plan.value?.applied)),
-    /** The plan can be replaced by a new one. */
     replaceable: computed(
       () => ['ready', 'failed', 'interrupted'].includes(state.value) && !hasCommits.value,
     ),

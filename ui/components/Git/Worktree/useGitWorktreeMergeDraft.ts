@@ -19,7 +19,7 @@ export function useGitWorktreeMergeDraft(place: () => WorktreeMergePlace): {
   keep: WorkspaceDraftHandle<boolean>
   generation: KeyedPendingGate
   merge: KeyedPendingGate
-  /** After the merge, a message in another pane's form would be for something else. */
+  /** Clears the message in all panes after the merge. Otherwise a later merge of this worktree would propose it. */
   clearMessages: () => void
 } {
   const drafts = useSharedDrafts()

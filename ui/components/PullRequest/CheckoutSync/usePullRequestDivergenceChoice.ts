@@ -36,7 +36,7 @@ export function usePullRequestDivergenceChoice({ refuse }: Pick<PullRequestActio
   const sync = usePullRequestCheckoutSyncState()
   const decline = (title: string) => refuse(title) || null
 
-  /** Keeps the results of earlier fast-forwards. */
+  /** Reads the checkouts again, but keeps the results of earlier fast-forwards. */
   async function readFreshCheckout(projectId: string, number: number, path: string) {
     const status = await client.readCheckouts(projectId, number)
     if (!status) return null

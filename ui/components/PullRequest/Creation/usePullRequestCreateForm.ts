@@ -112,7 +112,7 @@ export function usePullRequestCreateForm() {
     unsentFor(cwd, head).keep(written)
     keptHead = head
   }
-  /** Takes over a text that was begun on the base branch. It was meant for the branch created since. */
+  /** Moves a text that was begun on the base branch to the branch that was created for it since. */
   function takeBegun(cwd: string, head: string): Partial<PullRequestCreateFields> | undefined {
     const begun = unsentFor(cwd, defaults.value?.baseBranch ?? '')
     const written = begun.read()

@@ -8,7 +8,6 @@ import { canResolveThread } from '@/model/pull-requests/review/thread-actions.ts
 export function createThreadKeyboardActions(source: {
   threads: () => readonly ReviewThread[]
   activeThreadId: Ref<ForgeItemId | null>
-  /** Thread of the focused card. */
   focusedThreadId: () => ForgeItemId | null
   resolvingThreadIds: () => ReadonlySet<ForgeItemId>
   setThreadResolved: (threadId: ForgeItemId, nodeId: string, resolved: boolean) => unknown

@@ -108,7 +108,7 @@ export function usePullRequestReview(
         description: discardedReviewDescription(drafts.length, summary),
         undo() {
           restoreDrafts()
-          // Text written since is kept below.
+          // Text typed after the review was discarded stays, below the restored summary.
           restoreBody(now => [summary, now].filter(text => text.trim()).join('\n\n'))
         },
       })

@@ -53,7 +53,6 @@ async function cancelRun(threadId: string): Promise<void> {
 /** Follows the agent run that groups a pull request's changes. The run continues without a visible pane. */
 export function useSemanticGroupingRun(source: {
   binding: () => GroupedPullRequest | null
-  /** Loads the stored groups and shows them. */
   loadStored: () => Promise<StoredSemanticGrouping | null>
   hasStored: () => boolean
   sendFollowUp: (threadId: string) => Promise<boolean>

@@ -5,7 +5,6 @@ import { isSamePullRequest } from '@/model/pull-requests/references.ts'
 import { canReadTasks } from '@/store/tasks/task-access.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Tasks that are linked to a pull request. */
 export function useTasksForPullRequest(source: {
   repoFullName: () => string | null
   number: () => number | null

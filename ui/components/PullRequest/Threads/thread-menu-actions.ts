@@ -5,7 +5,7 @@ import type { ThreadMenuAction } from '@/model/pull-requests/review/thread-actio
 import { copyText } from '@/platform/clipboard.ts'
 import { openForgePage } from '@/store/forges/open-forge-page.ts'
 
-/** The first three are absent for comments outside of threads. */
+/** `reply`, `setResolved` and `sendToAi` are absent for comments outside of threads. */
 export interface ThreadMenuHandlers {
   reply?: (threadId: ForgeItemId) => unknown
   setResolved?: (threadId: ForgeItemId, nodeId: string, resolved: boolean) => unknown

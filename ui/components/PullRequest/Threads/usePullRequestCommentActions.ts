@@ -15,7 +15,7 @@ export interface PullRequestCommentActions {
   startEdit: (target: CommentTarget) => void
   cancelEdit: () => void
   isEditing: (target: CommentTarget) => boolean
-  /** These resolve to whether it was done. Failures are shown in a toast. */
+  /** Edits, deletions and reactions resolve to whether they succeeded. Failures are shown in a toast. */
   saveEdit: (target: CommentTarget, body: string) => Promise<boolean>
   remove: (target: CommentTarget) => Promise<boolean>
   toggleReaction: (target: ReactionTarget, content: ReactionContent) => Promise<boolean>

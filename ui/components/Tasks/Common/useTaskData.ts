@@ -53,7 +53,7 @@ export function useTaskData({
     } catch (error) {
       if (!isCurrent()) return
       failed.value = true
-      // They are loaded again when the backend is back.
+      // No error is shown while the backend is unavailable: the tasks are loaded again when it is back.
       if ((error as Error).name !== 'BackendUnavailableError') state.error = toErrorMessage(error)
     }
     if (isCurrent()) loaded.value = true

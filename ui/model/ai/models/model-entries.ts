@@ -29,7 +29,6 @@ export interface ModelEntry {
   option: AgentSelectOption
 }
 
-/** A row of the model palette. */
 export interface ModelPaletteRow {
   key: string
   agentId: string

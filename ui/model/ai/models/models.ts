@@ -25,7 +25,6 @@ export function supportsExtendedContext(
     modelSelectOptions(configOptions).find(({ value }) => value === model)?.supportsExtendedContext ?? false
   )
 }
-/** The model's context window in tokens. */
 export function contextWindowTokens(
   model: string | null | undefined,
   extended: boolean,

@@ -49,7 +49,6 @@ function editTitle(steps: readonly ActivityStep[]): ActivityTitle {
   return { title: 'Edited', liveTitle: 'Editing', summary }
 }
 
-/** The heading of a group of steps. */
 export function activityGroupTitle(kind: ActivityGroupKind, steps: readonly ActivityStep[]): ActivityTitle {
   const { length } = steps
   const first = steps[0]?.type === 'tool' ? steps[0].presentation : null

@@ -29,7 +29,6 @@ function findHunks(lines: readonly DiffLine[]): [from: number, to: number][] {
   return hunks
 }
 
-/** The change as a unified diff. */
 export function fileChangeDiffText(
   { kind, newText, oldText }: Pick<ChangedFile, 'kind' | 'oldText' | 'newText'>,
   path: string,

@@ -99,7 +99,6 @@ export const staleDraftsMessage = (drafts: readonly ReviewLineComment[]): string
   `${drafts.map(draftLocation).join(', ')}. Discard them, or use "${KEEP_LINES_LABEL}" to keep them as written.`
 
 export const countPendingComments = (count: number): string => pluralizeCount(count, 'pending comment')
-/** Lists what was discarded with a review. */
 export const discardedReviewDescription = (draftCount: number, summary: string): string =>
   [draftCount ? countPendingComments(draftCount) : '', summary.trim() && 'the summary']
     .filter(Boolean)

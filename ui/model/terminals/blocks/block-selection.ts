@@ -2,7 +2,6 @@ import { type BlockList, type BlockListItem, findItemAt } from './block-list-ite
 import type { HeldTerminalBlock } from './held-block.ts'
 import type { BlockRows } from './packed-rows.ts'
 
-/** A position in the list of blocks. */
 export interface BlockPosition {
   blockId: string
   /** Row of the output; null in the header. */

@@ -2,7 +2,6 @@ import type { PackedRows } from './packed-rows.ts'
 
 /** State of a running command's screen. */
 export interface LiveScreen {
-  /** Number of rows in use. */
   usedRows: number
   /** A program uses the alternate screen. */
   alternate: boolean

@@ -57,7 +57,7 @@ export async function askOverBudget<T>(
     return await send({ budgetOverride: true })
   }
 }
-/** The same, with a readable error message if the budget is spent. */
+/** Like `askOverBudget`, but rejects with a readable message if the budget is spent. */
 export async function askOverBudgetInWords<T>(
   state: AppState,
   send: (more: { budgetOverride?: true }) => Promise<T>,

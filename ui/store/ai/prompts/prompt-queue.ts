@@ -23,7 +23,6 @@ export interface QueuedPromptChange {
 }
 export type QueueResult = { ok: true } | { ok: false; error: string }
 
-/** Actions for queued prompts. */
 export interface PromptQueueActions {
   removeQueuedPrompt: (key: string, promptId: string) => void
   editQueuedPrompt: (key: string, promptId: string, text: string) => Promise<QueueResult>

@@ -15,7 +15,7 @@ import type { PromptSendOptions } from './prompt-sender.ts'
 export interface SentPrompt {
   document: PromptNode
   attachments: readonly AiAttachment[]
-  /** Its id in the queue, if it is still waiting. */
+  /** Id of the prompt in the queue, if it is still waiting. */
   queueId?: string
 }
 /** Attachments may be large. */

@@ -24,7 +24,7 @@ function dropFields(held: object, next: object): void {
   for (const name of Object.keys(toRaw(held))) if (!Object.hasOwn(next, name)) delete fields[name]
 }
 
-/** The same for a summary. Each event brings new objects, so fields are compared by content. */
+/** Updates the stored summary field by field. Each event brings new objects, so fields are compared by content. */
 export function holdSummary(
   { aiThreadSummaries }: Pick<AiAreaState, 'aiThreadSummaries'>,
   next: AiThreadSummary,

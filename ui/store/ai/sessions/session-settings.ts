@@ -23,7 +23,7 @@ export interface SettingsChange extends AiSessionSettingsUpdate {
 export interface SessionSettings {
   /** Rejects if the backend refuses the change, which is then reverted. */
   applyAiSessionSettings: (key: string, update: SettingsChange) => Promise<void>
-  /** The same for controls: sets the session's error instead of rejecting. */
+  /** Like `applyAiSessionSettings`, but sets the session's error instead of rejecting. */
   updateAiSessionSettings: (key: string, update: SettingsChange) => void
   /** Applies the settings that were chosen while the thread was being loaded. */
   applyEarlySettings: (key: string) => Promise<void>

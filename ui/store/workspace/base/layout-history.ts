@@ -49,7 +49,7 @@ export interface LayoutHistory {
    * isn't part of the step.
    */
   commitHistoryMutation: (change: () => void, dashboardsBefore?: SavedDashboard[]) => number | null
-  /** The same for a change that may be asynchronous. A synchronous one is done when the call returns. */
+  /** Like `commitHistoryMutation`, for a change that may be asynchronous. A synchronous one is done when the call returns. */
   commitHistoryMutationAsync: (change: () => MaybePromise<unknown>) => Promise<number | null>
   /** For changes that only follow navigation: they create no undo step. */
   changeWithoutStep: (change: () => void) => void

@@ -34,7 +34,6 @@ export interface ProjectEnvs {
   /** The environment in which a tab shows the project. */
   getActiveEnvId: (tabId: string, projectId: string) => string
   getTabEnvProjects: (tabId: string) => Project[]
-  /** The panes of a tab that show threads of the project. */
   listThreadPanes: (tabId: string, projectId: string) => AiLeaf[]
   /** The pane's project. A command that ran in a removed worktree is found by its binding for the project's own folder. */
   getPaneProject: (leaf: LayoutLeaf) => Project | null

@@ -141,7 +141,7 @@ test('terminals keep their numbered names after a restart', async () => {
   const names = (page: Velmora) =>
     page.state.tabs.flatMap(({ root }) => listLayoutPanes(root)).map(({ id }) => [id, page.getPaneTitle(id)])
   await store.newTerminalInActiveTab()
-  // Its key sorts before that of the first terminal.
+  // The second terminal's key sorts before that of the first.
   await store.openShellInNewTab(createProjectShellBinding(project))
   const before = names(store)
   expect(before.map(([, name]) => name)).toEqual(['Shop', 'Shop 2'])

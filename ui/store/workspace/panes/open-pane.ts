@@ -100,7 +100,7 @@ export function createOpenPaneResolver(
     }
     if (reuse.dedicated && hooks.isDedicatedTo) {
       const shows = (shown: PaneBinding) => hooks.isDedicatedTo!(shown, binding)
-      // A pane found beside others still counts as dedicated, except for git panes: those have their own setting.
+      // Also finds a pane in a tab with other panes, except for git panes, which have their own setting.
       const alsoBeside = !hooks.reuseFamily || hasAnyTemplateDefault(state.data)
       const found = findDedicatedPane(state.tabs, context.activeTab.value, shows, alsoBeside)
       if (found) return { ...found, via: 'dedicated' }

@@ -50,7 +50,7 @@ export interface PaneOpeners extends GitPaneOpeners, TaskPaneOpeners {
   openCustomScriptInDedicatedTab: (script: FieldsOf<CustomScriptBinding>) => Opened
   /** Runs a command and resolves to its terminal session; rejects if none was started. */
   openAutomationShellPane: (script: CommandFields & { focus?: boolean }) => Promise<TerminalPaneState>
-  /** These three resolve to null if the automation no longer exists. */
+  /** Openers of automation panes resolve to null if the automation no longer exists. */
   openAutomationPane: (automationId: string, mode?: 'activeTab' | 'dedicated') => Opened
   openAutomationPaneInDedicatedTab: (automationId: string) => Opened
   openAutomationPaneInActiveTab: (automationId: string) => Opened

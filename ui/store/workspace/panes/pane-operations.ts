@@ -197,7 +197,7 @@ export function createPaneOperations(
         if (current && getBindingRuntimeKey(current.leaf.binding, paneId) === key) continue
         const tab = current?.tab ?? findTab(state, tabId) ?? getTab(state, newWorkspace().tabId)
         context.exitFullscreenBeforeTabMutation(tab.id)
-        // Another pane's content took its place: the old one is added beside it.
+        // The pane shows something else by now, so its former content is added beside it.
         const back = shown ? createBoundLeaf(pane.binding) : pane
         const root = shown
           ? insertIntoLayout(tab.root, paneId, 'header', back)

@@ -19,14 +19,14 @@ export interface PanePlacer {
   createWorkspaceForBinding: (
     binding: PaneBinding,
   ) => MaybePromise<{ workspace: WorkspaceTab; paneId: string }>
-  /** Places it beside the anchor, or beside the first pane. */
+  /** Places the binding beside the anchor, or beside the first pane. */
   placeBindingOnTab: (
     tab: WorkspaceTab,
     binding: PaneBinding,
     anchorPaneId: string | null,
     zone: DropZone,
   ) => MaybePromise<string | null>
-  /** Places it beside the focused pane, without applying the project's default template. */
+  /** Places the binding beside the focused pane, without applying the project's default template. */
   placeBindingRaw: (tab: WorkspaceTab, binding: PaneBinding) => string
   /** Uses the pane if it is empty or `replace` is set; otherwise opens beside it. */
   assignBindingToPane: (tabId: string, paneId: string, binding: PaneBinding, replace?: boolean) => string

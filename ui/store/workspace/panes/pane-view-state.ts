@@ -53,7 +53,7 @@ export interface PaneViewState {
   updateArtifactLabel: (paneId: string, label: string) => void
   /** Renames a branch in all panes that show it. No undo step, as undo wouldn't rename the branch. */
   followBranchRename: (projectId: string, before: string, after: string) => void
-  /** The next two change what the pane shows, so they can be undone. */
+  /** What a graph or blame pane shows can be undone, unlike other view state. */
   updateGitCommitGraphPane: (
     paneId: string,
     change: Partial<Pick<GitCommitGraphBinding, 'branchMode' | 'branchRefs'>>,

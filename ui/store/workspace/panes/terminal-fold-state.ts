@@ -6,7 +6,6 @@ import type { WorkspaceContext } from '../base/workspace-context.ts'
 const WRITE_DELAY_MS = 300
 
 export interface TerminalFoldState {
-  /** Ids of the folded command blocks. */
   getTerminalFoldedBlocks: (paneId: string) => string[]
   setTerminalFoldedBlocks: (paneId: string, blockIds: readonly string[]) => void
 }

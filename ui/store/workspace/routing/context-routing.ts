@@ -52,7 +52,7 @@ export interface ContextRouting {
     context: PaneContext,
     options?: RouteOptions & { targetPaneId?: string },
   ) => Promise<ContextRouteResult>
-  /** The same for the pane's selection. */
+  /** Sends the pane's selection to the most likely thread, or opens the picker. */
   captureAndRoute: (paneId: string, options?: RouteOptions) => Promise<ContextRouteResult>
   openAiPaneWith: (
     payload: { contexts: PaneContext[]; promptText?: string },

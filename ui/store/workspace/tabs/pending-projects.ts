@@ -7,7 +7,7 @@ import type { WorkspaceContext } from '../base/workspace-context.ts'
 export interface PendingProjects {
   /** Creates a space for a project that is being cloned. If opened, it gets an empty tab. Returns its key. */
   createPendingProject: (name: string, url: string, options?: { isOpened?: boolean }) => string
-  /** Turns it into the space of the cloned project. */
+  /** Turns the pending space into that of the cloned project. */
   resolvePendingProject: (key: string, projectId: string) => void
   /** Removes the space, and returns to the former one if it is still active. */
   discardPendingProject: (key: string) => void

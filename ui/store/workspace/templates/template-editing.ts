@@ -13,7 +13,6 @@ import type { TemplatePrompts } from './template-prompts.ts'
 import type { TemplateRecords } from './template-records.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
-/** The template to highlight in the settings. */
 export const pendingTemplateHighlight = ref<string | null>(null)
 
 export interface TemplateEditing {
