@@ -36,7 +36,7 @@ type Pairs = [oldIndex: number, newIndex: number][]
 
 /**
  * The longest common subsequence by the linear-space form of Myers' algorithm: find the middle of a shortest edit
- * path from both ends, then solve the two halves. False when it takes more than `budget` steps.
+ * path from both ends, then solve the two halves. False when it takes more than `MAX_STEPS`.
  */
 function matchLines(from: Int32Array, to: Int32Array, report: (from: number, to: number) => void): boolean {
   let steps = 0

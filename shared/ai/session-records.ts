@@ -43,7 +43,7 @@ export interface AiToolCall {
   input: string
   displayInput: string | null
   output: unknown
-  /** Null while the call is running. */
+  /** Null unless the call has finished. */
   success: boolean | null
   streaming: boolean
   kind: string | null

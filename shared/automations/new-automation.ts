@@ -1,5 +1,5 @@
 import type { TaskWorkflowStep } from '../contract/task-records.ts'
-import { createPrefixedId } from './ids.ts'
+import { createPrefixedId } from '../ids.ts'
 import type { AutomationNodeType } from './node-catalog.ts'
 import { defaultAutomationNodeData } from './node-data.ts'
 import { normalizeAutomation } from './normalize.ts'

@@ -1,5 +1,5 @@
 import { finiteNumberOrUndefined, isPlainRecord, trimmedText } from '../value-coercers.ts'
-import { createPrefixedId } from './ids.ts'
+import { createPrefixedId } from '../ids.ts'
 import { type AutomationNodeType, isKnownAutomationNodeType } from './node-catalog.ts'
 import { normalizeAutomationNodeData } from './node-data.ts'
 import type {

@@ -95,7 +95,7 @@ export function withStepMode(
   return { ...overrides, stepModes: mode ? { ...others, [step]: mode } : others }
 }
 
-/** The permissions for starting a step. Without `step`, the rights of the task's agents decide. */
+/** The permissions for starting a step. Without `step`, an agent is assumed to run it. */
 function stepStart(context: TaskActionContext, task: Task, step?: TaskWorkflowStep): Keys {
   const { project } = context
   if (!project) return AI_WORKFLOW

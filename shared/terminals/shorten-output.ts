@@ -62,7 +62,7 @@ function joinColors(bytes: Uint8Array, start: number, end: number): string | nul
 
 export interface ShortenedOutput {
   cut: number
-  /** The replacement for these bytes. */
+  /** Replaces the first `cut` bytes. */
   standIn: Uint8Array
   /** Position of something that can't be left out, such as a mark or a title. The output can only be shortened after it. */
   blockedAt: number | null

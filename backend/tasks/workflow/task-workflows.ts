@@ -1,6 +1,6 @@
 import { DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
 import { isTaskWorkflowTrigger, isTriggerNode } from '@shared/automations/graph.ts'
-import { createPrefixedId } from '@shared/automations/ids.ts'
+import { createPrefixedId } from '@shared/ids.ts'
 import { copyAutomationRecord } from '@shared/automations/new-automation.ts'
 import type { Automation, AutomationNode } from '@shared/automations/records.ts'
 import type { TaskWorkflowHandler, TaskWorkflowStep } from '@shared/contract/task-records.ts'

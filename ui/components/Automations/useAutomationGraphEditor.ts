@@ -1,4 +1,4 @@
-import { createPrefixedId } from '@shared/automations/ids.ts'
+import { createPrefixedId } from '@shared/ids.ts'
 import { createAutomationNode } from '@shared/automations/new-automation.ts'
 import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
 import { normalizeAutomationGraph } from '@shared/automations/normalize.ts'
