@@ -31,7 +31,7 @@ export interface FileDiff {
   path: string
   oldText: string | null
   newText: string
-  /** Numbers of all changed lines, for texts that are too long to be shown completely. */
+  /** How many lines changed, for texts that are too long to be shown completely. */
   additions?: number
   deletions?: number
 }
