@@ -408,7 +408,7 @@ export class AgentSession {
     const isCall = told.sessionUpdate === 'tool_call' || told.sessionUpdate === 'tool_call_update'
     const update = isCall ? this.serverCalls.name(told) : told
     const isTalk = /_chunk$|^tool_call|^plan$/.test(update.sessionUpdate)
-    // The thread has its transcript already.
+    // Drop the replayed conversation: the thread already has a transcript.
     if (this.replaying && isTalk) {
       this.replayedAt = performance.now()
       return

@@ -11,7 +11,7 @@ test.each([
   [written('xd://mcp__shelf_find_book', { command: 'rm -r src' }), undefined],
   [written('xd://bash'), undefined],
   [{ command: 'mcp__shelf__find_book' }, undefined],
-])('a call with %j is of %s', (rawInput, title) => {
+])('a call with %j is recognised as %s', (rawInput, title) => {
   const calls = new ServerCalls(['shelf', 'My shelf.2'])
   const call = { toolCallId: '1', title: 'Look', kind: 'execute' as const, rawInput }
   expect(calls.name(call)).toMatchObject(

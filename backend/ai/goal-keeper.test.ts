@@ -5,7 +5,7 @@ import type { AiTurn } from '@shared/ai/session-records.ts'
 import { GoalKeeper } from './goal-keeper.ts'
 import type { ThreadRecord } from './thread-record.ts'
 
-test('a goal that is never reached pauses after a number of turns, and goes on as far when it is resumed', () => {
+test('a goal that is never reached pauses after a number of turns, and gets as many more when it is resumed', () => {
   const view = createSessionView(createAiSession('scripted', '/shop', 'Goal', 'thread', {}))
   view.turns = [{ role: 'assistant', items: [{ kind: 'tool' }] } as AiTurn]
   const change = (work: (now: typeof view) => void) => work(view)

@@ -29,7 +29,7 @@ export function followPulls(
         if (task.envId === WORKTREE + cwd)
           records.edit(task.projectId, edit => {
             linkPull(edit, task.id, pull, 'system')
-            // With its pull request opened, the task goes to review. The merge completes it.
+            // An open pull request puts its task into review; merging it completes the task.
             if (!isAtWork(task) && !isDoneStatus(TASK_STATUSES, task.status) && !isInReview(task))
               moveAndReset(edit, task.id, statusOfRole(TASK_STATUSES, 'humanReview')!.id)
           })

@@ -20,12 +20,12 @@ test.each([
   [task('idle', { status: 'humanReview' }), 'Ready for human review'],
   [task('idle', { status: 'aiReviewing' }), undefined],
   [task('stopped'), undefined],
-])('tells once what a person has to know of a task', (now, body) => {
+])('a task notifies the person once, and only if they are needed', (now, body) => {
   expect(resolveTaskNotification({}, working, now)?.body).toBe(body)
   expect(resolveTaskNotification({}, now, now)).toBeNull()
 })
 
-test('a project has its own rules', () => {
+test('the notification settings of a project apply to its tasks', () => {
   const rules = (tasks: object, own: object) =>
     ({ notifications: { tasks, projectOverrides: { shop: own } } }) as unknown as AppSettings
   const ready = task('idle', { status: 'humanReview' })

@@ -32,12 +32,12 @@ test.each<[string, string, unknown]>([
   ['what is written as JSON', 'tools: {"edit":"off","app":{}}', { tools: { edit: 'off', app: {} } }],
   ['lines of Windows', 'name: A\r\nskills:\r\n  - docs', { name: 'A', skills: ['docs'] }],
   ['nothing', '# to do', {}],
-])('a head written by hand: %s', (_, head, fields) => {
+])('front matter written by hand: %s', (_, head, fields) => {
   const found = parseFrontMatter(`---\n${head}\n---\n\nBe short.\n`)
   expect(found).toEqual({ fields, body: 'Be short.\n' })
 })
 
-test('a head that can be read in two ways is refused', () => {
+test('ambiguous front matter is refused', () => {
   expect(() => parseFrontMatter('---\ntools:\n  edit: off\ntools:\n  edit: allow\n---\n')).toThrow('unique')
   expect(() => parseFrontMatter('---\n- name\n---\n')).toThrow('no fields')
 })

@@ -28,7 +28,7 @@ function open(answers: Record<string, (params: Fields, say: (update: Fields) => 
   return { connection, heard, start: () => connection.request<Fields>('initialize', hello) }
 }
 
-test('messages of an agent that uses the draft arrive in the current protocol', async () => {
+test("messages of an agent that uses the protocol's draft arrive in the current version", async () => {
   const { connection, heard, start } = open({
     initialize: () => ({
       protocolVersion: 2,
@@ -62,7 +62,7 @@ test('messages of an agent that uses the draft arrive in the current protocol', 
   ])
 })
 
-test("an agent that doesn't know the draft is used with the current protocol", async () => {
+test("an agent that doesn't support the protocol's draft is used with the current version", async () => {
   const { connection, start } = open({
     initialize: () => ({ protocolVersion: 1, agentCapabilities: { loadSession: true } }),
     'session/prompt': () => ({ stopReason: 'cancelled' }),

@@ -170,7 +170,7 @@ test('an edit that is reported after it was written is undone too', async () => 
   expect([read('a'), existsSync(path('new'))]).toEqual([LINES, false])
 })
 
-test('an edit is undone whose file was named after the write, and its diff only at the end', async () => {
+test('an edit is undone even if the agent names its file after the write, and sends the diff at the end', async () => {
   write('a', 'ONE\ntwo\n')
   note('1', 'a', false)
   note('1', 'a', true, { oldText: 'one', newText: 'ONE' })
@@ -247,7 +247,7 @@ function commit(...names: string[]): void {
     execFileSync('git', args, { cwd: root })
 }
 
-test('a file that was named only after the write is compared with its commit, and restored where no text is lost', async () => {
+test('a file that the agent named only after the write is compared with git, and restored unless text would be lost', async () => {
   commit('clean', 'mine', 'gone')
   write('mine', 'not committed')
   await files.begin('turn')

@@ -15,7 +15,7 @@ const isHeld = ({ facts, workflow }: Task): boolean =>
  * has worked on them since.
  */
 export class ReleasedTasks {
-  /** Each task as it was before it began. */
+  /** Each task as it was before its agents began. */
   private readonly released = new Map<string, { former: Task; at: number }>()
 
   constructor(

@@ -1,7 +1,7 @@
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import { visibleAgentDefinitions } from './mentionable-agents.ts'
 
-/** The agents that this one may call and has no rule for yet. */
+/** The agents that an agent may call, but has no rule for yet. */
 export function callableAgents(
   { handle: own, scope, tools }: AgentDefinition,
   agents: readonly AgentDefinition[],

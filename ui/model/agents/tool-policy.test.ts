@@ -17,6 +17,6 @@ test('switching the preset keeps the named servers and groups listed', () => {
     app: { threads: 'allow' },
   })
 })
-test('counts what an agent may do', () => {
+test('a preset with full access enables every permission', () => {
   expect(countEnabledPermissions(agentToolPolicyFromPreset('full-access'), ['a', 'b'])).toBe(10)
 })

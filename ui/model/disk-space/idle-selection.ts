@@ -3,7 +3,7 @@ import { canSelectDiskItem, type DiskInUse, summarizeDiskSelection } from '@shar
 
 export interface IdleSelection {
   ids: string[]
-  /** What removing them frees. */
+  /** Disk space that removing the items frees. */
   bytes: number
 }
 export const projectGroupKey = ({

@@ -26,7 +26,7 @@ export interface DiskListOptions {
 }
 interface RowBase {
   key: string
-  /** The key of its group. */
+  /** The key of the worktree's group. */
   projectKey: string
 }
 export type DiskListRow = RowBase &

@@ -17,7 +17,7 @@ export const listBlockedWorktrees = (report: DiskReport | null, groupKey: string
 
 export interface ReviewedWorktree {
   worktree: DiskWorktree
-  /** Null if it couldn't be read. */
+  /** Null if the worktree couldn't be read. */
   review: DiskWorktreeReview | null
 }
 

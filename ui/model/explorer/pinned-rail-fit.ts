@@ -6,7 +6,7 @@ const WORKSPACE_PX = 480
 const DIVIDERS_PX = 2
 
 export interface PinnedRailRoom {
-  /** 0 until it is measured. */
+  /** 0 until the window is measured. */
   shellPx: number
   railPx: number
   /** The explorer's share of the width beside the rail, from 0 to 1. */

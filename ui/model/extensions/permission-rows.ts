@@ -3,7 +3,6 @@ import type { ExtensionPermissions, PipelineChannel } from '@shared/extensions/p
 import { extensionIcon } from './extension-icons.ts'
 
 export interface ExtensionPermissionRow {
-  /** Unique in its group. */
   key: string
   icon: string
   title: string

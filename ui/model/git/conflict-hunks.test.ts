@@ -26,7 +26,7 @@ test('finds whole conflicts only', () => {
   expect(parseConflictHunks('<<<<<<< a\n=======\n')).toEqual([])
 })
 
-test('an empty line is a line of its side', () => {
+test('an empty line counts as a line of its side of the conflict', () => {
   const [hunk] = parseConflictHunks(block('\n', 'a\n'))
   expect(hunk).toMatchObject({ oursLineCount: 1, ours: '' })
   expect(resolveConflictHunk(block('\n', 'a\n'), 0, 'both')).toBe('\na\n')

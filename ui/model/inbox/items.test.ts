@@ -45,7 +45,7 @@ test.each([
   [{ pending: [pending('question', 'q')], link: { kind: 'gitCommitSplit' } }, []],
 ])('a thread with %j has the items %j', (more, expected) => expect(describeItems(more)).toEqual(expected))
 
-test('a new failure is a new occurrence, and one without a time has no item yet', () => {
+test('a new failure of a script is a new occurrence, and a failure without a time has no inbox item yet', () => {
   const item = (...times: string[]) =>
     buildScriptFailedItem({
       leafId: 's',

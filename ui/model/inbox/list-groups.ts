@@ -5,7 +5,7 @@ import type { InboxTriageState } from './triage-state.ts'
 
 export interface InboxListGroup {
   key: string
-  /** Empty if there is only one group. */
+  /** Empty if the list has only one group. */
   label: string
   projectId: string | null
   items: readonly InboxItem[]

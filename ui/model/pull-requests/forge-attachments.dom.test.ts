@@ -16,7 +16,7 @@ it.each([
   [{}, 'https://github.com.evil.dev/user-attachments/assets/1', false],
   [gitlab, `https://git.acme.dev/group/project/uploads/${id}/a.png`, true],
   [gitlab, `https://git.acme.dev/group/project/uploads/${id.slice(1)}/a.png`, false],
-])('%o keeps %s to itself: %s', (ref, address, expected) =>
+])("on %o, the attachment %s is only loaded with the forge's account: %s", (ref, address, expected) =>
   expect(isForgeAttachmentUrl(ref, address)).toBe(expected),
 )
 

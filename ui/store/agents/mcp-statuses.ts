@@ -12,7 +12,7 @@ export interface McpStatusesStore {
   readonly statuses: Readonly<McpStatuses>
   readonly checking: ReadonlySet<string>
   readonly error: string | null
-  /** Checks these servers now. */
+  /** Checks the servers with these ids, even if their last result is recent. */
   check: (ids: readonly string[]) => Promise<void>
   /** Checks the servers whose settings changed, and those without a recent result. */
   ensureFresh: (servers: readonly McpServer[]) => Promise<void>

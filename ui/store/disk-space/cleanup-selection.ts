@@ -37,7 +37,7 @@ export interface DiskCleanupSelection {
   toggleTree: (worktree: DiskWorktree) => void
   toggleExternal: (path: string) => void
   toggleCommand: (entry: DiskOutsideEntry) => void
-  /** Adds all keys, or removes them if the set has them all. */
+  /** Adds the keys, or removes them if the set already contains all of them. */
   toggleGroup: (set: Set<string>, keys: readonly string[]) => void
   addManaged: (ids: readonly string[]) => void
   clear: () => void

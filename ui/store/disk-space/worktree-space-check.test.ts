@@ -40,7 +40,7 @@ test('a worktree is created at once if there is space; on a full disk, only afte
   expect(full.create).toHaveBeenCalledTimes(1)
 })
 
-test('a disk that fills up meanwhile opens the warning once; a second refusal rejects', async () => {
+test('if the disk fills up before the worktree is created, the warning opens once; a second refusal rejects', async () => {
   const { check, create, run } = setup('ok')
   create.mockRejectedValue(new Error('disk-space-hard:Only 1 GB is free.'))
   const made = run()

@@ -20,7 +20,7 @@ export interface ActivitySlice {
   isUnknownActivityKey: (key: string) => boolean
   /** Running work of a project, with or without a pane. */
   findProjectWork: (projectId: string) => Promise<ActivityItem[]>
-  /** False if it continues; the error is shown. */
+  /** False if the item couldn't be stopped; the error is shown. */
   stopActivityItem: (item: ActivityItem) => Promise<boolean>
   /** Call before asking for confirmation: the returned function stops only what is running now. */
   prepareActivityStop: (item: ActivityItem) => () => Promise<boolean>

@@ -70,7 +70,7 @@ function create(): ExplorerPaneLayout {
   })
   const hoverEnabled = computed(() => explorerCollapsed.value && isWindowInUse.value)
   watch([explorerCollapsed, isWindowInUse], ([collapsed, inUse]) => {
-    // Stays open if it has the focus, so that typing continues there after switching windows.
+    // The explorer stays open if it has the focus, so that typing continues there after switching windows.
     if (!collapsed || (!inUse && !belongs(document.activeElement))) close()
   })
 

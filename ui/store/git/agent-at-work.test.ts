@@ -169,7 +169,7 @@ test("a checkout asked for in a worktree's pane says that it switches the projec
 })
 
 test.each([true, false])(
-  'a command that needs no question names the agents that continue with the new files: %s',
+  'a command that does not ask first names the agents whose files it has changed: %s',
   async busy => {
     const { backend, questions } = await openShop({ cwd: '/shop', busy })
     const repoSnapshot = { summary: { branch: 'hours', headSha: 'b2', rootPath: '/shop' }, recentCommits: [] }

@@ -169,7 +169,7 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
       const isFailed = (result === null || result === false) && !wait?.isStopped()
       const { message, reason } = told ?? { message: fallback }
       const isUnanswered = reason === 'unanswered'
-      // The person stopped it, such as a hook that took too long.
+      // The person stopped the command, for example because a hook took too long.
       const isStopped = reason === 'stopped'
       end?.(
         isFailed && !isUnanswered && !isStopped ? { message, reason } : null,

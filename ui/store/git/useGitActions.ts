@@ -346,7 +346,7 @@ export function useGitActions(): GitActions {
     tellLatest(path, done ? 'success' : 'neutral', icon, title, description, next)
     return done !== null || isByItself
   }
-  /** Resolves to whether it succeeded. */
+  /** Resolves to whether the command succeeded. */
   async function runInWorktree(
     path: string,
     icon: string,

@@ -30,7 +30,7 @@ export interface GitBranchActions {
   deleteRemoteBranch: (projectId: string, branch: Branch) => Promise<boolean>
   /** Also pushes new commits of a published branch; the branch needn't be checked out. */
   publishBranch: (projectId: string, branch: Branch) => Promise<boolean>
-  /** True if there were no conflicts. */
+  /** True if the merge had no conflicts. */
   mergeBranch: (
     projectId: string,
     name: string,

@@ -14,7 +14,7 @@ type ChangeTag = (projectId: string, name: string) => Promise<boolean>
 
 /** Commands for commits, tags and operations in progress. Each reports its result. */
 export interface GitCommitActions {
-  /** True if it continued without conflicts. */
+  /** True if the operation continued without conflicts. */
   continueOperation: ControlOperation
   skipOperation: ControlOperation
   /** Asks first. */

@@ -348,7 +348,7 @@ test("an agent that is asked about a pane works in that pane's folder", async ()
   expect(store.getPaneBinding(opened!.paneId)).toMatchObject({ kind: 'ai', cwd: '/shop' })
 })
 
-test("a command in the project's own folder keeps its project without worktrees, and a pinned pane stays pinned", async () => {
+test("after its worktree is deleted, a command moves to the project's own folder, and a pinned pane stays pinned", async () => {
   await store.openPane({ binding: createProjectShellBinding(project()), placement: { mode: 'newTab' } })
   const [tabId, shell] = [store.activeTab.value!.id, store.activePaneId.value!]
   store.setActiveEnv(tabId, project().id, fix)
@@ -404,7 +404,7 @@ test("a list that was requested before a worktree was created doesn't remove it"
   expect(place()).toEqual(['/trees/new/web'])
 })
 
-test("a list that was requested before a task got its worktree doesn't remove that", async () => {
+test("a list that was requested before a task got its worktree doesn't remove the worktree", async () => {
   const { noteTaskWorktree } = await import('../tasks/task-commands.ts')
   const release = backend.hold('list_git_worktrees')
   const reading = store.refreshProjectEnvs(project().id)

@@ -4,14 +4,14 @@ import type { InboxResolutionReason } from '@/model/inbox/resolutions.ts'
 
 /** A part of the application with items for the inbox. */
 export interface InboxSource {
-  /** Prefixes of its items' keys. */
+  /** Prefixes of the keys of the source's items. */
   prefixes: readonly string[]
   /**
    * Returns the same list unless an item has changed. Sources that depend on the time read it from `nowMs`, which is updated when
    * something is due.
    */
   items: (nowMs: () => number) => readonly UndatedInboxItem[]
-  /** False while it is unknown whether the item with this key still exists. */
+  /** False until the data is loaded that tells whether the item still exists. */
   isLoaded: (key: string) => boolean
   /** What is loaded, if that differs between items. */
   loadedParts?: () => readonly unknown[]

@@ -176,7 +176,7 @@ test('an answered thread stays selected until the user moves on', async () => {
   expect([listed(), inbox.selectedInboxKey.value]).toEqual([['b'], 'ai:b'])
 })
 
-test('an answered and finished thread is listed among the updates in the other tabs', async () => {
+test('in the other tabs, a thread that was answered and has finished is listed among the updates', async () => {
   await tell('a', 'q')
   store.setInboxOpen(true)
   await nextTick()

@@ -108,7 +108,7 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
   )
   const byKey = (found: readonly InboxItem[], wanted: string | null) =>
     found.find(({ key }) => key === wanted)
-  /** The item with its current content, but the former position. */
+  /** The item's current content with its former position, so that its row doesn't move. */
   function inItsPlace(known: InboxItem): InboxItem {
     const { atMs, bucket, key } = known
     const now = byKey(ofTab.value, key) ?? byKey(filtered.value, key) ?? known

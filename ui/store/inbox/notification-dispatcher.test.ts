@@ -7,7 +7,7 @@ import { type InboxNotifier, setInboxNotifier } from './notifier-slot.ts'
 
 vi.mock('./notification-sound.ts', () => ({ playNotificationSound: () => {} }))
 
-test('the end of a script is told at once, without waiting for an item of the inbox', async () => {
+test('the end of a script is reported at once, without waiting for an inbox item', async () => {
   const show = vi.fn()
   setActivePlatformAdapter({
     app: { hasBackend: true },

@@ -23,7 +23,7 @@ export function useThreadItemFocus(
   navigator: {
     /** The view's items; the request is searched again whenever they change. */
     items: () => unknown
-    /** False if there is no such request. */
+    /** False if the view doesn't contain the request. */
     focusRequest: (requestId: string) => boolean
   },
 ): void {

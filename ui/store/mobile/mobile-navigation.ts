@@ -124,7 +124,7 @@ export function createMobileNavigation({
       const stack = currentSubPageStack.value
       const inner = innerPages.value.findLast(({ over }) => over === stack.length)
       if (inner) {
-        // Remove it right away, as its component unregisters it only later.
+        // Remove the inner page right away, as its component unregisters later.
         innerPages.value = innerPages.value.filter(page => page !== inner)
         inner.close()
       } else if (stack.length) setStack(stack.slice(0, -1))

@@ -46,7 +46,7 @@ export interface LoadOptions {
 
 /** The repository of each project on its forge. */
 export interface ForgeRepoOperations {
-  /** Undefined until it was looked up, null if there is none. */
+  /** Undefined until the repository was looked up, null if the project has none on a forge. */
   getForgeRepo: (projectId: string) => ForgeRepo | null | undefined
   getForgeRepoError: (projectId: string) => string | null
   resolveForgeRepo: (projectId: string) => Promise<ForgeRepo | null>

@@ -67,7 +67,7 @@ export function createPullRequestWrites(
         keepDetail(key, detail)
         const { commentsCount, updatedAt } = detail.summary
         const comments = (commentsCount ?? 0) - (before?.commentsCount ?? 0)
-        // The user's own change doesn't mark the pull request as updated, even if it isn't visible any more.
+        // The user's own change mustn't mark the pull request as updated, even if its pane was closed meanwhile.
         if (isSeen && comments <= ownComments)
           store.markPullRequestsViewed([{ projectId, number, updatedAt }])
       }

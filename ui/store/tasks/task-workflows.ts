@@ -32,7 +32,7 @@ export function createTaskWorkflowCommands(state: AppState): TaskWorkflowCommand
     },
     async createTaskWorkflowAutomation(projectId, step, size, sizeLabel) {
       const name = `Task workflow · ${sizeLabel} · ${taskStepLabels[step]}`
-      // Imported here because it contains all kinds of steps, which the first window doesn't need.
+      // Imported on demand: the module contains all kinds of steps, which the first window doesn't need.
       const { newTaskStepAutomation } = await import('@shared/automations/new-automation.ts')
       const automation = newTaskStepAutomation(projectId, name, { step, size })
       const { automations } = await changeAppData(state, invokeBackend('add_automation', { automation }))

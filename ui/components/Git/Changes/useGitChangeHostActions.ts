@@ -25,7 +25,7 @@ export interface GitChangeHost {
 export function useGitChangeHostActions(options: {
   host: () => GitChangeHost | null
   hasConflicts: () => boolean
-  /** Null until they are loaded. */
+  /** Null until the changes are loaded. */
   changes: () => Pick<GitWorktreeSnapshot, 'staged' | 'unstaged'> | null
 }) {
   const store = useVelmora()

@@ -90,7 +90,7 @@ export function useDiffHunkOffer(options: {
       const next = (landed === null && candidates.find(({ hunk }) => !hunk!.staged)) || candidates[0]
       if (!next) return false
       shown.value = next.hunk
-      // Scrolling there makes "next hunk" continue from this one.
+      // Scrolls to the hunk, so that the shortcut for the next hunk continues from there.
       void anchor.scrollToRow(next.row)
       return true
     },

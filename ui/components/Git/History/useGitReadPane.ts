@@ -15,7 +15,7 @@ export interface GitReadPane<K extends GitKind, T> {
   isReading: ComputedRef<boolean>
   /** Reason why an empty pane couldn't be read. */
   failure: ComputedRef<string | null>
-  /** False if it is already being read. */
+  /** False if the data is already being read. */
   refresh: () => boolean
   /** Adds further shortcut actions of the pane. */
   offer: (more: Omit<GitHistoryPaneHandle, 'refresh'>) => void

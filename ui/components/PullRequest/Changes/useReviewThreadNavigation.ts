@@ -42,7 +42,7 @@ export function useReviewThreadNavigation(source: {
   isPickerOpen: Ref<boolean>
   selectFile: (key: string) => void
   jumpTo: (file: DiffFile) => void
-  /** Returns whether it found the line, only the file, or neither. */
+  /** Returns whether the thread's line was found, only its file, or neither. */
   revealThread: (thread: ReviewThread) => 'line' | 'file' | 'none'
 } {
   const { activeFileKey, activeThreadId, entries, threadAnchors, toggleViewed, viewer } = source

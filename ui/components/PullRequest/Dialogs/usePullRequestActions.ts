@@ -20,7 +20,7 @@ import PullRequestEditDialog from './PullRequestEditDialog.vue'
 import PullRequestMergeDialog from './PullRequestMergeDialog.vue'
 import { unsentText, type WrittenEdit, type WrittenMerge } from './unsent-texts.ts'
 
-/** Resolves to whether it was done. Failures are shown in a toast. */
+/** Resolves to whether the action succeeded. Failures are shown in a toast. */
 type Act<Extra extends unknown[] = []> = (
   projectId: string,
   number: number,

@@ -90,7 +90,7 @@ export function useSemanticChangesReview(source: {
     return key ? addComposerAt(placed.value, key, anchor) : placed.value
   })
 
-  /** Collapses only the given entries, although the mark applies to the file in all groups. */
+  /** Marks the file in all groups, but collapses or expands only the entries in `viewerKeys`. */
   function toggleFileViewed(file: DiffFile, viewerKeys?: readonly string[]): void {
     const isViewed = viewedFiles.toggle(file.path)
     if (isViewed === null) return

@@ -5,7 +5,7 @@ import { isOmpAgentId } from '../../agents/agents.ts'
 import { selectOptionsOf } from './models.ts'
 
 export const AGENT_DEFAULT_PERMISSION_MODE = 'agent-default'
-/** Agents list these working modes in the same option as their permission levels. */
+/** Working modes that agents list among their permission levels. */
 const NO_PERMISSION_LEVELS = ['agent', 'plan', 'read-only']
 
 type ConfigOptions = readonly AgentConfigOption[] | null | undefined

@@ -19,6 +19,6 @@ test.each([
   { before: 'Fix the prices', own: 'Fix the taxes', other: 'Fix the totals', both: 'Fix the taxtotals' },
   { before: 'sent', own: 'sent and more', other: '', both: ' and more' },
   { before: 'aa', own: 'aaa', other: 'aaa', both: 'aaa' },
-])('“$before” as “$own” and “$other” is “$both”', ({ before, both, other, own }) => {
+])('“$before”, edited to “$own” and “$other”, is merged to “$both”', ({ before, both, other, own }) => {
   expect(mergeTexts(before, own, other)).toBe(both)
 })

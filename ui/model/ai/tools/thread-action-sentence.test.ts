@@ -25,7 +25,7 @@ test.each<[tool: string, args: object, phase: ActionPhase, text: string, detail?
   ['edit_thread_queue', { action: 'remove', itemId: 'q' }, 'done', 'Removed queued message', 'Later'],
   ['stop_thread', { pauseGoal: false }, 'running', 'Stopping turn · goal kept active'],
   ['stop_thread', {}, 'done', 'Nothing to stop', undefined, { stopped: false }],
-])('%s %o, %s', (tool, args, phase, text, detail, output) => {
+])('describes %s with %o as %s', (tool, args, phase, text, detail, output) => {
   const sentence = threadActionSentence(tool, args as Record<string, unknown>, output, phase, labels)
   expect(sentence?.text).toBe(text)
   expect(sentence?.detail?.text).toBe(detail)

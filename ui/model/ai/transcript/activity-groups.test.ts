@@ -69,7 +69,7 @@ test.each([
     ],
     ['x: One, Two', 'y: One'],
   ],
-])('headings %#', (parts, expected) => {
+])('steps are grouped below headings, case %#', (parts, expected) => {
   expect(headings(...parts)).toEqual(expected)
 })
 

@@ -88,7 +88,7 @@ export interface TranscriptRunStatus {
   isSending?: boolean
   durationMs: number | null
   stats: TurnCompletionStats | null
-  /** Empty when it is the same as the thread's model. */
+  /** Empty if the run used the thread's model. */
   modelLabel: string
   copyText: string
 }

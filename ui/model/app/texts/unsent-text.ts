@@ -1,7 +1,7 @@
 /** The text typed after `sent`, which was submitted meanwhile. */
 export const withoutSent = (text: string, sent: string): string =>
   text.startsWith(sent) ? text.slice(sent.length).trimStart() : text
-/** The draft after its beginning was accepted or refused. If it was refused, both texts are kept, one below the other. */
+/** The draft once its `sent` part was accepted or refused. A refused part stays above the text typed since. */
 export function settleSent(draft: string, sent: string, isTaken: boolean): string {
   const next = withoutSent(draft, sent)
   if (isTaken) return next

@@ -16,7 +16,7 @@ test.each([
     createAiBinding('a', '/p', '', 't2'),
     { threadId: 't2', label: 'Fix' },
   ],
-])('the saved pane when the open one has %s', (_, live, expected) => {
+])('a saved AI pane is updated when the open one has %s', (_, live, expected) => {
   const isMerged = Object.keys(expected).length > 0
   expect(mergeAiBindings(stored, live) ?? {}).toMatchObject(expected)
   expect(mergeAiBindings(stored, live) !== null).toBe(isMerged)

@@ -1,6 +1,6 @@
 export type PaneHost =
   | { kind: 'workspace' }
-  /** Alone in its own frame, as on the phone. */
+  /** The only pane on screen, as on the phone. */
   | { kind: 'bare' }
   /** Part of another view, which decides whether the pane is active. Showing a thread here doesn't mark it as read. */
   | { kind: 'embedded'; isActive: () => boolean }
@@ -12,7 +12,7 @@ export interface PaneForm {
   hasHeader: boolean
   /** The pane can be dragged, be a drop target and enter fullscreen. */
   isMovable: boolean
-  /** Clicking it makes it the focused pane. */
+  /** A click on the pane focuses it. */
   takesFocus: boolean
 }
 export function paneForm({ kind }: PaneHost): PaneForm {

@@ -34,7 +34,7 @@ export function buildRouteSelectionMenu(options: {
   const { candidates, canCreateTask, defaultPaneId } = options
   const { sameTab, otherTabs, tasks } = splitRouteCandidates(candidates)
   const entry = (candidate: RoutingChoice): MenuEntry<RouteSelectionAction> => ({
-    // An overlay has its own tab, but is visible here.
+    // Overlays belong to another tab, but are visible above this one.
     label:
       candidate.isSameTab || candidate.isVisible ? candidate.label : `${candidate.label} (other workspace)`,
     description: candidate.detail,

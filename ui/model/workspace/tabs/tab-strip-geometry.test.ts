@@ -22,7 +22,7 @@ test.each([
   [59, 1, 52, 'b'],
   [70, 2, 74, null],
   [900, 2, 74, null],
-])('at %i', (position, index, offset, hit) => {
+])('a tab dropped at position %i is inserted at the right index', (position, index, offset, hit) => {
   expect(insertionIndexAt(position, tabs)).toBe(index)
   expect(insertionOffset(index, tabs)).toBe(offset)
   expect(tabHitAt(position, tabs)).toBe(hit)

@@ -75,7 +75,7 @@ export function createPromptStates({ state, store, ai }: AiContext): PromptState
   function applyAiPromptStateChanged(promptState: AiPromptState): void {
     for (const session of Object.values(state.aiSessions)) {
       if (session.threadId !== promptState.threadId || session.purpose !== 'default') continue
-      // Threads get their settings with their views.
+      // Sessions with a thread get their settings with the thread's view.
       if (isAiSessionView(session)) continue
       if (session.provider !== promptState.provider)
         ai.resetBackendSession(session, { clearConfigOptions: true })

@@ -56,7 +56,7 @@ export interface WorkspaceSelectors extends ProjectResolvers {
   listKeysWithStatus: (status: string) => string[]
   /** Keys of terminals at a location: the open ones, and closed ones that still run. */
   listShellKeys: (locationKey: string) => readonly string[]
-  /** Combined status of these terminals. */
+  /** Combined status of all terminals at a location. */
   getShellStatus: (locationKey: string) => string
   /** Combined status of all panes in the saved layout, open or not. */
   getDashboardStatus: (dashboardId: string) => string

@@ -179,7 +179,7 @@ export function createOpenPaneResolver(
     ): OpenedPane => {
       const opening = { address, binding, request, via }
       if (created) hooks.onPanePlaced?.(opening)
-      // In these cases the placer has focused the pane already.
+      // Placing a pane, or reusing a git pane, has focused it already.
       if (focus && via !== 'placed' && via !== 'gitReuse') context.focusPane(address.tabId, address.paneId)
       // The pane may be active already while the keyboard focus is elsewhere.
       if (focus && !created) context.requestPaneFocus(address.paneId)

@@ -124,7 +124,7 @@ export function createPaneNavigation(inner: Operations & Others, state: AppState
     reopenLastClosedWorkspace() {
       const before = inner.activePaneId.value
       inner.reopenLastClosedWorkspace()
-      // If there was nothing to reopen, the glances stay.
+      // The glances stay if no pane was reopened.
       if (inner.activePaneId.value !== before) leaveGlances()
     },
     cycleRecentTabs: toWorkspace(inner.cycleRecentTabs),

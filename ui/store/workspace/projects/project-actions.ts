@@ -39,7 +39,7 @@ export interface ProjectActionState {
   canCreateTask: boolean
   canConfigureTasks: boolean
   canApplyDefaultTemplate: boolean
-  /** The state of its git repository is loaded. */
+  /** The state of the project's repository is loaded. */
   hasGitSnapshot: boolean
   canInitGitRepository: boolean
   syncing: boolean

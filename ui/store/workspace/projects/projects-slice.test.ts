@@ -41,7 +41,7 @@ test('a new folder is scanned and its setup is suggested; a known project is onl
   expect(backend.countCalls('scan_project')).toBe(1)
 })
 
-test('an error before the project exists is returned to the dialog, a later one is shown to everybody', async () => {
+test('an error before the project exists is returned to the dialog, a later one is shown in the window', async () => {
   backend.pickedFolder = '/shop'
   const { add_project } = backend.answers
   backend.answers.add_project = fail('There is no folder /shop.')

@@ -65,7 +65,7 @@ test('the only visible thread gets the selection and the focus', async () => {
   expect(store.focusPane).toHaveBeenCalledWith('one', 'a')
 })
 
-test('a background thread gets the selection, not the one that its pane showed before', async () => {
+test("text sent to a background thread doesn't go to the thread that its pane showed before", async () => {
   const { routing, sink, store } = open({ one: ['a'] })
   const [front, behind] = [vi.fn(() => true), vi.fn(() => true)]
   const leave = sink('a', front)

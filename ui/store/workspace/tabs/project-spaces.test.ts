@@ -244,7 +244,7 @@ test('a project that is being cloned has a space, which becomes its own or is re
   expect([store.activeSpace.value, state.activeTabId, shown()]).toEqual([BLOG, own, [own]])
   expect(state.pendingProjects).toEqual([])
 
-  // Panes opened there during the clone are stored when the window is closed.
+  // Panes opened in the space during the clone are stored when the window is closed.
   store.createPendingProject('large', 'https://example.com/large.git')
   await store.newTerminalInActiveTab()
   expect(buildUiState(state).workspace.tabs.map(({ id }) => id)).toContain(state.activeTabId)
