@@ -6,7 +6,7 @@ export interface ThreadNews {
   title: string
   body: string
   urgency: NotificationUrgency
-  /** Opened in place of the thread. */
+  /** A click on the notification opens this link instead of the thread. */
   link?: string
 }
 /** Every list of threads includes the notification, so its texts are kept short. */

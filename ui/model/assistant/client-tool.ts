@@ -10,7 +10,7 @@ export type ActivityTarget =
   | { kind: 'explorer'; panel: string | null; projectId?: string }
   | { kind: 'settings'; tab: string | null; changeId?: string; changeAt?: number }
   | { kind: 'context'; contextId: string }
-  // Only in results.
+  // Automations and tasks occur only in the results of tools, for links in the transcript.
   | { kind: 'automation'; automationId: string }
   | { kind: 'task'; projectId: string; number: number }
 

@@ -113,7 +113,7 @@ const dashboardStatusKeys = ({ root }: SavedDashboard) =>
 
 export interface ScriptsTreeSource {
   projects: readonly Project[]
-  /** Only this project is shown. */
+  /** The only project that is shown; null if all are. */
   spaceProjectId: string | null
   dashboards: readonly SavedDashboard[]
   explorer: Pick<

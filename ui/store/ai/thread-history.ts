@@ -214,7 +214,7 @@ export function createThreadHistory(
         if (answer !== true) return
       }
       const stillTrue = summary?.busy && !summary.pending.length ? ' Its agent works on.' : ''
-      // Replaced before the request, so that further typing goes into the new thread.
+      // Replace the thread in its pane before the request, so that further typing goes into the new thread.
       const reopen = archived ? store.closeArchivedAiThreads([threadId]) : null
       try {
         await archive(threadId, archived)

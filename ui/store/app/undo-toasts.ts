@@ -32,7 +32,10 @@ const lastOffers = new WeakMap<AppState, Offer>()
 export function noteUndoOffer(state: AppState, offer: Omit<Offer, 'at'>): void {
   lastOffers.set(state, { ...offer, at: performance.now() })
 }
-/** The Undo of the latest toast, if that is still visible and appeared after `moment`, the time of the last other change. */
+/**
+ * The undo function of the latest toast. Null if the toast is gone, or if it appeared before `moment`, the time of a newer
+ * change.
+ */
 export function undoOfferedSince(state: AppState, moment: number): (() => Promise<void>) | null {
   const last = lastOffers.get(state)
   return last && last.at >= moment && last.isOpen() ? last.takeBack : null

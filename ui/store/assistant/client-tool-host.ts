@@ -86,7 +86,7 @@ function createClientToolHost(): AppAiClientTools {
   ): Promise<void> {
     const isForArtifact = isArtifactClientTool(toolName)
     if (isForArtifact || isBrowserToolName(toolName)) {
-      // Only the computer's window has such panes.
+      // Only the computer's window has browser and artifact panes.
       if (dispatched.has(requestId) || isRemoteControlClient()) return
       dispatched.set(requestId, threadId)
       const isOurs = await invokeBackend('take_ai_client_tool_call', { requestId }).catch(() => false)

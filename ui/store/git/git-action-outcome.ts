@@ -159,7 +159,7 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
       const wait = remote && offerRemoteStop(remote.projectId, remote.name)
       async function work() {
         if (remote && cwd) await untilDone(cwd)
-        // Stopped before anything was sent.
+        // The person stopped the command before it was sent.
         if (wait?.isStopped()) return null as Awaited<ReturnType<typeof run>>
         wait?.begin()
         return await run({ onFailure: failure => (told ??= failure) })

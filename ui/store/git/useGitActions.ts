@@ -264,7 +264,7 @@ export function useGitActions(): GitActions {
     // The running command reports its own end.
     const end = isBusy ? undefined : followCommand(path, name)
     await untilDone(path)
-    // Stopped before anything was sent.
+    // The person stopped the command before it was sent.
     if (wait.isStopped()) {
       wait.end()
       end?.(null)

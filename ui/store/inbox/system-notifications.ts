@@ -24,7 +24,7 @@ export async function showSystemNotification(
   title: string,
   body: string,
   { target, urgency, runtime = true }: NotificationOptions = {},
-  /** Called right before showing it, as requesting the permission may take a while. */
+  /** Called right before the notification is shown, as requesting the permission may take a while. */
   isWanted: () => boolean = () => true,
 ): Promise<boolean> {
   if (!hasBackend()) return false

@@ -189,7 +189,7 @@ export function createTaskMoveFlow(
         const column = findTaskById(tasks, taskId)?.status ?? status
         if (workOf(now) === workOf(shown) && column === status) break
         const name = tasks.statuses.find(({ id }) => id === column)?.label ?? column
-        // Changed by an agent, or on the phone.
+        // An agent, or the person on another device, may have changed the task while the question was open.
         const news = column === status ? CHANGED_MEANWHILE : `It was moved to ${name} since you read it.`
         shown = now
         status = column

@@ -50,7 +50,7 @@ export function useGitCommitSplit(options: {
   const startFailure = ref<string | null>(null)
   const applyError = ref<string | null>(null)
   const isStarting = ref(false)
-  /** Cancelled before the run had started. It is cancelled as soon as it has. */
+  /** The person cancelled while the run was starting. The run is then stopped once it has started. */
   const isCancelled = ref(false)
   const isApplying = ref(false)
 

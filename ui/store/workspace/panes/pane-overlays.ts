@@ -41,7 +41,6 @@ export interface PaneOverlays {
   dismissAllPaneOverlays: () => void
   findPaneAddress: (paneId: string) => PaneAddress | null
 }
-/** Used by `openPane`. */
 export interface OverlayPlacer {
   /** The request with its host pane; null if the pane belongs in the layout. */
   resolveOverlayRequest: (request: OpenPaneRequest) => OverlayRequest | null
