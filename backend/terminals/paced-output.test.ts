@@ -1,14 +1,14 @@
 import xterm from '@xterm/headless'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { OutputRing } from './output-ring.ts'
-import { PacedOutput, type Road } from './paced-output.ts'
+import { PacedOutput, type BusyPanes } from './paced-output.ts'
 
 const MB = 1024 * 1024
 
-function open(road: Road = new Map()) {
+function open(busyPanes: BusyPanes = new Map()) {
   const stream = { epoch: 1, ring: new OutputRing() }
   const sent: { offset: number; text: string }[] = []
-  const pace = new PacedOutput((_, offset, bytes) => sent.push({ offset, text: bytes.toString() }), road)
+  const pace = new PacedOutput((_, offset, bytes) => sent.push({ offset, text: bytes.toString() }), busyPanes)
   let count = 0
   return {
     stream,
@@ -55,8 +55,8 @@ test('a view that fell behind the stored output is told once, and continues afte
 })
 
 test('panes that are busy at the same time share the limit of undrawn output', () => {
-  const road: Road = new Map()
-  const panes = Array.from({ length: 10 }, () => open(road))
+  const busyPanes: BusyPanes = new Map()
+  const panes = Array.from({ length: 10 }, () => open(busyPanes))
   for (let n = 0; n < 15; n++) for (const { print } of panes) print(100_000)
   const underWay = panes.reduce((sum, { end }) => sum + end(), 0)
   expect(underWay).toBeLessThan(4.5 * MB)

@@ -32,11 +32,11 @@ interface Stream {
  * The busy panes of a page, and when each was last busy. All panes share the page's connection, so undrawn output of one
  * delays the echo of typed keys in another.
  */
-export type Road = Map<PacedOutput, number>
-function countBusy(road: Road): number {
+export type BusyPanes = Map<PacedOutput, number>
+function countBusy(busyPanes: BusyPanes): number {
   const now = performance.now()
-  for (const [pace, since] of road) if (now - since > DRAWING_MS) road.delete(pace)
-  return road.size
+  for (const [pace, since] of busyPanes) if (now - since > DRAWING_MS) busyPanes.delete(pace)
+  return busyPanes.size
 }
 
 /** `covered`: how many bytes of the stream `bytes` replaces. */
@@ -59,11 +59,11 @@ export class PacedOutput {
   /** Offset in the stream before which no lines can be skipped. */
   private lookFrom = 0
   /** `standIn` replaces the next `covered` bytes of the stream, without the skipped lines. */
-  private spared: { standIn: Buffer; covered: number } | null = null
+  private skipped: { standIn: Buffer; covered: number } | null = null
 
   constructor(
     private readonly send: SendOutput,
-    private readonly road: Road,
+    private readonly busyPanes: BusyPanes,
   ) {}
 
   /** Whether the view must attach again to go on. */
@@ -76,7 +76,7 @@ export class PacedOutput {
     return this.isAwake && !this.missed && this.printed - this.nextOffset > TOO_FAR
   }
   private get nextOffset(): number {
-    return this.sent + (this.spared?.covered ?? 0)
+    return this.sent + (this.skipped?.covered ?? 0)
   }
   private get isAwake(): boolean {
     return performance.now() - this.lastDrawn < DRAWING_MS
@@ -88,7 +88,7 @@ export class PacedOutput {
     this.screen = new ViewScreen()
     if (content) this.screen.note(content.seed)
     this.lookFrom = 0
-    this.spared = null
+    this.skipped = null
     this.epoch = epoch
     this.sent = this.drawn = this.printed = offset
     this.missed = false
@@ -115,7 +115,7 @@ export class PacedOutput {
   }
 
   private noteBusy(): void {
-    if (this.sent - this.drawn > BUSY) this.road.set(this, performance.now())
+    if (this.sent - this.drawn > BUSY) this.busyPanes.set(this, performance.now())
   }
   private pass(offset: number, bytes: Buffer, covered = bytes.length): void {
     this.sent += covered
@@ -124,29 +124,29 @@ export class PacedOutput {
     this.send(this.epoch, offset, bytes, covered)
   }
   /** Skips lines of the pending output. Runs also while the view can't take more, so that the program needn't wait. */
-  private spare(ring: OutputRing): void {
-    const { nextOffset, spared } = this
+  private skipLines(ring: OutputRing): void {
+    const { nextOffset, skipped } = this
     const behind = ring.endOffset - nextOffset
     if (this.lines === null || behind < FAR_BEHIND || nextOffset < this.lookFrom) return
     const bytes = this.screen.scrollsThrough ? ring.read(nextOffset, behind) : null
     if (!bytes) return
-    const before = spared?.standIn ?? Buffer.alloc(0)
+    const before = skipped?.standIn ?? Buffer.alloc(0)
     const { blockedAt, cut, standIn } = shortenOutput(Buffer.concat([before, bytes]), this.lines)
     // Scanning takes time too, so the next scan waits for more output.
     this.lookFrom = nextOffset + Math.max((blockedAt ?? 0) - before.length, MAX_CHUNK)
     if (cut)
-      this.spared = {
+      this.skipped = {
         standIn: Buffer.from(standIn),
-        covered: (spared?.covered ?? 0) + cut - before.length,
+        covered: (skipped?.covered ?? 0) + cut - before.length,
       }
   }
   private fill({ ring }: Stream): void {
-    if (!this.missed) this.spare(ring)
+    if (!this.missed) this.skipLines(ring)
     while (this.sent < ring.endOffset && this.hasRoom()) {
-      const { spared } = this
-      if (spared) {
-        this.spared = null
-        this.pass(this.sent, spared.standIn, spared.covered)
+      const { skipped } = this
+      if (skipped) {
+        this.skipped = null
+        this.pass(this.sent, skipped.standIn, skipped.covered)
         continue
       }
       const offset = this.sent
@@ -160,7 +160,7 @@ export class PacedOutput {
     }
   }
   private hasRoom(): boolean {
-    const share = Math.min(MAX_WINDOW, WINDOW / Math.max(1, countBusy(this.road)))
+    const share = Math.min(MAX_WINDOW, WINDOW / Math.max(1, countBusy(this.busyPanes)))
     const window = this.isAwake ? Math.max(MIN_WINDOW, share) : MIN_WINDOW
     return !this.missed && this.sent - this.drawn < window
   }

@@ -1,6 +1,6 @@
 import type { TerminalSize } from '@shared/contract/terminals.ts'
 import type { Client } from '../clients.ts'
-import { PacedOutput, type Road, type SendOutput } from './paced-output.ts'
+import { PacedOutput, type BusyPanes, type SendOutput } from './paced-output.ts'
 
 interface View extends TerminalSize {
   paneId: string
@@ -18,7 +18,7 @@ class TerminalPage {
   runtimeKeys: ReadonlySet<string> = new Set()
   readonly views = new Map<string, View>()
   readonly streams = new Map<string, PaneStream>()
-  readonly road: Road = new Map()
+  readonly busyPanes: BusyPanes = new Map()
 
   wants(paneId: string, key: string): boolean {
     return this.paneIds.has(paneId) || this.runtimeKeys.has(key)
@@ -50,10 +50,10 @@ export class TerminalPages {
   }
 
   streamOf(client: Client, paneId: string): PaneStream {
-    const { road, streams } = this.of(client)
+    const { busyPanes, streams } = this.of(client)
     let stream = streams.get(paneId)
     if (!stream) {
-      const pace = new PacedOutput((...output) => this.send(client, paneId, ...output), road)
+      const pace = new PacedOutput((...output) => this.send(client, paneId, ...output), busyPanes)
       streams.set(paneId, (stream = { pace, toldBlocks: undefined }))
     }
     return stream

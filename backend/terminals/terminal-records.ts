@@ -8,9 +8,9 @@ import type { StoredSession, TerminalSession } from './terminal-session.ts'
 
 const SAVE_MS = 3000
 /** Output that was shown must survive a kill. Between two saves, new output is appended to the file after this time. */
-const FOLLOW_MS = 30
+const APPEND_MS = 30
 /** If more is printed between two saves, nobody can read along, so it isn't appended. */
-const MAX_FOLLOWING = 256 * 1024
+const MAX_APPENDED = 256 * 1024
 /** A file without a record that is older than this is left over from a killed backend. Newer ones may be in use. */
 const LEFT_OVER_MS = 60_000
 
@@ -45,10 +45,10 @@ export class TerminalRecords {
   /** Output files written by this backend, by session key. */
   private readonly files = new Map<string, string>()
   /** Names of forgotten sessions' files, deleted together. */
-  private readonly leaving = new Set<string>()
+  private readonly namesToDelete = new Set<string>()
   private last = Promise.resolve()
   private timer: NodeJS.Timeout | undefined
-  private followTimer: NodeJS.Timeout | undefined
+  private appendTimer: NodeJS.Timeout | undefined
   private readonly saved = new WeakMap<TerminalSession, SavedOutput>()
 
   constructor(private readonly backend: Backend) {
@@ -97,15 +97,15 @@ export class TerminalRecords {
   note(session: TerminalSession): void {
     this.dirty.add(session)
     this.timer ??= setTimeout(() => void this.saveAll(), SAVE_MS).unref()
-    this.followTimer ??= setTimeout(() => this.followAll(), FOLLOW_MS).unref()
+    this.appendTimer ??= setTimeout(() => this.appendAll(), APPEND_MS).unref()
   }
-  private followAll(): void {
-    this.followTimer = undefined
+  private appendAll(): void {
+    this.appendTimer = undefined
     this.last = this.last.then(async () => {
-      for (const session of this.dirty) await this.follow(session)
+      for (const session of this.dirty) await this.appendOutput(session)
     })
   }
-  private async follow(session: TerminalSession): Promise<void> {
+  private async appendOutput(session: TerminalSession): Promise<void> {
     const saved = this.saved.get(session)
     if (!saved || saved.ring !== session.ring || this.forgotten.has(session)) return
     const bytes = saved.ring.read(saved.endOffset, saved.room + 1)
@@ -128,8 +128,8 @@ export class TerminalRecords {
   }
   saveAll(): Promise<void> {
     clearTimeout(this.timer)
-    clearTimeout(this.followTimer)
-    this.timer = this.followTimer = undefined
+    clearTimeout(this.appendTimer)
+    this.timer = this.appendTimer = undefined
     return (this.last = this.last.then(async () => {
       const changed = [...this.dirty]
       this.dirty.clear()
@@ -165,7 +165,7 @@ export class TerminalRecords {
     // A temporary file keeps the previous output intact if the backend is killed while writing.
     await writeFile(`${file}.part`, output, { mode: 0o600 })
     await rename(`${file}.part`, file)
-    if (running) this.saved.set(session, { file, ring, endOffset, room: MAX_FOLLOWING })
+    if (running) this.saved.set(session, { file, ring, endOffset, room: MAX_APPENDED })
     else {
       // The session has ended and its file is complete, so nothing will be appended.
       this.saved.delete(session)
@@ -186,12 +186,12 @@ export class TerminalRecords {
     this.files.delete(session.key)
     this.backend.database.documents.delete('terminal', session.key)
     // Runs after pending writes, which could create the file again. Sessions forgotten until then share one `readdir`.
-    if (!this.leaving.size) this.last = this.last.then(() => this.removeForgotten())
-    this.leaving.add(this.nameOf(session.key))
+    if (!this.namesToDelete.size) this.last = this.last.then(() => this.removeForgotten())
+    this.namesToDelete.add(this.nameOf(session.key))
   }
   private async removeForgotten(): Promise<void> {
-    const names = new Set(this.leaving)
-    this.leaving.clear()
+    const names = new Set(this.namesToDelete)
+    this.namesToDelete.clear()
     try {
       for (const found of await readdir(this.folder)) {
         if (!names.has(found.split('.', 1)[0]!)) continue

@@ -50,7 +50,7 @@ const DRAWN_PROMPT_MARK = '\x1b]633;A'
 const INPUT_MARK = '\x1b]633;B'
 const RUN_MARK = '\x1b]633;C'
 /** Paused terminals. They share one READ_BUDGET, so that all together print no more than one alone. */
-let waitingTerminals = 0
+let pausedTerminals = 0
 
 /** Data that restores a session after a restart of the backend. Its output is stored in a file. */
 export interface StoredSession {
@@ -132,13 +132,13 @@ export class TerminalSession {
   /** End of the prompt's output so far; null when no prompt is being printed. */
   private promptOutput: string | null = null
   /** Events about the output that is being read, emitted after that output was sent to the views. */
-  private news: (() => void)[] = []
+  private pendingEvents: (() => void)[] = []
   private starting: Promise<void> | null = null
   private stopping = false
   private isEndingWithApp = false
   private lookingForCommand: NodeJS.Timeout | undefined
   /** The shell ended with the backend. A new one starts as soon as its pane is shown. */
-  private isToGoOn = false
+  private restartsWhenShown = false
   private budget = READ_BUDGET
   /** Bytes printed since `noteBusyPrinting` was last called. */
   private printed = 0
@@ -157,7 +157,7 @@ export class TerminalSession {
     this.frames = this.newFrames()
     if (this.kind === 'shell') {
       const tell = (block: TerminalBlock, origin: CommandOrigin) =>
-        this.news.push(() => this.events.commandRun({ ...block, runtimeKey: key, binding, origin }))
+        this.pendingEvents.push(() => this.events.commandRun({ ...block, runtimeKey: key, binding, origin }))
       this.blocks = new ShellBlocks({
         changed: () => this.events.blocksChanged(this),
         silent: () => this.noteSilence(),
@@ -170,7 +170,7 @@ export class TerminalSession {
   /** Whether commands were run in this shell. True also after a restart of the backend, before the new shell has started. */
   get wasUsed(): boolean {
     const hasRun = this.commands.size > 0 || this.blocks?.hasRunCommands === true
-    return hasRun && (this.running || this.isToGoOn)
+    return hasRun && (this.running || this.restartsWhenShown)
   }
   get running(): boolean {
     return this.pty !== null
@@ -251,7 +251,7 @@ export class TerminalSession {
       if (this.kind === 'shell') this.beginAfterFormer(loss)
       else this.beginNextRun()
       this.links.forget()
-      this.stopping = this.isToGoOn = false
+      this.stopping = this.restartsWhenShown = false
       this.cwd = this.liveCwd = cwd
       this.branch = (this.kind === 'command' && findBranch(cwd)) || undefined
       this.integrated = this.isSilent = false
@@ -312,7 +312,7 @@ export class TerminalSession {
     this.frames.push(bytes)
     // The page shows a command's block, and its end, only when the mark arrives.
     if (marks.length) this.frames.flush()
-    this.tellNews()
+    this.emitPendingEvents()
     this.events.changed(this, marks.length ? undefined : 'output')
     // A program that prints without end is paused regularly, so that the backend can handle other requests.
     const effort = bytes.length + READ_EFFORT
@@ -329,18 +329,18 @@ export class TerminalSession {
       // Like in any terminal, the program waits until its output is drawn.
       if (this.events.isDrawing(this) && performance.now() < latest) return setTimeout(goOn, REST_MS)
       this.isResting = false
-      this.budget = READ_BUDGET / waitingTerminals--
+      this.budget = READ_BUDGET / pausedTerminals--
       pty?.resume()
     }
     this.isResting = true
     pty?.pause()
-    setTimeout(goOn, REST_MS * waitingTerminals++)
+    setTimeout(goOn, REST_MS * pausedTerminals++)
   }
 
-  private tellNews(): void {
-    const { news } = this
-    this.news = []
-    for (const tell of news) tell()
+  private emitPendingEvents(): void {
+    const { pendingEvents } = this
+    this.pendingEvents = []
+    for (const tell of pendingEvents) tell()
   }
   private takeMark(mark: ShellMark): void {
     const { letter, rest } = mark
@@ -352,16 +352,16 @@ export class TerminalSession {
     if (letter === 'E' || letter === 'e') {
       const command = unescapeMarkText(rest)
       if (letter === 'E') this.noteCommand(command)
-      this.tellLater('command-line', command)
+      this.emitLater('command-line', command)
     } else if (letter === 'P') {
       this.isAtPrompt = true
       this.promptOutput = ''
-      this.tellLater('prompt-start')
+      this.emitLater('prompt-start')
       this.liveCwd = unescapeMarkText(/^OrvoCwd=(.*)$/s.exec(rest)?.[1] ?? '') || this.liveCwd
     } else if (letter === 'C') {
       this.isAtPrompt = false
       this.promptOutput = null
-      this.tellLater('pre-exec')
+      this.emitLater('pre-exec')
       this.lastExitSuccess = null
       this.display = 'running'
     } else if (letter === 'D') {
@@ -369,11 +369,11 @@ export class TerminalSession {
       this.lastExitSuccess = this.exitCode === 0
       const { exitCode, lastExitSuccess, status } = this
       this.display = deriveDisplayStatus('shell', status, lastExitSuccess, { exitCode })
-      this.news.push(() => this.events.commandExited(this, exitCode))
+      this.pendingEvents.push(() => this.events.commandExited(this, exitCode))
     }
   }
-  private tellLater(kind: ShellIntegrationKind, value?: string): void {
-    this.news.push(() => this.events.shellIntegration(this, kind, value))
+  private emitLater(kind: ShellIntegrationKind, value?: string): void {
+    this.pendingEvents.push(() => this.events.shellIntegration(this, kind, value))
   }
 
   /** Asks the system whether a command runs in a shell that doesn't report its commands. */
@@ -404,7 +404,7 @@ export class TerminalSession {
     const printed = this.promptOutput + bytes.toString('latin1')
     const isThere = printed.includes(INPUT_MARK)
     this.promptOutput = isThere ? null : printed.slice(1 - INPUT_MARK.length)
-    if (isThere) this.tellLater('command-start')
+    if (isThere) this.emitLater('command-start')
   }
   private noteCommand(command: string): void {
     this.commands.delete(command)
@@ -416,7 +416,7 @@ export class TerminalSession {
     this.frames.flush()
     // A command that ends because its terminal is closed hasn't failed.
     this.blocks?.end(this.stopping ? null : code)
-    this.tellNews()
+    this.emitPendingEvents()
     this.pty = null
     this.exitCode = code
     this.events.exited(this)
@@ -507,7 +507,7 @@ export class TerminalSession {
     const lost = wasRunning && !stored.isWaiting
     if (lost && stored.run) void endRun(stored.run)
     this.epoch = stored.epoch
-    this.isToGoOn = stored.status !== 'exited'
+    this.restartsWhenShown = stored.status !== 'exited'
     this.exitCode = stored.exitCode
     this.branch = stored.branch
     this.lastExitSuccess = lost && this.kind === 'command' ? false : stored.lastExitSuccess

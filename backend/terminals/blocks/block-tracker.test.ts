@@ -171,7 +171,7 @@ test('a line is cancelled only while the shell waits for more of it, however lon
     expect(tracker.hasAnswered).toBe(false)
     print(`${line}\r\n`, line === 'make' ? 'E' : '')
     expect(tracker.hasAnswered).toBe(true)
-    tracker.takeBack(line)
+    tracker.cancelUnfinished(line)
   }
   expect(takenBack).toEqual(['echo "'])
 })

@@ -338,7 +338,7 @@ export class BlockTracker {
   /** The shell waits for more of the line, or has printed why it refuses the line, as bash does for an unknown "!word". */
   private readNextPrompt(now: number): void {
     const text = this.gap.slice(0, this.gap.indexOf(PASTES_ON))
-    if (!hasVisibleText(text) || !text.endsWith('\n')) return this.takeBack()
+    if (!hasVisibleText(text) || !text.endsWith('\n')) return this.cancelUnfinished()
     this.refuse(text)
     this.wait(now)
   }
@@ -354,7 +354,7 @@ export class BlockTracker {
     return this.phase !== 'submitted' || this.gap !== ''
   }
   /** Cancels a line of which the shell wants more. The composer can't show that, and the next command would continue the line. */
-  takeBack(line = this.submitted): void {
+  cancelUnfinished(line = this.submitted): void {
     const text = this.submitted
     if (
       text === null ||
@@ -364,10 +364,10 @@ export class BlockTracker {
     )
       return
     this.submitted = null
-    this.giveBack(text)
+    this.returnToComposer(text)
   }
   /** Cancels the line in the shell and returns it to the composer. */
-  private giveBack(text: string): void {
+  private returnToComposer(text: string): void {
     this.enter('cancelled', this.offset)
     this.changeShell({ unfinished: { text, at: this.offset }, typedAhead: null })
     this.events.unfinished?.(text)
@@ -395,7 +395,7 @@ export class BlockTracker {
     const [first = '', ...others] = before.trimStart().split('\r')
     // Of a command with several lines, bash and zsh report only the last one, and would add the next command to it.
     if (first && this.isTypingKnown && !text.startsWith(first))
-      return this.giveBack([first, ...others].join('\n') + text)
+      return this.returnToComposer([first, ...others].join('\n') + text)
     this.added = Buffer.from(text).toString('latin1')
     this.changeShell({ typedAhead: { text, at, isWhole: true } })
   }

@@ -84,7 +84,7 @@ export class ShellBlocks {
   }
   private awaitStart(line: string): void {
     setTimeout(() => {
-      if (this.tracker.hasAnswered) this.tracker.takeBack(line)
+      if (this.tracker.hasAnswered) this.tracker.cancelUnfinished(line)
       else this.awaitStart(line)
     }, UNFINISHED_MS)
   }

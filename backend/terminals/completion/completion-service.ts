@@ -96,15 +96,16 @@ function completeScript(
 
 const REFS = ['for-each-ref', '--sort=-committerdate', '--format=%(refname:short)', 'refs/heads', 'refs/tags']
 /** Cache: a git process for each typed letter would slow down the terminal. */
-let read: { cwd: string; at: number; names: Promise<string[]> } | null = null
+let branchCache: { cwd: string; at: number; names: Promise<string[]> } | null = null
 /** Uses a git command that runs no code of the project, such as hooks. */
 function readBranches(cwd: string): Promise<string[]> {
-  if (read?.cwd === cwd && performance.now() - read.at < BRANCHES_LAST_MS) return read.names
+  if (branchCache?.cwd === cwd && performance.now() - branchCache.at < BRANCHES_LAST_MS)
+    return branchCache.names
   const names = runGit(cwd, REFS, { timeoutMs: BRANCH_MS }).then(
     listed => listed.split('\n').filter(Boolean),
     () => [],
   )
-  read = { cwd, at: performance.now(), names }
+  branchCache = { cwd, at: performance.now(), names }
   return names
 }
 async function completeBranch(cwd: string, word: string, quote: string): Promise<Suggestions> {

@@ -16,7 +16,7 @@ export interface CommandHistoryService extends Service {
  * Text typed into the terminal may be a password that came too late and reached the shell's prompt. The shell then knows no
  * such command, or takes the text for a variable or a job.
  */
-function wasMeant({ command, exitCode, origin, status }: ShellCommandRun): boolean {
+function isMeantAsCommand({ command, exitCode, origin, status }: ShellCommandRun): boolean {
   if (origin !== 'typed' || status === 'running') return origin === 'composer'
   return exitCode !== null && exitCode !== 126 && exitCode !== 127 && !/^(?:\w+=\S*|\S+&)$/.test(command)
 }
@@ -27,7 +27,7 @@ export function createCommandHistoryService(backend: Backend): CommandHistorySer
   const running = new Map<string, string>()
 
   function note(run: ShellCommandRun): void {
-    if (!wasMeant(run) || !mayBeKept(run.command)) return
+    if (!isMeantAsCommand(run) || !mayBeKept(run.command)) return
     try {
       const settings = readSettings(backend.database.documents)
       if (settings.terminalCommandHistoryEnabled === false) return

@@ -76,10 +76,10 @@ interface PromptComposerOptions {
 
 /** State of the composer for one shell. */
 interface HeldLine {
-  taken: UnfinishedLine | null
-  draftBefore: string
-  sent: string | null
-  ahead: string[]
+  insertedAhead: UnfinishedLine | null
+  draftBeforeCaret: string
+  sentLine: string | null
+  queuedLines: string[]
 }
 
 /** Time limit for the shell's reply with its line. It never comes if the person has bound our key to something else. */
@@ -111,60 +111,60 @@ export function createPromptComposerModel({
   let wantsFocus = false
 
   /** Text typed ahead that the draft already contains. */
-  let taken: UnfinishedLine | null = null
+  let insertedAhead: UnfinishedLine | null = null
   /**
    * Keys sent to the running program since its last complete line, and the draft at that time. If the program doesn't read them,
    * they belong to the draft, but only the shell can report that.
    */
-  let passed = { keys: '', draft: '', isEdited: false, isAsked: false }
+  let programInput = { keys: '', draft: '', isEdited: false, isAsked: false }
   /** Part of the draft before the caret when those keys were typed, such as while another shell replaced the current one. */
-  let draftBefore = ''
+  let draftBeforeCaret = ''
   /** Position of the caret when the editor was unmounted with its shell. */
-  let caretLeft: number | null = null
+  let savedCaret: number | null = null
   /** The draft when the shell was asked for its own line; null without a pending request. */
-  let asked: string | null = null
+  let draftWhenAsked: string | null = null
   /** The last line sent by this composer, until the shell waits again. Other views may send commands to the shell, too. */
-  let sent: string | null = null
-  /** ID of the last block when `sent` was sent. */
-  let sentAfter: string | undefined
+  let sentLine: string | null = null
+  /** ID of the last block when `sentLine` was sent. */
+  let blockBeforeSent: string | undefined
   /** The draft from before the command started. Keys that were sent to the command are inserted after it. */
-  let standing = ''
+  let draftBeforeCommand = ''
 
   /** A sent line that has returned to the draft. If the person just types on, this begins a new line. */
-  let returned: string | null = null
+  let returnedLine: string | null = null
   /** The same line, as long as it may turn out that it had started. After a lost connection, this is reported late. */
-  let doubted: string | null = null
+  let uncertainLine: string | null = null
   /**
    * The draft of the previous window. Keys that are pressed before the composer shows it begin a new command in its place; the
    * up arrow brings it back.
    */
-  let leftover = known.has(paneId) ? '' : text.value
+  let previousDraft = known.has(paneId) ? '' : text.value
   let replaced: { text: string; at: number } | null = null
   let wasShown = false
-  const isUnread = (line: string) => line !== '' && leftover === line && !wasShown
+  const isUnread = (line: string) => line !== '' && previousDraft === line && !wasShown
 
   /**
    * The first part of the typed line went to a program that ended with the backend. The rest could be another command, so the
    * first Enter doesn't run it.
    */
-  let isTorn = false
+  let isBeginningLost = false
 
   // The composer isn't shown before the first prompt, so its draft comes before all keys typed until then.
   watch(
     text,
     now => {
-      caretLeft = null
-      if (!now || !stream.sawMarks.value) standing = now
+      savedCaret = null
+      if (!now || !stream.sawMarks.value) draftBeforeCommand = now
     },
     { flush: 'sync', immediate: true },
   )
   watch(
     text,
     (now, before) => {
-      const isReturned = returned === before
+      const isReturned = returnedLine === before
       const wasUnread = isUnread(before)
-      returned = null
-      leftover = ''
+      returnedLine = null
+      previousDraft = ''
       known.add(paneId)
       // Only characters directly behind the old line can begin a new command. A space continues the line.
       if (!before || !now.startsWith(before) || !/^\S/.test(now.slice(before.length))) return
@@ -172,7 +172,7 @@ export function createPromptComposerModel({
       if (isReturned) text.value = `${before}\n${typed}`
       else if (wasUnread) {
         replaced = { text: before, at: Date.now() }
-        draftBefore = ''
+        draftBeforeCaret = ''
         text.value = typed
       }
     },
@@ -190,13 +190,13 @@ export function createPromptComposerModel({
       stream.atPrompt.value && encodePromptSubmission(command, { bracketedPaste: stream.bracketedPaste() })
     if (!data) return false
     clearTimeout(answering)
-    taken = asked = doubted = null
-    passed.keys = ''
-    sent = readPromptSubmission(data)
-    sentAfter = stream.blocks.value.at(-1)?.id
+    insertedAhead = draftWhenAsked = uncertainLine = null
+    programInput.keys = ''
+    sentLine = readPromptSubmission(data)
+    blockBeforeSent = stream.blocks.value.at(-1)?.id
     writeInput(data)
     if (line === text.value) draft.clear()
-    standing = text.value
+    draftBeforeCommand = text.value
     history.reset()
     return true
   }
@@ -214,54 +214,54 @@ export function createPromptComposerModel({
   function notePassed(keys: string): void {
     const added = keys.replaceAll('\r', '\n').replace(NO_TEXT, '')
     if (!added && keys !== '\x7f') {
-      passed.isEdited = true
+      programInput.isEdited = true
       return
     }
     // After a space, the keys continue the draft.
-    if (/^\S/.test(passed.keys + added) && isUnread(text.value)) {
+    if (/^\S/.test(programInput.keys + added) && isUnread(text.value)) {
       replaced = { text: text.value, at: Date.now() }
       text.value = ''
     }
-    const line = added ? (passed.keys + added).split('\n').at(-1)! : passed.keys.slice(0, -1)
-    passed = {
+    const line = added ? (programInput.keys + added).split('\n').at(-1)! : programInput.keys.slice(0, -1)
+    programInput = {
       keys: line,
-      draft: passed.keys ? passed.draft : text.value,
-      isEdited: passed.isEdited && !added.includes('\n'),
+      draft: programInput.keys ? programInput.draft : text.value,
+      isEdited: programInput.isEdited && !added.includes('\n'),
       isAsked: false,
     }
   }
   /** Whether the shell has yet to report some of the keys. A program may also have read them. */
-  const isMissing = () => passed.keys !== '' && passed.keys !== taken?.text
+  const isMissing = () => programInput.keys !== '' && programInput.keys !== insertedAhead?.text
   let answering: ReturnType<typeof setTimeout> | undefined
   /** Lines that were submitted before the shell was ready for them. */
-  let ahead: string[] = []
+  let queuedLines: string[] = []
   function listJustRun(): string[] {
     const blocks = stream.blocks.value
     const at = blocks.findLastIndex(({ startedAt }) => (startedAt ?? 0) <= (replaced?.at ?? 0)) + 1
     const begun = blocks.map(({ command }) => command)
-    const all = [...begun.toSpliced(at, 0, replaced?.text ?? ''), sent ?? '', ...ahead]
+    const all = [...begun.toSpliced(at, 0, replaced?.text ?? ''), sentLine ?? '', ...queuedLines]
     return all.filter(Boolean).toReversed()
   }
   const isRunning = () => stream.blocks.value.at(-1)?.status === 'running'
   /** Called when the shell waits for a command again. */
   function goOn(): void {
-    sent = null
+    sentLine = null
     // Sending a line deletes the text at the shell's own prompt. Only the shell knows which of the passed keys are there, and how
     // arrow keys have changed their order.
-    if (isMissing() && (ahead.length > 0 || passed.isEdited)) {
-      if (!passed.isAsked) askForLine()
+    if (isMissing() && (queuedLines.length > 0 || programInput.isEdited)) {
+      if (!programInput.isAsked) askForLine()
       return
     }
-    const next = ahead.shift()
+    const next = queuedLines.shift()
     // An empty line was submitted because of passed keys, but a program has read these.
     if (next !== undefined && !send(next)) goOn()
   }
   function askForLine(): void {
-    passed.isAsked = true
+    programInput.isAsked = true
     writeInput(TELL_LINE)
     clearTimeout(answering)
     answering = setTimeout(() => {
-      passed.keys = ''
+      programInput.keys = ''
       if (stream.atPrompt.value) goOn()
     }, ANSWER_MS)
   }
@@ -270,18 +270,20 @@ export function createPromptComposerModel({
     isReady => {
       clearTimeout(answering)
       if (isReady) return goOn()
-      if (sent === null) standing = passed.keys ? passed.draft : text.value
-      passed = { ...passed, keys: '', isEdited: false }
+      if (sentLine === null) draftBeforeCommand = programInput.keys ? programInput.draft : text.value
+      programInput = { ...programInput, keys: '', isEdited: false }
     },
     { flush: 'sync' },
   )
-  watch(isRunning, isBegun => isBegun && sent !== null && (standing = text.value), { flush: 'sync' })
+  watch(isRunning, isBegun => isBegun && sentLine !== null && (draftBeforeCommand = text.value), {
+    flush: 'sync',
+  })
   watch(
     stream.blocks,
     () => {
       dropBegun()
       // A short command may have started and ended in one update.
-      if (sent !== null && stream.atPrompt.value && !isRunning()) goOn()
+      if (sentLine !== null && stream.atPrompt.value && !isRunning()) goOn()
     },
     { flush: 'sync' },
   )
@@ -292,15 +294,15 @@ export function createPromptComposerModel({
   watch(
     runtimeKey,
     (now, before) => {
-      others.set(before, { taken, draftBefore, sent, ahead })
-      ;({ taken, draftBefore, sent, ahead } = others.get(now) ?? {
-        taken: null,
-        draftBefore: '',
-        sent: null,
-        ahead: [],
+      others.set(before, { insertedAhead, draftBeforeCaret, sentLine, queuedLines })
+      ;({ insertedAhead, draftBeforeCaret, sentLine, queuedLines } = others.get(now) ?? {
+        insertedAhead: null,
+        draftBeforeCaret: '',
+        sentLine: null,
+        queuedLines: [],
       })
-      asked = null
-      standing = text.value
+      draftWhenAsked = null
+      draftBeforeCommand = text.value
     },
     { flush: 'sync' },
   )
@@ -310,16 +312,16 @@ export function createPromptComposerModel({
     const isOneByOne = !stream.bracketedPaste() && line.trim().includes('\n')
     const isIncomplete = isDraft && !isOneByOne && isMissing()
     if (!line.trim() && !isIncomplete) return false
-    if (isTorn) {
-      isTorn = false
+    if (isBeginningLost) {
+      isBeginningLost = false
       return false
     }
     // Until the shell has reported the start of the last line, another line might become its input.
-    if (!stream.atPrompt.value || sent !== null || ahead.length > 0 || isIncomplete) {
+    if (!stream.atPrompt.value || sentLine !== null || queuedLines.length > 0 || isIncomplete) {
       if (isShellRunning() ? isRunning() : !beginNextShell()) return false
-      ahead.push(line)
+      queuedLines.push(line)
       if (isDraft) draft.clear()
-      if (stream.atPrompt.value && sent === null) goOn()
+      if (stream.atPrompt.value && sentLine === null) goOn()
       return true
     }
     if (!isOneByOne) return send(line)
@@ -328,48 +330,48 @@ export function createPromptComposerModel({
   }
   function hasBegun(line: string): boolean {
     const blocks = stream.blocks.value
-    const at = blocks.findIndex(({ id }) => id === sentAfter)
+    const at = blocks.findIndex(({ id }) => id === blockBeforeSent)
     // While the blocks are loaded again, an earlier block with the same command must not count.
-    if (sentAfter && at < 0) return false
+    if (blockBeforeSent && at < 0) return false
     return blocks.slice(at + 1).some(({ command }) => command.trim() === line.trim())
   }
   function dropBegun(): void {
-    const line = doubted
+    const line = uncertainLine
     if (line === null || !hasBegun(line)) return
-    doubted = null
+    uncertainLine = null
     if (text.value === line || text.value.startsWith(`${line}\n`))
       text.value = text.value.slice(line.length + 1)
   }
   /** Keeps text typed since. A command that has started isn't returned, because the next Enter would run it again. */
   function takeBack(): boolean {
-    if (sent === null) {
-      isTorn = true
+    if (sentLine === null) {
+      isBeginningLost = true
       return false
     }
-    const isDone = hasBegun(sent)
+    const isDone = hasBegun(sentLine)
     const isWriting = text.value !== ''
-    text.value = [isDone ? '' : sent, ...ahead, text.value].filter(Boolean).join('\n')
-    returned = isWriting ? null : text.value
-    doubted = isDone ? null : sent
-    ahead = []
-    sent = null
-    if (isDone) isTorn = true
+    text.value = [isDone ? '' : sentLine, ...queuedLines, text.value].filter(Boolean).join('\n')
+    returnedLine = isWriting ? null : text.value
+    uncertainLine = isDone ? null : sentLine
+    queuedLines = []
+    sentLine = null
+    if (isDone) isBeginningLost = true
     return !isDone
   }
   // An unfinished line returns to the draft, followed by the text typed since.
   watch(
     stream.unfinished,
     line => {
-      if (line && asked !== null) {
-        const since = text.value.startsWith(asked) ? text.value.slice(asked.length) : ''
-        taken = asked = null
-        draftBefore = ''
+      if (line && draftWhenAsked !== null) {
+        const since = text.value.startsWith(draftWhenAsked) ? text.value.slice(draftWhenAsked.length) : ''
+        insertedAhead = draftWhenAsked = null
+        draftBeforeCaret = ''
         return fill(line.text + since)
       }
-      if (!line || line.text !== sent) return
-      const lines = [line.text, ...ahead, text.value]
-      ahead = []
-      sent = null
+      if (!line || line.text !== sentLine) return
+      const lines = [line.text, ...queuedLines, text.value]
+      queuedLines = []
+      sentLine = null
       fill(lines.join('\n'))
     },
     { flush: 'sync' },
@@ -378,47 +380,50 @@ export function createPromptComposerModel({
   watch(
     stream.typedAhead,
     line => {
-      if (asked !== null && line) {
-        const since = text.value.startsWith(asked) ? text.value.slice(asked.length) : ''
+      if (draftWhenAsked !== null && line) {
+        const since = text.value.startsWith(draftWhenAsked) ? text.value.slice(draftWhenAsked.length) : ''
         // A draft from before this shell isn't at its prompt, so an empty reply doesn't clear it.
-        if (line.text || taken) text.value = line.text + since
-        taken = line
-        draftBefore = ''
-        asked = null
+        if (line.text || insertedAhead) text.value = line.text + since
+        insertedAhead = line
+        draftBeforeCaret = ''
+        draftWhenAsked = null
         return
       }
       // Enter may have been pressed before the last keys were reported. They then belong to the waiting line.
-      const isSent = ahead.length > 0 && sent === null
-      const now = isSent ? ahead[0]! : text.value
-      if (!taken) draftBefore = now.startsWith(standing) ? standing.slice(0, caretLeft ?? undefined) : ''
-      const known = draftBefore + (taken?.text ?? '')
-      taken = line
+      const isSent = queuedLines.length > 0 && sentLine === null
+      const now = isSent ? queuedLines[0]! : text.value
+      if (!insertedAhead)
+        draftBeforeCaret = now.startsWith(draftBeforeCommand)
+          ? draftBeforeCommand.slice(0, savedCaret ?? undefined)
+          : ''
+      const known = draftBeforeCaret + (insertedAhead?.text ?? '')
+      insertedAhead = line
       if (line?.isWhole) {
-        passed.keys = ''
+        programInput.keys = ''
         clearTimeout(answering)
       }
-      const written = draftBefore + (line?.text ?? '')
+      const written = draftBeforeCaret + (line?.text ?? '')
       const whole = now.startsWith(known) ? written + now.slice(known.length) : now
       if (isSent) {
-        ahead[0] = whole
+        queuedLines[0] = whole
         if (stream.atPrompt.value) goOn()
         return
       }
       if (whole === now) return
-      const isCorrected = caretLeft !== null
+      const isCorrected = savedCaret !== null
       text.value = whole
-      if (isCorrected) caretLeft = written.length
+      if (isCorrected) savedCaret = written.length
     },
     { flush: 'sync' },
   )
 
   function interrupt(): void {
-    ahead = []
+    queuedLines = []
     // Directly after a line was sent, Ctrl+C is meant for its command, even if the shell hasn't reported the start yet.
-    const isForProgram = !stream.atPrompt.value || sent !== null
+    const isForProgram = !stream.atPrompt.value || sentLine !== null
     if (isForProgram) writeInput('\x03')
     // Text typed since the command is cleared, but not if there was a draft before the command.
-    if (isForProgram && standing) return
+    if (isForProgram && draftBeforeCommand) return
     draft.clear()
     history.reset()
   }
@@ -447,14 +452,14 @@ export function createPromptComposerModel({
     handOver() {
       const line = text.value
       const isPossible = stream.atPrompt.value && (stream.bracketedPaste() || !line.includes('\n'))
-      if (!isPossible || line === (taken?.text ?? '')) return
-      taken = { text: line, at: 0 }
-      draftBefore = ''
+      if (!isPossible || line === (insertedAhead?.text ?? '')) return
+      insertedAhead = { text: line, at: 0 }
+      draftBeforeCaret = ''
       writeInput(encodePromptSubmission(line, { bracketedPaste: true })?.slice(0, -1) ?? EMPTY_LINE)
     },
     takeOver() {
       if (!stream.atPrompt.value) return
-      asked = text.value
+      draftWhenAsked = text.value
       writeInput(TELL_LINE)
     },
     changeDirectory: path => submit(`cd ${quoteShellWord(path)}`),
@@ -473,14 +478,14 @@ export function createPromptComposerModel({
     },
     attach(handle) {
       editor.value = handle
-      if (caretLeft !== null) handle.moveTo(caretLeft)
-      caretLeft = null
+      if (savedCaret !== null) handle.moveTo(savedCaret)
+      savedCaret = null
       wasShown = true
       if (wantsFocus && mayTakeKeyboard(paneId)) handle.focus()
       wantsFocus = false
       return () => {
         if (editor.value !== handle) return
-        caretLeft = handle.caret()
+        savedCaret = handle.caret()
         editor.value = null
       }
     },

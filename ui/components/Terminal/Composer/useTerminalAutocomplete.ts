@@ -70,11 +70,11 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
   const isChosen = ref(false)
   let requests = 0
   /** Number of changes by typing. */
-  let typed = 0
+  let typedChanges = 0
   /** ID of the request whose answer the list is waiting for. */
-  let awaited = 0
+  let awaitedRequest = 0
   /** Tab was pressed before the answer came. */
-  let isTaken = false
+  let isTabPending = false
 
   const isOpen = computed(() => items.value.length > 0 && anchor.value !== null)
   const prefix = () => line.value.text.slice(0, line.value.cursor)
@@ -110,7 +110,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
 
   function close(): void {
     requests++
-    isTaken = false
+    isTabPending = false
     items.value = []
     selectedIndex.value = 0
     isChosen.value = false
@@ -127,8 +127,8 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     const runtimeKey = options.runtimeKey()
     const isLong = line.value.text.length > MAX_COMPLETED && !manual
     if (!options.enabled() || !runtimeKey || !hasBackend() || isLong) return close()
-    const request = (awaited = ++requests)
-    isTaken = manual === 'tab'
+    const request = (awaitedRequest = ++requests)
+    isTabPending = manual === 'tab'
     const asked = {
       sessionId: options.sessionId(),
       runtimeKey,
@@ -145,12 +145,12 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
       },
     )
     if (request !== requests || !options.enabled()) return
-    awaited = 0
-    if (isTaken && !manual && answer.every(isOldLine)) return ask('tab')
+    awaitedRequest = 0
+    if (isTabPending && !manual && answer.every(isOldLine)) return ask('tab')
     show(answer)
     place()
-    const isTab = isTaken
-    isTaken = false
+    const isTab = isTabPending
+    isTabPending = false
     if (manual === 'keys' && answer.length) mark(0)
     else if (!isTab) return
     // If several names fit, the person must see them before one is inserted.
@@ -216,7 +216,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     if (!isChanged && next.cursor === line.value.cursor) return
     if (isChanged) isRecalled.value = change === 'recalled' && next.text !== ''
     line.value = next
-    if (change === 'typed') typed++
+    if (change === 'typed') typedChanges++
     if (!isChanged || change !== 'typed' || !next.text.trim()) return close()
     narrow()
     void query()
@@ -247,7 +247,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
         if (options.isShellsOwn && !(isOpen.value && isAtEnd && selectedIndex.value >= 0)) return false
         // If only earlier commands are listed, the shell may know a name.
         if (isOpen.value && (isChosen.value || !items.value.every(isOldLine))) complete()
-        else if (awaited && awaited === requests) isTaken = true
+        else if (awaitedRequest && awaitedRequest === requests) isTabPending = true
         else void query('tab')
         return true
       }
@@ -272,8 +272,8 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
       void query('keys')
     },
     whenCompleted() {
-      const before = typed
-      return isTaken ? answering.then(() => typed === before) : null
+      const before = typedChanges
+      return isTabPending ? answering.then(() => typedChanges === before) : null
     },
     setSelectedIndex: index => void (selectedIndex.value = index),
     acceptAt,

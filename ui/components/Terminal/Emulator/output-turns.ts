@@ -39,7 +39,7 @@ async function takeTurns(): Promise<void> {
     const ready = listReady()
     if (!ready.length) break
     if (ready.length > 1) await drawInTurn(drawSome)
-    else if (ready[0]!.isStubborn) {
+    else if (ready[0]!.hasUnskippable) {
       await ready[0]!.draw(4)
       await nextTask()
     } else {
@@ -71,11 +71,11 @@ function wake(): void {
 class Turns implements OutputQueue {
   servedAt = 0
   /** The pending output has a part that can't be skipped. */
-  isStubborn = false
+  hasUnskippable = false
   private waiting: { bytes: Uint8Array; done: () => void }[] = []
   private size = 0
   /** Number of bytes to write before the next search for lines to skip. */
-  private blocked = 0
+  private bytesToSearch = 0
   private isWriting = false
   private isWithinSequence = false
   private hasMargins = false
@@ -121,8 +121,8 @@ class Turns implements OutputQueue {
   clear(): void {
     this.waiting = []
     this.size = 0
-    this.blocked = 0
-    this.isStubborn = false
+    this.bytesToSearch = 0
+    this.hasUnskippable = false
     this.isWithinSequence = false
   }
   leave(): void {
@@ -178,24 +178,24 @@ class Turns implements OutputQueue {
       else ended.push(this.waiting.shift()!.done)
     }
     this.size -= size - left
-    this.blocked -= size - left
+    this.bytesToSearch -= size - left
     return { bytes: join(parts), done: () => ended.forEach(done => done()) }
   }
 
   /** Skips lines that would only scroll through. */
   private shorten(): void {
-    if (this.size < MIN_LOOK) this.isStubborn = false
+    if (this.size < MIN_LOOK) this.hasUnskippable = false
     const { buffer, options, rows } = this.terminal
-    if (this.size < MIN_LOOK || this.blocked > 0 || buffer.active.type === 'alternate') return
+    if (this.size < MIN_LOOK || this.bytesToSearch > 0 || buffer.active.type === 'alternate') return
     if (this.hasMargins || this.isWithinSequence) return
     const shortened = shortenOutput(join(this.waiting.map(({ bytes }) => bytes)), options.scrollback! + rows)
-    this.isStubborn = shortened.blockedAt !== null
+    this.hasUnskippable = shortened.blockedAt !== null
     // The search takes time, too, so the next one waits for more output.
-    this.blocked = Math.max(shortened.blockedAt ?? 0, this.size / 2)
+    this.bytesToSearch = Math.max(shortened.blockedAt ?? 0, this.size / 2)
     let { cut } = shortened
     if (!cut) return
     this.size += shortened.standIn.length - cut
-    this.blocked = this.size / 2
+    this.bytesToSearch = this.size / 2
     while (cut >= this.waiting[0]!.bytes.length) {
       const { bytes, done } = this.waiting.shift()!
       cut -= bytes.length

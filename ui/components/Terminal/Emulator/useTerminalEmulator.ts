@@ -102,9 +102,9 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     onMounted(widget) {
       installTerminalLinks(widget, { cwd, open: openLink, hover })
       widget.onSelectionChange(() => {
-        if (!isProgrammaticSelection(widget)) selected = widget.getSelection()
+        if (!isProgrammaticSelection(widget)) selectedText = widget.getSelection()
       })
-      widget.onKey(() => (selected = ''))
+      widget.onKey(() => (selectedText = ''))
       if (mayTakeKeyboard(paneId)) autoFocusTerminal()
     },
     onDisposed() {
@@ -184,29 +184,29 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
 
   const isStarting = () => store.isScriptStarting(paneId)
   /** Whether a program reads the input. A script that has ended doesn't, which is no error. */
-  const isHeard = () =>
+  const hasReader = () =>
     binding.value?.kind === 'shell' || snapshot.value?.status === 'running' || isStarting()
   /** Input for the run that is about to start. The run before it must not read it. */
-  let early = ''
+  let earlyInput = ''
   function writeTerminalData(text: string): string | null {
-    if (!isHeard()) return null
+    if (!hasReader()) return null
     if (!isStarting()) return view.writeTerminalData(text)
-    early += text
+    earlyInput += text
     return text
   }
   const bindings = useShortcutBindings()
-  const noteUnheard = createUnheardWords({
+  const noteLostText = createUnheardWords({
     paneId,
     title: () => store.getPaneTitle(paneId),
     runKeys: () => formatShortcutLabel(bindings.value.runCurrentPane) ?? '',
   })
   function writeTyped(text: string): void {
     writeTerminalData(text)
-    if (snapshot.value && !isHeard()) noteUnheard(text)
+    if (snapshot.value && !hasReader()) noteLostText(text)
   }
   watch(isStarting, () => {
-    const typed = early
-    early = ''
+    const typed = earlyInput
+    earlyInput = ''
     // A short script may have ended already.
     if (typed) writeTyped(typed)
   })
@@ -214,17 +214,17 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     writeTyped(options.transformInput?.(text) ?? text)
   }
   /** Text selected since the last key. It may have left the widget by now, or been overwritten. */
-  let selected = ''
+  let selectedText = ''
   /** As in the blocks, the first Ctrl+C copies the selected text, and the next one stops the program. */
   function copies(event: KeyboardEvent): boolean {
     const { altKey, ctrlKey, key, metaKey, shiftKey, type } = event
     const isMeant = ctrlKey && !altKey && !metaKey && !shiftKey && key === 'c' && type === 'keydown'
-    if (!isMeant || !(selected || event.repeat) || getShortcutPlatform() === 'mac') return false
+    if (!isMeant || !(selectedText || event.repeat) || getShortcutPlatform() === 'mac') return false
     event.preventDefault()
     // Holding the key must not stop the program after the copy.
     if (event.repeat) return true
-    void copyText(selected)
-    selected = ''
+    void copyText(selectedText)
+    selectedText = ''
     terminal.value!.clearSelection()
     return true
   }
@@ -248,11 +248,11 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     if (copies(event)) return true
     // Tab belongs to the program. Without one, it moves the focus through the page.
     if (event.key === 'Tab' && !event.ctrlKey && !event.altKey && !event.metaKey) {
-      if (!isHeard()) return true
+      if (!hasReader()) return true
       event.preventDefault()
     }
     if (event.type !== 'keydown') return false
-    if (!handleShortcutEvent(event, { inTerminal: true, hasProgram: isHeard() }))
+    if (!handleShortcutEvent(event, { inTerminal: true, hasProgram: hasReader() }))
       return pastes(event) || sendsSlash(event)
     event.stopPropagation()
     return true
@@ -337,7 +337,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     focusTerminal,
     autoFocusTerminal,
     async copySelection() {
-      if (selected) await copyText(selected)
+      if (selectedText) await copyText(selectedText)
       else if (terminal.value) await copySelectionOfTerminal(terminal.value)
     },
     async pasteFromClipboard() {
