@@ -20,7 +20,7 @@ afterEach(() => rmSync(folder, { recursive: true }))
 const readAll = async (stream: ReadableStream<Uint8Array> | null) =>
   stream && Buffer.from(await new Response(stream).arrayBuffer())
 
-describe.skipIf(process.platform !== 'a file outside the sandbox')('a file outside of the sandbox', () => {
+describe.skipIf(process.platform !== 'linux')('a file outside the sandbox', () => {
   it.each([0, 5, 3_000_000])('is read with all of its %i bytes', async size => {
     const bytes = Buffer.alloc(size, 'line\n')
     writeFileSync(file, bytes)

@@ -120,15 +120,12 @@ test.skipIf(platform === 'win32').each<[NodeJS.Platform, ReturnType<typeof descr
   expect(describeSystem()).toEqual(expected)
 })
 
-describe.runIf(platform === 'a browser that can only write to its own folder')(
-  'a browser that may not write where we tell it',
-  () => {
-    test('is taken when there is no other, with a folder that it may write to', () => {
-      const browser = install('bin/chromium', '#!/bin/sh\nexec /snap/bin/chromium "$@"\n')
-      const taken = findBrowser('')
-      expect([taken.path, relative(home, taken.confinedTo!)]).toEqual([browser, 'snap/chromium/common'])
-      const other = install('bin/google-chrome', '#!/bin/bash\nexec /opt/google/chrome/chrome "$@"\n')
-      expect(findBrowser('')).toEqual({ path: other, confinedTo: null })
-    })
-  },
-)
+describe.runIf(platform === 'linux')('a browser that can only write to its own folder', () => {
+  test('is taken when there is no other, with a folder that it may write to', () => {
+    const browser = install('bin/chromium', '#!/bin/sh\nexec /snap/bin/chromium "$@"\n')
+    const taken = findBrowser('')
+    expect([taken.path, relative(home, taken.confinedTo!)]).toEqual([browser, 'snap/chromium/common'])
+    const other = install('bin/google-chrome', '#!/bin/bash\nexec /opt/google/chrome/chrome "$@"\n')
+    expect(findBrowser('')).toEqual({ path: other, confinedTo: null })
+  })
+})

@@ -5,8 +5,8 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { type Backend, openBackend } from '../service.ts'
 import { createAppService } from './app-service.ts'
 
-test.runIf(process.platform === 'finds files by all forms of their path that output may contain')(
-  'finds files by each way in which output names them',
+test.runIf(process.platform === 'linux')(
+  'finds files by all forms of their path that output may contain',
   async () => {
     const home = mkdtempSync(join(tmpdir(), 'orvo-home-'))
     vi.stubEnv('HOME', home)

@@ -6,25 +6,22 @@ import { viewerOf } from '@system/opening.ts'
 import type { Backend } from '../service.ts'
 import { createOpenHandlers } from './open-local.ts'
 
-test.runIf(process.platform === 'reports when the desktop cannot open a file')(
-  'says so when the desktop cannot open a file',
-  async () => {
-    const folder = mkdtempSync(join(tmpdir(), 'orvo-open-'))
-    vi.stubEnv('PATH', folder)
-    onTestFinished(() => {
-      vi.unstubAllEnvs()
-      rmSync(folder, { recursive: true })
-    })
-    const { open_path: open } = createOpenHandlers({} as Backend)
-    const openWith = (script: string) => {
-      writeFileSync(join(folder, 'xdg-open'), `#!/bin/sh\n${script}\n`)
-      chmodSync(join(folder, 'xdg-open'), 0o755)
-      return open!({ path: folder })
-    }
-    await expect(openWith('exit 3')).rejects.toThrow('No program was found that opens')
-    await expect(openWith('exit 0')).resolves.toBeNull()
-  },
-)
+test.runIf(process.platform === 'linux')('reports when the desktop cannot open a file', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvo-open-'))
+  vi.stubEnv('PATH', folder)
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    rmSync(folder, { recursive: true })
+  })
+  const { open_path: open } = createOpenHandlers({} as Backend)
+  const openWith = (script: string) => {
+    writeFileSync(join(folder, 'xdg-open'), `#!/bin/sh\n${script}\n`)
+    chmodSync(join(folder, 'xdg-open'), 0o755)
+    return open!({ path: folder })
+  }
+  await expect(openWith('exit 3')).rejects.toThrow('No program was found that opens')
+  await expect(openWith('exit 0')).resolves.toBeNull()
+})
 
 const PROJECT_FILES = ['run.command', 'run.bat', 'run.desktop', 'run', 'main.c', 'picture.png', 'read.md']
 test.each([

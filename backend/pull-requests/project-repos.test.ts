@@ -17,7 +17,7 @@ test.each([
 ])('reads the address %s', (url, host, path) => {
   expect(parseRemoteUrl(url)).toEqual({ host, path })
 })
-test.each(['%j belongs to no forge', '../app', 'file:///srv/app.git', ''])('%j lies at no forge', url => {
+test.each(['/srv/git/app.git', '../app', 'file:///srv/app.git', ''])('%j belongs to no forge', url => {
   expect(parseRemoteUrl(url)).toBeNull()
 })
 

@@ -115,7 +115,7 @@ async function open(
   return { runtime, window, page: page! }
 }
 
-test.each(['the %s form connects page and host', 'plain'])('the %s form joins page and host', async form => {
+test.each(['isolated', 'plain'])('the %s form connects page and host', async form => {
   const {
     runtime,
     window: main,

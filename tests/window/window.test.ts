@@ -16,18 +16,15 @@ afterEach(async () => {
 const health = (opened: OpenApp) =>
   opened.page.evaluate(() => window.sidecar!.getHealth()) as Promise<BackendHealthSnapshot>
 
-test.each(['opens the window with a ready backend in the %s form', 'plain'])(
-  'opens the window with a ready backend in the %s form',
-  async form => {
-    app = await openApp({ env: { ORVO_WINDOW_FORM: form } })
-    await expect.poll(() => health(app!).then(({ status }) => status)).toBe('ready')
-    const answer = await app.page.evaluate(() => window.sidecar!.invoke('health_check'))
-    expect(answer).toMatchObject({ ok: true })
-    const failure = await app.page.evaluate(() => window.sidecar!.invoke('no_such_command').catch(String))
-    expect(failure).toBe('Error: Unknown command: no_such_command')
-    expect(await app.page.evaluate(() => 'browserView' in window.sidecar!)).toBe(form === 'isolated')
-  },
-)
+test.each(['isolated', 'plain'])('opens the window with a ready backend in the %s form', async form => {
+  app = await openApp({ env: { ORVO_WINDOW_FORM: form } })
+  await expect.poll(() => health(app!).then(({ status }) => status)).toBe('ready')
+  const answer = await app.page.evaluate(() => window.sidecar!.invoke('health_check'))
+  expect(answer).toMatchObject({ ok: true })
+  const failure = await app.page.evaluate(() => window.sidecar!.invoke('no_such_command').catch(String))
+  expect(failure).toBe('Error: Unknown command: no_such_command')
+  expect(await app.page.evaluate(() => 'browserView' in window.sidecar!)).toBe(form === 'isolated')
+})
 
 test('a killed backend is replaced, and the page is notified', async () => {
   app = await openApp()

@@ -55,7 +55,7 @@ function take(message: Buffer, bodyStart: number): void {
   send(2, answers, '', [])
 }
 
-describe.skipIf(process.platform === 'a system-wide shortcut')('a key for all programs', () => {
+describe.skipIf(process.platform === 'win32')('a system-wide shortcut', () => {
   beforeEach(async () => {
     folder = mkdtempSync(join(tmpdir(), 'orvo-bus-'))
     vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', `unix:path=${join(folder, 'bus')}`)
