@@ -25,20 +25,7 @@ export interface TreeKeys extends Pick<
 }
 
 const TYPING_MS = 700
-/** Longest time until an opened pane requests the focus. */
-export const OPENING_MS = 1000
 const FIELDS = 'a, button, input, select, textarea, [contenteditable]'
-
-/** Keeps what is typed for the pane that a row opens, until the pane is ready. Call the returned function if it opens none. */
-export function expectRow(open: () => void): () => void {
-  let end = (_: boolean) => {}
-  const opening = new Promise<boolean>(resolve => (end = resolve))
-  open()
-  void opening
-  // Not every pane reports when it is ready.
-  setTimeout(end, OPENING_MS, true)
-  return () => end(false)
-}
 
 /** Tab goes through the buttons of the focused row and then out of the list, not through the buttons of all rows. */
 function passOtherRows(root: HTMLElement | null, own: Element | null): void {
@@ -68,14 +55,10 @@ export function useTreeKeys(options: TreeOptions): TreeKeys {
 
   /** If the row was replaced by others, as with "Show more", the focus goes to the first of them. */
   async function activate(row: ExplorerFlatRow, at: number): Promise<void> {
-    let callOff = () => {}
-    if (row.expandable) options.activate(row)
-    else callOff = expectRow(() => options.activate(row))
+    options.activate(row)
     await nextTick()
     const now = indexOf(row.id)
-    if (now < 0 || now === at) return
-    callOff()
-    await focus.focusItem(Math.min(now, at))
+    if (now >= 0 && now !== at) await focus.focusItem(Math.min(now, at))
   }
   function findTyped(from: number, key: string, now: number): number {
     typed = now - typedAt < TYPING_MS ? typed + key : key

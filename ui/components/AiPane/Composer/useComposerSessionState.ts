@@ -25,7 +25,6 @@ export interface ComposerSessionState {
   promptPlaceholder: ComputedRef<string>
   /** All pending requests: a text in the prompt answers them together. */
   asked: ComputedRef<{ id: string; requests: number; questions: number }>
-  agentName: ComputedRef<string>
   /** Why the mode can't be changed, or null. */
   modeLock: ComputedRef<string | null>
 }
@@ -108,7 +107,6 @@ export function useComposerSessionState(options: {
     attachmentsUnsupported: isOmp,
     promptPlaceholder,
     asked,
-    agentName,
     modeLock: computed(() => {
       if (isOmp.value) return 'Oh My Pi RPC does not expose ACP session mode switching.'
       const isFixed = isAssistantThreadPurpose(session()?.purpose) && session()?.mode !== 'plan'

@@ -91,7 +91,7 @@ void main() {
   float period = isDock ? 12.0 : 18.0, tail = isDock ? 3.0 : 6.0;
   vec2 focus = u_caret.x > -9999.0 ? u_caret + vec2(6.0, 0.0) : 0.3 * u_box;
 
-  // The tint, with an offset of half a step of its colours, against bands.
+  // The tint. Dithering by half a colour step hides its bands.
   float turn = 0.08 * sin(0.04 * u_t + u_seed);
   vec2 q = mat2(cos(turn), sin(turn), -sin(turn), cos(turn)) * p;
   float n = fbm(q / 210.0 + vec2(0.011, -0.007) * u_t + u_seed);
@@ -101,7 +101,7 @@ void main() {
   vec3 color = tint;
   float alpha = max((0.03 + 0.05 * n) * strength + dither, 0.0);
 
-  // The glyphs stand in a grid of whole pixels of the screen, from the corner of the host.
+  // The glyphs' grid begins at the host's corner, and is aligned to device pixels.
   vec2 pixel = vec2(floor(gl_FragCoord.x), floor(u_res.y * u_dpr + 0.5) - 1.0 - floor(gl_FragCoord.y));
   vec2 origin = floor((u_res * 0.5 + u_off - u_box) * u_dpr + 0.5);
   vec2 cell = max(floor(vec2(10.0, 14.0) * u_dpr + 0.5), 1.0);
@@ -150,7 +150,7 @@ void main() {
   addLayer(color, alpha, mix(mix(C_E, C_O, 0.5), C_A, head), drops * dock * (1.0 - clearing) * strength);
   addLayer(color, alpha, mix(C_A, C_W, 0.6), 0.24 * face * strength);
 
-  // As much of it as the text above it bears.
+  // The highest opacity at which the text above keeps a contrast of 4.5.
   float textLight = luminance(u_text);
   float brightest = max(cap + 0.012 * rain * head * (1.0 - clearing) + 0.014 * face, luminance(u_ground));
   float least = 0.0, most = clamp(alpha, 0.0, u_light > 0.5 ? 0.065 : 1.0);

@@ -2,27 +2,23 @@ import { until } from '@vueuse/core'
 import type { Ref } from 'vue'
 import { withoutSent } from '@/model/app/texts/unsent-text.ts'
 
-/**
- * Lets the person submit the next text while the previous one is being saved. It is sent afterwards. `send` gets the time of the
- * key press.
- */
+/** Lets the person submit the next text while the previous one is being saved. It is sent afterwards. */
 export function useNextInTurn(
   text: Readonly<Ref<string>>,
   isBusy: Readonly<Ref<boolean>>,
 ): {
   noteSent: (text: string) => void
-  inTurn: (send: (pressedAt: number) => unknown) => Promise<void>
+  inTurn: (send: () => unknown) => Promise<void>
 } {
   let sent = ''
   return {
     noteSent: now => void (sent = now),
     async inTurn(send) {
-      const pressedAt = performance.now()
       const next = isBusy.value ? withoutSent(text.value, sent) : text.value
       // A double press sends only once.
       if (!next.trim()) return
       await until(isBusy).toBe(false, { flush: 'post' })
-      if (text.value === next) await send(pressedAt)
+      if (text.value === next) await send()
     },
   }
 }
