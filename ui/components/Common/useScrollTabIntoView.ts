@@ -41,7 +41,7 @@ export function useScrollTabIntoView(options: {
     selected.value = null
     if (options.axis?.() !== 'vertical') scrollSideways(event)
   })
-  // A new name changes the tab's width, and the window that of the strip.
+  // Renaming a tab changes its width; resizing the window changes the width of the strip.
   useResizeObserver(selected, checkSoon)
   useResizeObserver(options.scroller, checkSoon)
   onScopeDispose(() => cancelAnimationFrame(frame))

@@ -22,7 +22,7 @@ export function useStripOverflow(
     hidden.value = { left: scrollLeft > 0, right: scrollLeft + clientWidth < scrollWidth - 1 }
   }
   useEventListener(strip, 'scroll', measure, { passive: true })
-  // Also called with the first size, after the layout.
+  // The observer also reports the initial size, so no separate first call is needed.
   useResizeObserver(strip, measure)
   watch(tabs, measure, { flush: 'post' })
   const fade = computed(() => {

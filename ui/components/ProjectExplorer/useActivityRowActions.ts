@@ -68,7 +68,7 @@ export function useActivityRowActions(): ActivityRowActions {
       return toMenuItems(
         scriptTreeMenu(twin, { canManageScripts: canManageScripts(state.settings) }),
         action =>
-          // These actions may use any pane that shows the item already.
+          // If a pane shows the item already, switch to that pane.
           action.type === 'openScript' || action.type === 'openShell' ? open(item) : runInTree(action),
       )
     if (threadId) {
@@ -107,7 +107,7 @@ export function useActivityRowActions(): ActivityRowActions {
           action: () => stop(node),
         },
       ])
-    // The shortcuts of the other panels don't work here.
+    // These items come from other panels, whose shortcuts don't work in this one.
     const home: DropdownMenuItem[][] = homeMenuOf(node).map(group =>
       group.map(item => ({ ...item, kbds: undefined })),
     )

@@ -90,7 +90,7 @@ export function useComposerDraftSync(options: {
         options.onEdited()
         isWrittenIn = true
         remember(editor)
-        // Until the session is loaded, save each change at once: the saved draft is merged with it then.
+        // Until the session is loaded, save each change immediately: loading merges the saved draft into the session.
         if (!isAiSessionView(options.session())) flush()
         else void flushSoon()
       }

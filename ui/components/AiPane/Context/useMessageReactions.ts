@@ -8,7 +8,7 @@ export interface ReactionChip {
   emoji: string
   count: number
   mine: boolean
-  /** Begins with the person. */
+  /** Everyone who reacted with this emoji, the person first. */
   actors: MessageReaction['actors']
 }
 export interface MessageReactions {

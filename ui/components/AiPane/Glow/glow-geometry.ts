@@ -2,7 +2,7 @@
 export interface GlowGeometry {
   width: number
   height: number
-  /** From the canvas's centre to that of the host element. */
+  /** Distance between the centres of the canvas and the host element. */
   offsetX: number
   offsetY: number
   halfWidth: number

@@ -13,7 +13,7 @@ export const CONTROLS =
 const RAIL = '[data-shortcut-scope="aiRailPane"]'
 const NOTICES = '.velmora-toast-overlay'
 const DIALOGS = '[data-dismissable-layer], [role="dialog"]:not([data-glance-host], [data-pane-overlay-type])'
-/** Has the focus until an opened view can take it (`landing.ts`). */
+/** Placeholder that holds the focus while a view is being opened (see `landing.ts`). */
 const LANDING = '[data-landing]'
 /** Elements that have the focus temporarily. Closing them returns it to where it came from. */
 const LAYERS = `${DIALOGS}, ${NOTICES}, ${LANDING}, [data-inbox-overlay], [data-name-field]`

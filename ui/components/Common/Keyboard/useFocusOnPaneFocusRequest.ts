@@ -24,7 +24,7 @@ const ADDERS = '[data-adds-more]'
 
 /**
  * Calls `focus` when the workspace requests the focus for this pane. A field with an unfinished text gets the focus back
- * instead, and so does a web page, whose text isn't known here.
+ * instead. So does a web page, as it may contain an unfinished text that can't be seen from here.
  */
 export function useFocusOnPaneFocusRequest(options: { paneId: () => string; focus: () => void }): void {
   const { state, visiblePaneIds } = useVelmora()

@@ -115,7 +115,7 @@ test('a closed dialog gives up the focus before it has faded out', async () => {
   for (let tick = 0; tick < 5; tick++) await nextTick()
   expect(document.activeElement).toBe(field)
   expect(document.querySelector('[role="dialog"]')).toBe(null)
-  // Its image is still fading out.
+  // The closed dialog is still fading out, but can no longer be used.
   expect(document.querySelector('[inert] input')).toBeTruthy()
   page.unmount()
   field.remove()

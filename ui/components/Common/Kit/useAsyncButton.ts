@@ -14,7 +14,7 @@ export interface ErrorHelp {
 export function useAsyncButton(options: {
   isBusy: () => boolean
   pending: Ref<boolean>
-  /** Also called if the button was unmounted meanwhile. */
+  /** Called when the action ends after the button was unmounted: an unmounted component can't emit `pending` itself. */
   tellEnd?: (pending: false) => void
   errorTitle: () => string
   /** Identifies the error toast, which is removed once the same action succeeds, even from another button. */

@@ -15,7 +15,7 @@ export function useOpenCorners(): ComputedRef<Record<'left' | 'right', boolean>>
     return { left: !covered.includes('left'), right: !covered.includes('right') }
   })
 }
-/** Classes that keep a header clear of the window buttons, if these are above the workspace. */
+/** Classes that keep a header clear of the window buttons, where the workspace reaches a corner with buttons. */
 export function useTitlebarEnd(): ComputedRef<string> {
   const corners = useOpenCorners()
   return computed(() => {
