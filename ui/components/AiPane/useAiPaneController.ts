@@ -26,7 +26,7 @@ export function useAiPaneController(options: {
   sessionKey: () => string
   /** Empty in the rail. */
   paneId: string
-  /** Returns false for the only tab. */
+  /** Closes the thread's tab. Returns false if it is the pane's only one. */
   closeTab: () => boolean
   messages: () => readonly UiMessage[]
   interactions: AiPaneInteractions

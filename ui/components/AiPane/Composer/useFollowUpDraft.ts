@@ -27,7 +27,7 @@ export function useFollowUpDraft(options: {
   const { hasContent, hasContext, isAnswered, session } = options
   const shown = () => {
     const id = options.shown()
-    // An allowed request that asks again because something has changed keeps its id.
+    // When something has changed since a request was allowed, the request appears again with the same id. Tell the two apart.
     const again = session()?.pendingPermissions.filter(({ news }) => news).length
     return id && again ? `${id} again ${again}` : id
   }

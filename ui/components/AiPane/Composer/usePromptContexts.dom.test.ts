@@ -81,7 +81,7 @@ test('restoring a draft does not take the focus', async () => {
   document.body.append(editor.view.dom.parentElement ?? editor.view.dom)
   elsewhere.focus()
   applyComposerContent(editor, plainTextDocument('then also'))
-  // The editor would take the focus in the next frame.
+  // An editor that takes the focus does so in the next frame.
   await new Promise(requestAnimationFrame)
   await new Promise(requestAnimationFrame)
   expect([document.activeElement, composerText(editor)]).toEqual([elsewhere, 'then also'])

@@ -30,7 +30,7 @@ export function paneContextSnapshots(editor: Editor): PaneContext[] {
 export function usePromptContexts(options: {
   editor: () => Editor | undefined
   onAttachments: (attachments: AiAttachment[]) => void
-  /** Missing for prompts that can't be such a target. */
+  /** Describes the prompt as a target for text from panes. Without it, the prompt isn't offered as a target. */
   sink?: {
     paneId: string
     tabId: () => string

@@ -72,7 +72,7 @@ test('ArrowUp finds the draft after a recalled prompt was sent', () => {
   send()
   expect([press('ArrowUp'), press('ArrowUp'), press('ArrowDown')]).toEqual(['half a', 'old', 'half a'])
   send()
-  // The draft is among the sent prompts by now.
+  // The draft has been sent, so it is recalled as a sent prompt, not a second time as a draft.
   expect([press('ArrowUp'), press('ArrowUp')]).toEqual(['half a', 'old'])
 })
 

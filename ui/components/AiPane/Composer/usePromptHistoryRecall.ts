@@ -35,7 +35,7 @@ export function usePromptHistoryRecall(options: {
   let draft: Prompt | null = null
   /** A draft that was replaced by a recalled prompt, which was then sent or edited. ArrowUp finds it first. */
   let left: Prompt | null = null
-  /** `left` comes after the edited prompt, so ArrowDown leads to it. */
+  /** A recalled prompt is being edited, and `left` is the draft that it replaced. ArrowDown returns to that draft. */
   let isBelow = false
 
   function end(): void {

@@ -61,7 +61,7 @@ const isNumber = (
 
 type Action = 'send' | 'queue' | 'steer'
 
-/** Most prompts have arrived by then. */
+/** Delay before a notice says that a prompt is still being sent. Most prompts take less. */
 const SENDING_MS = 1000
 const SENDING_LENGTH = 80
 

@@ -27,7 +27,7 @@ export function useRecoveryNotices(
       const current = session()
       const resolution = isAiSessionView(current) ? current.lastPendingInputResolution : null
       if (resolution?.inputKind !== 'question') return null
-      // Needs no notice: the person did it.
+      // The person answered the question themselves, so they need no notice.
       if (resolution.resolvedBy.kind === 'user') return null
       const key = `${sessionKey()}:question:${resolution.requestId}`
       const { reason, resolvedBy } = resolution

@@ -62,7 +62,7 @@ export interface ClampedContent {
 /** Shows the beginning of a long text until it is expanded. */
 export function useClampedContent(options: {
   content: Readonly<Ref<HTMLElement | null>>
-  /** A change means another text, which is collapsed at first. */
+  /** Identifies the text. When the key changes, the new text is collapsed. */
   contentKey: () => unknown
   onResize: () => void
   /** Number of visible lines. Without it the height is fixed. */

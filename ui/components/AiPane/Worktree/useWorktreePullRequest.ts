@@ -57,7 +57,7 @@ export function useWorktreePullRequest(target: () => WorktreeMergeTarget | null)
   return {
     branch,
     number,
-    // A new one needs a forge.
+    // An existing pull request can always be opened. Creating one needs a forge.
     canOpen: computed(
       () => number.value !== null || (!!branch.value && !!repos.value[target()?.projectId ?? '']),
     ),

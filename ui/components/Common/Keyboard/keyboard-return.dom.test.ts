@@ -25,7 +25,7 @@ function go(step: string): void {
 }
 async function remove(id: string): Promise<void> {
   const holder = document.activeElement as HTMLElement
-  // Browsers do this themselves.
+  // Browsers blur a focused element when it is removed; the test's DOM doesn't.
   if (find(id).contains(holder)) holder.blur()
   find(id).remove()
   await new Promise(done => setTimeout(done))

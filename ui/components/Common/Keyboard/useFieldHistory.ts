@@ -102,7 +102,7 @@ function takeStep(field: Field, isBack: boolean): void {
   const [from, to] = isBack ? [history.past, history.future] : [history.future, history.past]
   const now = read(field)
   let step = from.pop()
-  // Some steps didn't change the text.
+  // Skip steps that wouldn't change the text, or the key would seem to do nothing.
   while (step?.text === now.text) step = from.pop()
   if (!step) return
   to.push(now)

@@ -28,7 +28,7 @@ test.each([
   await settle()
   expect(opens).toEqual(closes ? [false] : [])
 
-  // With its original text again, nothing can be lost.
+  // Once the field has its original text again, a press outside closes the dialog.
   input.value = 'main'
   opens.length = 0
   press()

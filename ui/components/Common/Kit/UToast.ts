@@ -18,7 +18,7 @@ export default defineComponent({
       'data-message': id,
       onEscapeKeyDown() {
         isForOthers = !document.activeElement?.closest(`[data-message="${id}"]`)
-        // The UI library closes the toast before that.
+        // The UI library emits `update:open` right after this event, so reset the flag after that.
         queueMicrotask(() => (isForOthers = false))
       },
       'onUpdate:open': (open: boolean) => isForOthers || emit('update:open', open),

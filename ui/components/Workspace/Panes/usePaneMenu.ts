@@ -22,7 +22,7 @@ export function usePaneMenu(
       host,
       fullscreen,
       isEmpty: !pane.binding,
-      // Terminals have their own entry for this.
+      // The menu of a terminal pane already contains an item for renaming.
       canRename: withRename() && pane.binding?.kind !== 'shell',
       tabs: listTabs(store),
       currentTabId: tabId,
