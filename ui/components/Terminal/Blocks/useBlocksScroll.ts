@@ -3,9 +3,9 @@ import { useScrollPinning } from '@/components/Common/useScrollPinning.ts'
 import { type BlockList, type BlockListItem, findItemAt } from '@/model/terminals/blocks/block-list-items.ts'
 import { type BlockPosition, findItemOf } from '@/model/terminals/blocks/block-selection.ts'
 
-/** Of what is in sight, as much as a page key moves elsewhere. */
+/** Share of the visible height that a page key scrolls. */
 const PAGE = 0.875
-/** Drawn beyond what is in sight, in pixels. */
+/** Height to render above and below the visible area, in pixels. */
 const OVERSCAN = 400
 const FOLLOW_PX = 24
 
@@ -17,15 +17,15 @@ export interface BlocksScroll {
   scroller: Ref<HTMLElement | null>
   content: Ref<HTMLElement | null>
   scrollTop: Ref<number>
-  /** The items to be drawn. */
+  /** The items to render. */
   placed: ComputedRef<readonly PlacedItem[]>
   showFollowOutput: Readonly<Ref<boolean>>
   followOutput: () => void
-  /** At once, and without following the output any longer. */
+  /** Scrolls at once, and stops following the output. */
   scrollToOffset: (offset: number) => void
-  /** Up with -1, down with 1. At the end it follows the output again. */
+  /** Scrolls up with -1 and down with 1. At the end, the list follows the output again. */
   scrollByPage: (step: -1 | 1) => void
-  /** Keeps what is in sight where it is while something grows above it. */
+  /** Keeps the visible rows in place when content above them has grown. */
   shiftScroll: (pixels: number) => void
 }
 
@@ -37,7 +37,7 @@ export function useBlocksScroll(
     onRange,
   }: {
     cellHeight: () => number
-    /** What is selected ends there: without those places in the page the browser would shorten it. */
+    /** Ends of the selection. They are always rendered, because the browser would otherwise shorten the selection. */
     held: () => readonly BlockPosition[]
     onRange: (first: number, last: number) => void
   },
@@ -47,7 +47,7 @@ export function useBlocksScroll(
   const scrollTop = ref(0)
   const height = ref(0)
 
-  /** It follows the end, and yet something else led up, such as a Tab key. */
+  /** The list follows the output, but something else has scrolled up, such as the Tab key. */
   const isAway = ref(false)
 
   function read(): void {
@@ -61,7 +61,7 @@ export function useBlocksScroll(
   watch(scroller, (element, _, onCleanup) => {
     if (!element) return
     element.addEventListener('scroll', read, { passive: true })
-    // Hears of the first size, too.
+    // The observer also reports the first size.
     sizes?.observe(element)
     onCleanup(() => {
       element.removeEventListener('scroll', read)
@@ -71,7 +71,7 @@ export function useBlocksScroll(
 
   const range = computed<[number, number]>(before => {
     const now = list()
-    // What follows the output lies at the end, wherever it was scrolled to so far.
+    // While the list follows the output, its end is rendered, wherever it is scrolled at the moment.
     const end = now.offsets.at(-1)!
     const isAtEnd = isPinned.value && !isAway.value
     const top = isAtEnd ? end - height.value : scrollTop.value
@@ -91,7 +91,7 @@ export function useBlocksScroll(
   })
   watch(range, ([first, last]) => onRange(first, last), { immediate: true })
 
-  // Rows that are made only now, or a command that is folded, must not move what the person reads.
+  // Newly rendered rows, or a folded command, must not move the rows that the person is reading.
   watch(list, (now, before) => {
     const element = scroller.value
     if (!element || isPinned.value || !before.items.length) return

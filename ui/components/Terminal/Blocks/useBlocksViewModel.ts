@@ -12,7 +12,7 @@ import type { TerminalBlockSource } from './useTerminalBlockStream.ts'
 
 const USUAL_COLS = 80
 const RESIZE_MS = 100
-/** A longer one has lost its beginning. */
+/** Longer output has lost its first rows. */
 const MAX_BLOCK_ROWS = 100_000
 const GONE = new TextEncoder().encode('\x1b[2m(output no longer retained)\x1b[0m')
 
@@ -31,24 +31,24 @@ export interface BlocksViewModel extends BlockFolds {
   list: ComputedRef<BlockList>
   cols: Ref<number>
   blockById: (id: string) => HeldTerminalBlock | null
-  /** What there is to draw of a block. */
+  /** The rows of a block that are ready to be rendered. */
   rowsOf: (block: HeldTerminalBlock) => BlockRows
   rowCountOf: (block: HeldTerminalBlock) => number
-  /** These items are in sight. */
+  /** Called with the range of visible items. */
   showRange: (first: number, last: number) => void
-  /** All rows of a failed command instead of its last. */
+  /** Shows all rows of a failed command instead of only the last ones. */
   expandTail: (blockId: string) => void
   freezeRows: (block: HeldTerminalBlock) => Promise<BlockRows>
   readOutput: (block: HeldTerminalBlock) => Promise<string>
 }
 
-/** What the list of blocks shows. */
+/** Items of the list of blocks, and the rows of each block. */
 export function useBlocksViewModel(options: ViewModelOptions): BlocksViewModel {
   const { stream, size, onError } = options
   const folds = useBlockFolds(stream, options.folds)
   const expanded = shallowRef<ReadonlySet<string>>(new Set())
   const cols = ref(size()?.cols ?? USUAL_COLS)
-  /** Rises when further rows have been made, once a frame. */
+  /** Increases when more rows are ready, at most once per frame. */
   const frozen = ref(0)
   let frame = 0
   function noteFrozen(): void {
@@ -115,7 +115,7 @@ export function useBlocksViewModel(options: ViewModelOptions): BlocksViewModel {
   let visible: [number, number] = [0, -1]
   function idsInSight(): ReadonlySet<string> {
     const shown = list.value.items.slice(visible[0], visible[1] + 1).map(({ blockId }) => blockId)
-    // The list goes to a new command, whose rows can be made while its header is drawn.
+    // The list scrolls to each new command, so its rows are rendered early, while its header is drawn.
     return new Set([...shown, ...stream.blocks.value.slice(-1).map(({ id }) => id)])
   }
   function freezeVisible(): void {
@@ -138,11 +138,11 @@ export function useBlocksViewModel(options: ViewModelOptions): BlocksViewModel {
   )
   let resizing: ReturnType<typeof setTimeout> | undefined
   watch(
-    // A program that fills the screen has more room than the list has beside its scroll bar.
+    // A full-screen program is wider than the list, which has a scrollbar.
     () => (live.screen.value.alternate ? null : size()?.cols),
     next => {
       if (!next) return
-      // While a pane is pulled wider, each width after the first would be drawn for nothing.
+      // While a pane is being resized, rendering for each width after the first would be wasted.
       if (!resizing) cols.value = next
       if (!resizing && !stream.blocks.value.length) return
       clearTimeout(resizing)

@@ -11,7 +11,7 @@ import { createShrinkHold } from '@/model/terminals/blocks/shrink-hold.ts'
 import type { TerminalBlockSource } from './useTerminalBlockStream.ts'
 
 const MAX_ROWS = 100_000
-/** Once nothing has come for so long, lines that were left out are read after all. */
+/** After this time without output, skipped output is loaded. */
 const QUIET_MS = 300
 const HOLD_MS = 500
 const RESIZE_MS = 100
@@ -20,39 +20,39 @@ const NO_SCREEN: LiveScreen = { usedRows: 1, alternate: false, lastLine: '', lin
 interface LiveBlockOptions {
   stream: TerminalBlockSource
   size: () => TerminalSize | null
-  /** Keeps the rows of a command that has ended. */
+  /** Stores the rows of a command that has ended. */
   keepRows: (block: HeldTerminalBlock, cols: number, rows: BlockRows) => void
-  /** Makes them anew from its output. */
+  /** Renders the rows again from the command's output. */
   renderRows: (block: HeldTerminalBlock, cols: number) => Promise<unknown>
   writeLive: (bytes: Uint8Array) => void
-  /** The widget has room for rows that had left its screen, and doesn't hold them any more. */
+  /** Called when the widget has grown: it has room for rows that had left its screen, but no longer has them. */
   refillLive: () => void
   onError: (error: unknown) => void
 }
 export interface LiveBlock {
   blockId: Readonly<Ref<string | null>>
-  /** What has left the screen of the running command. */
+  /** Rows that have left the screen of the running command. */
   scrollback: ShallowRef<BlockRows>
-  /** That, and what stands on its screen. */
+  /** `scrollback` and the rows on the screen. */
   rows: ComputedRef<BlockRows>
   screen: ShallowRef<LiveScreen>
 }
-/** One command, followed from its first byte to its last row. */
+/** A hidden terminal that turns the output of one command into rows. */
 interface Mirror {
   block: HeldTerminalBlock
   size: TerminalSize
   terminal: LiveBlockTerminal
   rows: BlockRows
-  /** The number of the next chunk that it is to be given. */
+  /** Number of the next chunk to write. */
   next: number
   prepended: number
   gaps: number
-  /** It began in the middle of the output. */
+  /** The beginning of the output is missing. */
   isCut: boolean
   isEnding: boolean
 }
 
-/** Turns the running command's output into rows as it scrolls away, and hands the command over to the list when it has ended. */
+/** Turns the running command's output into rows, and moves the command into the list when it has ended. */
 export function useLiveBlock(options: LiveBlockOptions): LiveBlock {
   const { stream, onError } = options
   const scrollback = shallowRef(NO_ROWS)
@@ -67,7 +67,7 @@ export function useLiveBlock(options: LiveBlockOptions): LiveBlock {
   let quietTimer: ReturnType<typeof setTimeout> | undefined
   const asked = new Set<string>()
 
-  /** While a pane is pulled wider, everything would be read anew for each width after the first. */
+  /** After a first change, further ones are delayed, because all output is read again for each size. */
   const size = shallowRef(options.size())
   let resizing: ReturnType<typeof setTimeout> | undefined
   watch(
@@ -99,7 +99,7 @@ export function useLiveBlock(options: LiveBlockOptions): LiveBlock {
   }
   function close(): void {
     clearTimeout(holdTimer)
-    // One that ends is still read to its last row.
+    // The terminal of a command that is ending is still needed for its last rows.
     if (mirror && !mirror.isEnding) mirror.terminal.dispose()
     mirror = null
     scrollback.value = NO_ROWS
@@ -112,11 +112,11 @@ export function useLiveBlock(options: LiveBlockOptions): LiveBlock {
     const isSame = mirror?.block === block
     if (isSame) {
       mirror!.terminal.dispose()
-      // What a larger screen held has left it, and doesn't come back as it does when lines are drawn again.
+      // A smaller screen uses fewer rows for good, so `usedRows` must not wait for them as after a redraw.
       if (mirror!.size.rows > now.rows) usedRows.reset()
     } else close()
     const { bytes, firstChunk, gaps, prepended } = block
-    // Until it has caught up, what there was stays.
+    // The previous rows stay until the new terminal has processed the output.
     let isFresh = true
     const terminal = createLiveBlockTerminal(now, ({ rows: gone, isErased, page: left, screen: next }) => {
       opened.rows = (isErased ? NO_ROWS : opened.rows).plus(gone).last(MAX_ROWS)
@@ -144,7 +144,7 @@ export function useLiveBlock(options: LiveBlockOptions): LiveBlock {
     stream.loadLiveHead(block).catch(onError)
   }
 
-  /** The widget lets go of the command only when its rows are there to be drawn. */
+  /** Moves an ended command from the widget into the list, once its rows can be rendered there. */
   async function handOver(ending: Mirror): Promise<void> {
     const { block, terminal, size: made } = ending
     ending.isEnding = true
@@ -191,7 +191,7 @@ export function useLiveBlock(options: LiveBlockOptions): LiveBlock {
     if (block.gaps !== current.gaps)
       quietTimer = setTimeout(() => mirror === current && loadHead(block), QUIET_MS)
   }
-  // Each piece goes on at once: the rows come while the widget still draws.
+  // `sync`, so that the rows are made while the widget is still drawing.
   watch([stream.revision, stream.liveBlockId, size], update, { immediate: true, flush: 'sync' })
   onScopeDispose(() => {
     clearTimeout(quietTimer)

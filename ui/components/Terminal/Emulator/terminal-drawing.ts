@@ -2,34 +2,34 @@ import type { Terminal } from '@xterm/xterm'
 
 let hasGraphics: boolean | undefined
 
-/** Drawing through a graphics card that is only played by the processor would be slower than plain text. */
+/** Whether WebGL uses a graphics card. If the processor emulates it, drawing as HTML is faster. */
 export function canDrawFast(): boolean {
   if (hasGraphics !== undefined) return hasGraphics
   const context = document
     .createElement('canvas')
     .getContext('webgl2', { failIfMajorPerformanceCaveat: true })
-  // Some browsers play the card without saying so.
+  // Some browsers emulate the graphics card in spite of `failIfMajorPerformanceCaveat`.
   const info = context?.getExtension('WEBGL_debug_renderer_info')
   const name = info && String(context!.getParameter(info.UNMASKED_RENDERER_WEBGL))
   context?.getExtension('WEBGL_lose_context')?.loseContext()
   return (hasGraphics = !!name && !/swiftshader|llvmpipe|software/i.test(name))
 }
 
-// A page that shows a terminal later needn't wait for that answer then.
+// Checked in advance, so that the first terminal needn't wait for the result.
 requestIdleCallback(canDrawFast)
 
 interface MeasuringCore {
   _core: { _renderService: { _renderer?: { value?: { _widthCache?: { _flat?: Float32Array } } } } }
 }
 const USUAL_CHARACTERS = Array.from({ length: 95 }, (_, n) => String.fromCharCode(32 + n))
-/** So many of one are measured together, for a part of a pixel counts. */
+/** Number of copies of a character to measure together, because fractions of a pixel matter. */
 const REPEATED = 32
-/** Widths of the usual characters by that of a W, which the widget has measured by itself: another font or zoom has another. */
+/** Widths of the usual characters, by the width of a W as measured by the widget, which depends on font and zoom. */
 const knownWidths = new Map<number, readonly number[]>()
 
 /**
- * When it draws plain text, the widget first measures each character that it shows. Behind a shadow root the page's style
- * rules needn't be asked again every time, which makes that five times as fast; the usual ones are measured all at once.
+ * When the widget draws as HTML, it first measures each character. In a shadow root this is five times as fast, because the
+ * page's style rules don't apply there. The usual characters are measured here, all at once.
  */
 export function measureApart(terminal: Terminal, place: HTMLElement): void {
   const measuring = place.querySelector('.xterm-width-cache-measure-container')
@@ -49,22 +49,22 @@ export function measureApart(terminal: Terminal, place: HTMLElement): void {
   const samples = USUAL_CHARACTERS.map(character => {
     const sample = model.cloneNode() as HTMLElement
     sample.textContent = character.repeat(REPEATED)
-    // Each from a whole pixel on, else the widths are rounded differently.
+    // Each sample begins at a whole pixel. Otherwise, the widths are rounded differently.
     sample.style.cssText += 'position: absolute; left: 0'
     return sample
   })
   measuring.append(...samples)
   const measured = samples.map(({ offsetWidth }) => offsetWidth / REPEATED)
   for (const sample of samples) sample.remove()
-  // A place that isn't shown has no widths.
+  // In an element that isn't shown, all widths are 0.
   if (!measured.every(width => width > 0)) return
   knownWidths.set(ownWidth, measured)
   USUAL_CHARACTERS.forEach((character, n) => (widths[character.charCodeAt(0)] = measured[n]!))
 }
 
 /**
- * The widget writes its style sheets again with each change of size or option, mostly the same text. The browser would compare
- * the rules of the whole page anew for that.
+ * Ignores unchanged text for the widget's style sheets. The widget sets them again with each change of size or option, and the
+ * browser would then apply the rules of the whole page again.
  */
 export function keepStyleSheets(place: HTMLElement): void {
   for (const sheet of place.querySelectorAll('style'))
@@ -86,14 +86,14 @@ interface ScrollingCore {
   }
 }
 
-/** The widget moves its scroll bar with each line that comes in, which takes longer than the line; once for all is enough. */
+/** The widget moves its scrollbar with each new line, which takes longer than the line. Here it moves once for all of them. */
 export function moveScrollBarOnce(terminal: Terminal): void {
   const viewport = (terminal as unknown as ScrollingCore)._core._viewport
   const { _sync, scrollLines, scrollToLine } = viewport
   let isDue = false
   /**
-   * The bar follows the text. Right after a change of size it may have less room than that needs; the widget would take its
-   * stop there for the person's wish, and no longer follow the output.
+   * Moves the scrollbar to the position of the text. Right after a change of size, the scrollbar may stop short of it. The
+   * widget must not take that for scrolling by the person, or it would no longer follow the output.
    */
   function move(row?: number): void {
     viewport._isHandlingScroll = true
@@ -111,7 +111,7 @@ export function moveScrollBarOnce(terminal: Terminal): void {
       queueMicrotask(catchUp)
     }
   }
-  // They go by where the bar stands.
+  // These functions depend on the scrollbar's position.
   viewport.scrollLines = count => {
     catchUp()
     scrollLines.call(viewport, count)

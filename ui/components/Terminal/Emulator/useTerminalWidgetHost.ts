@@ -37,48 +37,47 @@ import './terminal-widget.css'
 
 export interface TerminalWidgetOptions {
   container: Readonly<Ref<HTMLElement | null>>
-  /** In rows. */
+  /** Number of rows. */
   scrollback: MaybeRefOrGetter<number>
-  /** Only while it holds does the widget follow the size of its place. */
+  /** The widget follows the size of its element only while this is true. */
   fitGate?: () => boolean
   readOnly?: boolean
-  /** Nothing is written there any more. */
   hasEnded?: () => boolean
-  /** For logs whose lines end in a line feed alone. */
+  /** For logs whose lines end with only a line feed. */
   convertEol?: boolean
-  /** What is typed, and what the widget answers to programs. */
+  /** Receives typed text, and the widget's replies to queries of programs. */
   onData?: (text: string) => void
-  /** True when the key was the caller's and the program must not get it. */
+  /** Returns true if the key was handled, so that the program must not get it. */
   onKeyEvent?: (event: KeyboardEvent, terminal: Terminal) => boolean
   onWriteParsed?: (terminal: Terminal) => void
   onMounted?: (terminal: Terminal) => void
   onDisposed?: () => void
-  /** The size for which the output is made, where another page decides about it. */
+  /** The size for which the output is made, if another page decides about it. */
   foreignSize?: () => TerminalSize | null
-  /** After every fit, also when the size stayed: what there is room for. */
+  /** Called after every fit, also for an unchanged size. `size` is what the element has room for. */
   onFit?: (size: TerminalSize) => void
 }
 export interface TerminalWidgetHost {
   terminal: ShallowRef<Terminal | null>
-  /** Of the last fit. */
+  /** The size after the last fit. */
   size: ShallowRef<TerminalSize | null>
   fit: () => void
-  /** False without a widget. */
+  /** Returns false without a widget. */
   focus: () => boolean
-  /** `done` says that the widget has taken them in. */
+  /** `done` is called when the widget has processed the bytes. */
   writeBytes: (bytes: Uint8Array, done: () => void) => void
   reset: () => void
-  /** Throws away a widget that no longer answers, and makes a new one. */
+  /** Replaces a widget that no longer responds. */
   recreate: () => void
 }
 
-/** One terminal widget in a place of the page, looking and behaving alike everywhere. */
+/** Creates a terminal widget in an element. All terminals of the app look and behave the same by this. */
 export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalWidgetHost {
   const { container, readOnly = false } = options
   const terminal = shallowRef<Terminal | null>(null)
   const size = shallowRef<TerminalSize | null>(null)
   const colors = useTerminalTheme()
-  /** A cursor would say that a program waits there. */
+  /** The cursor is hidden after the program's end, because it would look as if the program waited for input. */
   const theme = computed(() =>
     options.hasEnded?.() ? { ...colors.value, cursor: '#00000000' } : colors.value,
   )
@@ -89,7 +88,7 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
   let room: { width: number; height: number } | null = null
   let lastFit: string | null = null
   let fitting: TerminalSize | null = null
-  /** There is more room, which the program is given once it has drawn itself. */
+  /** The element is larger than the widget, which grows as soon as the program has drawn its screen. */
   let isRoomLeft = false
 
   const canFit = (widget: Terminal) =>
@@ -97,7 +96,7 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
     (options.fitGate?.() ?? true) &&
     container.value !== null &&
     !isInert(container.value)
-  /** What a fit depends on; null while some of it isn't known. */
+  /** All values that a fit depends on; null while one of them is unknown. */
   function fitKey(widget: Terminal): string | null {
     const cell = measureTerminalCell(widget)
     if (!room || !cell) return null
@@ -118,7 +117,7 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
     scheduleTerminalFit(widget, {
       read() {
         isFitting = false
-        // A place that was just shown again may have no height yet. One row would cost the lines above it.
+        // An element that was just shown again may have no height yet. Shrinking to one row would lose the lines above it.
         const hasRoom = canFit(widget) && container.value!.clientHeight > 0
         return hasRoom ? fitAddon?.proposeDimensions() : undefined
       },
@@ -155,7 +154,7 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
       minimumContrastRatio: 7,
       screenReaderMode: state.settings.terminalScreenReader,
       scrollback: toValue(options.scrollback),
-      // What Ctrl+L clears away can still be scrolled to.
+      // Lines that are cleared by Ctrl+L stay in the scrollback.
       scrollOnEraseInDisplay: true,
       theme: theme.value,
     })
@@ -167,7 +166,7 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
     widget.open(place)
     if (canDrawFast()) {
       const graphics = new WebglAddon()
-      // The widget goes on with plain text when the card gives up.
+      // If the graphics card fails, the widget continues to draw as HTML.
       graphics.onContextLoss(() => graphics.dispose())
       widget.loadAddon(graphics)
     } else {
@@ -207,14 +206,14 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
     dispose()
     void create()
   }
-  /** The widget would take a paste as it is. */
+  /** The widget itself would paste control characters, too. */
   function paste(event: ClipboardEvent): void {
     event.preventDefault()
     event.stopPropagation()
     const text = cleanPastedText(event.clipboardData?.getData('text/plain') ?? '')
     if (readOnly) return
     if (text) terminal.value?.paste(text)
-    // A program that takes pictures reads them by itself once it hears the key.
+    // A program that accepts pictures reads the clipboard itself when it gets Ctrl+V.
     else if (event.clipboardData?.files.length) terminal.value?.input('\x16')
   }
 
