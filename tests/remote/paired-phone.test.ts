@@ -155,11 +155,11 @@ test('a phone is paired, works within its permissions, reconnects automatically,
   await question.getByRole('button', { name: 'Run' }).tap()
   await phone.getByText('"stopped"').first().waitFor()
 
-  process.kill(app.backendPid(), 'SIGKILL')
-  const ask = () =>
-    phone.evaluate(() => window.sidecar!.invoke('list_activity')).then(Array.isArray, () => false)
-  await expect.poll(ask).toBe(false)
-  await expect.poll(ask).toBe(true)
+  const killed = app.backendPid()
+  process.kill(killed, 'SIGKILL')
+  await expect.poll(() => app.backendPid() || killed).not.toBe(killed)
+  // Requests wait until the phone has reconnected.
+  expect(await phone.evaluate(() => window.sidecar!.invoke('list_activity'))).toBeInstanceOf(Array)
 
   await settings.click()
   await desk.getByRole('button', { name: /^Remove .* on / }).click()

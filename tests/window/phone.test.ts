@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import type { Locator } from 'playwright-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -22,7 +22,7 @@ beforeEach(async () => {
   app = await openApp({
     folder,
     env: { ORVO_SCRIPTED_AGENT, ORVO_SCRIPTED_STEP_MS: '20' },
-    settings: { mobilePreview: true, defaultAiProvider: 'scripted' },
+    settings: { mobilePreview: true, defaultAiProvider: 'scripted', terminalLinkEditor: 'no-such-editor' },
     projects: [project],
   })
   // The frame of the phone preview needs a wide window.
@@ -77,8 +77,7 @@ test("an agent's request is allowed from the list of threads, and sheets open in
 })
 
 test("the Git panel is available although the explorer is hidden, and an error doesn't cover a script's buttons", async () => {
-  const { folder, page } = app
-  const project = join(folder, 'home', 'shop')
+  const { page } = app
   const preview = (mobilePreview: boolean) =>
     page.evaluate(async wanted => {
       const settings = (await window.sidecar!.invoke('get_settings')) as object
@@ -93,13 +92,12 @@ test("the Git panel is available although the explorer is hidden, and an error d
 
   await page.evaluate(() => history.back())
   await tap(page.getByRole('button', { name: 'Scripts' }))
-  await tap(page.getByRole('button', { name: 'Rescan project' }))
-  await tap(page.getByRole('treeitem', { name: 'dev' }))
-  rmSync(project, { recursive: true })
-  const start = page.getByRole('button', { name: 'Start script', exact: true })
-  await tap(start)
-  const notice = page.locator('li').filter({ hasText: 'The folder is gone' })
+  await tap(page.getByRole('button', { name: 'Project actions' }))
+  await tap(page.getByRole('menuitem', { name: 'Open in editor' }))
+  const notice = page.locator('li').filter({ hasText: 'no-such-editor' })
   await notice.waitFor()
+  await tap(page.getByRole('treeitem', { name: 'dev' }))
+  const start = page.getByRole('button', { name: 'Start script', exact: true })
   const [button, shown] = [await start.boundingBox(), await notice.boundingBox()]
   expect(shown!.y).toBeGreaterThan(button!.y + button!.height)
 })
