@@ -1,6 +1,6 @@
 import type { Task } from '@shared/contract/task-records.ts'
 import { computed, type ComputedRef } from 'vue'
-import { useTaskData } from '@/components/Tasks/Common/useTaskData.ts'
+import { useTaskData } from './useTaskData.ts'
 import { findTaskReferences } from '@/model/ai/transcript/task-references.ts'
 import { useTaskAccess } from '@/store/tasks/task-access.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
