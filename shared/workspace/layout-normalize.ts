@@ -3,9 +3,9 @@ import { createLayoutNodeId } from '../ids.ts'
 import { isPlainRecord, mapRecord, trimmedOrAbsent } from '../value-coercers.ts'
 import { clampStackIndex } from './layout-tree.ts'
 import type { LayoutLeaf, LayoutNode } from './layout-types.ts'
-import { normalizePaneBinding } from './pane-binding-normalize.ts'
 import type { PaneBinding } from './pane-binding-types.ts'
 import { getBindingScriptId } from './pane-bindings.ts'
+import { normalizePaneBinding } from './pane-kinds.ts'
 
 /** The bindings that a pane keeps for other environments. */
 function normalizeEnvBindings(raw: unknown): Record<string, PaneBinding> {

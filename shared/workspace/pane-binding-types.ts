@@ -1,6 +1,5 @@
-// A new kind of pane also needs its component in `ui/components/Workspace/Panes/pane-components.ts`, a name in
-// `ui/model/workspace/layout-thumbnail.ts`, and a way to open it, such as in `ui/commands/palette/providers/panes.ts`.
-// `npm run check` names the other places.
+// For a new kind of pane, `npm run check` names its missing entries: in `pane-kinds.ts`, in the page's `pane-components.ts` and
+// in the backend's `template-bindings.ts`. It also needs a way to open it, such as in `ui/commands/palette/providers/panes.ts`.
 import type { ForgeRef } from '../forge-refs.ts'
 
 /** The content of a pane. Optional fields without a value are missing. */

@@ -3,6 +3,7 @@ import { isPathInside } from '../paths.ts'
 import { listLayoutPanes, listVisibleLayoutPanes } from './layout-tree.ts'
 import type { LayoutLeaf, LayoutNode } from './layout-types.ts'
 import type { PaneBinding } from './pane-binding-types.ts'
+import { isGitFolderBinding, isTerminalBinding } from './pane-bindings.ts'
 
 export function nextWorkspaceName(tabs: WorkspaceTab[], excludeTabId: string | null): string {
   const taken = new Set(tabs.filter(({ id }) => id !== excludeTabId).map(({ name }) => name))
@@ -65,30 +66,25 @@ type GitRequest = {
   /** Whether the person is in the middle of something in the pane, such as a commit message. */
   isInHand: (shown: PaneBinding) => boolean
 }
-function gitPlace(binding: PaneBinding): { projectId: string; folder: string } | null {
-  return binding.kind.startsWith('git') && 'cwd' in binding && 'projectId' in binding
-    ? { projectId: binding.projectId, folder: binding.cwd }
-    : null
-}
 
 /** An open pane of the same kind that can show `binding` instead. */
 export function findReusableGitPane(
   { tabs, activeTabId, focusedPaneByTab, binding, reuseMode, isInHand }: GitRequest,
   projects: Project[],
 ): { tabId: string; paneId: string } | null {
-  const wanted = gitPlace(binding)
-  if (!wanted || reuseMode === 'never') return null
+  if (!isGitFolderBinding(binding) || reuseMode === 'never') return null
+  const { kind, cwd, projectId } = binding
   const projectOf = (folder: string) =>
     projects
       .filter(({ path }) => isPathInside(folder, path))
       .toSorted((a, b) => b.path.length - a.path.length)[0]?.id
-  const project = projectOf(wanted.folder)
+  const project = projectOf(cwd)
 
   function fits({ binding: shown }: LayoutLeaf): boolean {
-    const place = shown?.kind === binding.kind ? gitPlace(shown) : null
-    if (!place || (place.folder !== wanted!.folder && isInHand(shown!))) return false
-    if (reuseMode === 'focusedThenFirst' || place.projectId === wanted!.projectId) return true
-    return project ? projectOf(place.folder) === project : place.folder === wanted!.folder
+    if (!isGitFolderBinding(shown) || shown.kind !== kind) return false
+    if (shown.cwd !== cwd && isInHand(shown)) return false
+    if (reuseMode === 'focusedThenFirst' || shown.projectId === projectId) return true
+    return project ? projectOf(shown.cwd) === project : shown.cwd === cwd
   }
   for (const tab of tabs.toSorted((a, b) => Number(b.id === activeTabId) - Number(a.id === activeTabId))) {
     const focused = listVisibleLayoutPanes(tab.root).find(({ id }) => id === focusedPaneByTab[tab.id])
@@ -100,6 +96,5 @@ export function findReusableGitPane(
 
 /** The folder in which a new command beside a pane would probably run. */
 export function findPaneFolder(binding: PaneBinding | null, projects: Project[]): string {
-  const runs = binding?.kind === 'script' || binding?.kind === 'shell' || binding?.kind === 'customScript'
-  return (runs ? findFolder(binding, projects) : projects[0]?.path) ?? ''
+  return (isTerminalBinding(binding) ? findFolder(binding, projects) : projects[0]?.path) ?? ''
 }

@@ -71,17 +71,8 @@ export function toTemplateBinding(projects: readonly Project[], binding: PaneBin
     }
     case 'task':
       return binding.taskId ? binding : null
-    case 'gitCommit':
-    case 'gitCommitDiff':
-    case 'gitCommitGraph':
-    case 'gitRefDiff':
-    case 'gitFileHistory':
-    case 'gitBlame':
-    case 'pullRequest':
-    case 'pullRequestDiff':
-      return { ...binding, cwd: way(binding.cwd) }
     default:
-      return binding
+      return 'cwd' in binding ? { ...binding, cwd: way(binding.cwd) } : binding
   }
 }
 
@@ -185,7 +176,6 @@ export function fromTemplateBinding(
     case 'taskBoard':
       return createTaskBoardBinding(project.id, project.name)
     case 'libraryContent':
-      return binding.projectId ? { ...binding, projectId: project.id } : binding
     case 'extension':
       return binding.projectId ? { ...binding, projectId: project.id } : binding
     case 'browser':

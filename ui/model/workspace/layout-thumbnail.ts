@@ -2,29 +2,6 @@ import { findStackOfPane, findLeaf, listPaneRects } from '@shared/workspace/layo
 import type { LayoutNode, PaneRect } from '@shared/workspace/layout-types.ts'
 import type { PaneBindingKind } from '@shared/workspace/pane-binding-types.ts'
 
-export const paneKindLabels: Readonly<Partial<Record<PaneBindingKind, string>>> = {
-  script: 'Script',
-  shell: 'Terminal',
-  customScript: 'Script',
-  ai: 'AI thread',
-  gitCommit: 'Git changes',
-  gitCommitGraph: 'Commit graph',
-  gitCommitDiff: 'Commit diff',
-  gitRefDiff: 'Branch diff',
-  gitFileHistory: 'File history',
-  gitBlame: 'Blame',
-  gitWorktree: 'Worktree',
-  automation: 'Automation',
-  libraryContent: 'Library',
-  pullRequest: 'Pull request',
-  pullRequestDiff: 'Pull request review',
-  task: 'Task',
-  taskBoard: 'Task board',
-  browser: 'Browser',
-  artifact: 'Artifact',
-  extension: 'Extension',
-}
-
 export interface ThumbnailRect extends Pick<PaneRect, 'left' | 'top' | 'right' | 'bottom'> {
   /** The visible pane's kind, then those of the other panes in its stack. */
   kinds: PaneBindingKind[]

@@ -2,7 +2,6 @@ import type { PaneBinding, PaneBindingKind } from '@shared/workspace/pane-bindin
 import { type Component, defineAsyncComponent } from 'vue'
 import EmptyPane from './EmptyPane.vue'
 import LoadingPane from './LoadingPane.vue'
-import UnavailablePane from './UnavailablePane.vue'
 
 type Loader = () => Promise<{ default: Component }>
 const loadPullRequestPane: Loader = () => import('@/components/PullRequest/Pane/PullRequestPane.vue')
@@ -12,7 +11,7 @@ const loadScriptPane: Loader = () => import('./ScriptPane.vue')
  * The component for each kind of pane, loaded when one is first shown. Kinds with the same loader keep their instance when a
  * pane changes from one to the other.
  */
-export const paneComponents: { readonly [K in PaneBindingKind]?: Loader } = {
+export const paneComponents: { readonly [K in PaneBindingKind]: Loader } = {
   script: loadScriptPane,
   shell: loadScriptPane,
   customScript: loadScriptPane,
@@ -49,7 +48,6 @@ export const fetchPaneCode = [...new Set(Object.values(paneComponents))].map(loa
 export function paneComponent(binding: PaneBinding | null): Component {
   if (!binding) return EmptyPane
   const load = paneComponents[binding.kind]
-  if (!load) return UnavailablePane
   const component =
     loaded.get(load) ?? defineAsyncComponent({ loader: load, loadingComponent: LoadingPane, delay: 0 })
   loaded.set(load, component)

@@ -9,7 +9,7 @@ import {
 } from '@shared/project-envs.ts'
 import { bindLeaf } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
-import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
+import { isGitFolderBinding, isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
 import type {
   CustomScriptBinding,
   PaneBinding,
@@ -36,7 +36,7 @@ export const findEnvOfFolder = <E extends EnvPlace>(envs: readonly E[], folder: 
 
 /** The environment that a binding refers to. For threads and git panes, it is found by their folder. */
 export function getBindingEnvId(binding: PaneBinding | null, envs: readonly EnvPlace[] = []): string {
-  const isOfFolder = binding?.kind === 'ai' || isFollowingGit(binding)
+  const isOfFolder = binding?.kind === 'ai' || isGitFolderBinding(binding)
   if (isOfFolder && binding.cwd && envs.length)
     return findEnvOfFolder(envs, binding.cwd)?.id ?? worktreeEnvId(binding.cwd)
   if (binding?.kind === 'gitWorktree') return worktreeEnvId(binding.worktreePath)
@@ -63,20 +63,9 @@ function applyEnvToBinding(
   const { envRootPath: __, ...script } = rest
   return isLocalEnvId(id) ? script : { ...script, envId: id, envRootPath: rootPath }
 }
-const FOLLOWING_GIT = [
-  'gitCommit',
-  'gitCommitDiff',
-  'gitCommitGraph',
-  'gitRefDiff',
-  'gitFileHistory',
-  'gitBlame',
-] as const
-type FollowingGitBinding = Extract<PaneBinding, { kind: (typeof FOLLOWING_GIT)[number] }>
-const isFollowingGit = (binding: PaneBinding | null): binding is FollowingGitBinding =>
-  FOLLOWING_GIT.some(kind => kind === binding?.kind)
 /** Whether the pane's content depends on the environment. That of an automation or a task doesn't. */
 export const followsEnv = (binding: PaneBinding | null): boolean =>
-  binding?.kind === 'ai' || isTerminalBinding(binding) || isFollowingGit(binding)
+  binding?.kind === 'ai' || isTerminalBinding(binding) || isGitFolderBinding(binding)
 
 /** Changes a binding to another environment of its project. `roots` are the folders of all present and former environments. */
 export function retargetBindingToEnv<B extends PaneBinding>(
@@ -97,22 +86,9 @@ export function retargetBindingToEnv(
       .toSorted((a, b) => b.length - a.length)[0]
     return root ? rebasePath(path, root, rootPath) : path
   }
-  switch (binding.kind) {
-    case 'script':
-      return applyEnvToBinding(binding, env)
-    case 'shell':
-    case 'customScript':
-      return applyEnvToBinding({ ...binding, cwd: move(binding.cwd) }, env)
-    case 'gitCommit':
-    case 'gitCommitDiff':
-    case 'gitCommitGraph':
-    case 'gitRefDiff':
-    case 'gitFileHistory':
-    case 'gitBlame':
-      return { ...binding, cwd: move(binding.cwd) }
-    default:
-      return binding
-  }
+  if (binding.kind === 'script') return applyEnvToBinding(binding, env)
+  if (isTerminalBinding(binding)) return applyEnvToBinding({ ...binding, cwd: move(binding.cwd) }, env)
+  return isGitFolderBinding(binding) ? { ...binding, cwd: move(binding.cwd) } : binding
 }
 
 /**

@@ -4,7 +4,6 @@ import {
   createGitBlameBinding,
   createGitCommitGraphBinding,
 } from '@shared/workspace/pane-binding-factories.ts'
-import { normalizeTaskBinding } from '@shared/workspace/pane-binding-normalize.ts'
 import type {
   BindingOf,
   GitBlameBinding,
@@ -128,10 +127,7 @@ export function createPaneViewState({
       void updateLeaf(paneId, leaf =>
         leaf.binding?.kind === 'taskBoard' ? { ...leaf, taskBoardSubTasks: shown } : leaf,
       ),
-    updateTaskPane(paneId, binding) {
-      const task = normalizeTaskBinding(binding)
-      if (task) rebind(paneId, 'task', () => task)
-    },
+    updateTaskPane: (paneId, binding) => rebind(paneId, 'task', () => binding),
     updateBrowserPage: (paneId, { url, title }) =>
       rebind(paneId, 'browser', binding => {
         if (binding.url === url && (binding.label ?? '') === (title ?? '')) return binding

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { normalizeLayoutTree } from './layout-normalize.ts'
 import type { LayoutLeaf } from './layout-types.ts'
-import { normalizePaneBinding } from './pane-binding-normalize.ts'
+import { normalizePaneBinding, PANE_KINDS } from './pane-kinds.ts'
 import { getBindingRuntimeKey } from './runtime-keys.ts'
 
 const place = { projectId: 'p', cwd: '/p', label: 'P' }
@@ -58,11 +58,8 @@ test.each<[string, unknown, unknown]>([
 ])('reads %s', (_, stored, binding) => expect(normalizePaneBinding(stored)).toEqual(binding))
 
 test('every stored binding gets a valid runtime key', () => {
-  const kinds = ['script', 'shell', 'customScript', 'ai', 'gitCommit', 'gitCommitDiff', 'gitCommitGraph']
-  kinds.push('gitRefDiff', 'gitFileHistory', 'gitBlame', 'gitWorktree', 'automation', 'libraryContent')
-  kinds.push('pullRequest', 'pullRequestDiff', 'task', 'taskBoard', 'browser', 'artifact', 'extension')
   for (const fields of [{}, place, { hint: 3, filter: 'x', originalKind: 'ai', threadTabs: 7 }])
-    for (const kind of [...kinds, 'unresolvedBinding', null]) {
+    for (const kind of [...Object.keys(PANE_KINDS), null]) {
       const key = getBindingRuntimeKey(normalizePaneBinding({ ...fields, kind }), 'pane')
       expect(key ?? '').not.toContain('undefined')
     }
@@ -70,7 +67,7 @@ test('every stored binding gets a valid runtime key', () => {
 
 test('threads that a pane kept for other environments become its tabs', () => {
   const parked = { ...ai, cwd: '/w', threadId: 't2' }
-  const shell = { kind: 'shell', scope: 'project', ...place }
+  const shell = { kind: 'shell', scope: 'project', groupId: null, ...place }
   const stored = {
     kind: 'terminal',
     id: 'pane',
