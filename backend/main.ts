@@ -20,6 +20,7 @@ import { createGitTasks } from './git/git-tasks.ts'
 import { createGitService } from './git/git-service.ts'
 import { serveHost } from './serve-host.ts'
 import { createLibraryService } from './library/library-service.ts'
+import { pullTasks } from './pull-requests/git/pull-tasks.ts'
 import { createPullRequestsService } from './pull-requests/pull-requests-service.ts'
 import { createRemoteControlService } from './remote-control/remote-control-service.ts'
 import type { Ask, Backend, Handler, Handlers, Service } from './service.ts'
@@ -131,7 +132,8 @@ if (process.env.ORVO_THREADS) {
   stat('/', () => {})
   delete process.env.UV_THREADPOOL_SIZE
 }
-if (process.argv[2] === GIT_PROCESS) serveTasks(createGitTasks, finishChanges)
+if (process.argv[2] === GIT_PROCESS)
+  serveTasks(report => ({ ...createGitTasks(report), ...pullTasks }), finishChanges)
 else if (process.argv[2] === DISK_PROCESS) serveTasks(() => diskTasks, finishChanges)
 else if (process.argv[2] === MEASURE_PROCESS) serveTasks(createMeasureTasks)
 else if (process.argv[2] === EXTENSION_PROCESS) serveTasks(createExtensionTasks)

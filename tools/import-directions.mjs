@@ -18,7 +18,10 @@ const allowed = {
   shared: [],
   system: [],
   host: ['shared', 'system'],
-  backend: ['shared', 'system'],
+  backend: ['shared', 'system', 'backend/git', 'backend/pull-requests'],
+  // Pull requests use git, not the other way round.
+  'backend/git': ['shared', 'system', 'backend'],
+  'backend/pull-requests': ['shared', 'system', 'backend', 'backend/git'],
   'ui/model': ['shared'],
   'ui/platform': ['shared'],
   'ui/settings': below,
@@ -27,13 +30,13 @@ const allowed = {
   'ui/components': [...below, 'ui/store', 'ui/commands'],
   'ui/pages': everything,
   'ui/plugins': everything,
+  'ui/types': [],
   ui: everything,
 }
 
 function areaOf(path) {
   const [first, second] = path.split('/')
-  if (first !== 'ui') return first
-  return `ui/${second}` in allowed || second === 'types' ? `ui/${second}` : 'ui'
+  return `${first}/${second}` in allowed ? `${first}/${second}` : first
 }
 
 export function* sources(folder) {

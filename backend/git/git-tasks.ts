@@ -32,8 +32,7 @@ import {
   pushTaskBranch,
   readTaskWork,
 } from './task-completion.ts'
-import { type GitLogin, withLogins } from '../pull-requests/git/network.ts'
-import { pullTasks } from '../pull-requests/git/pull-tasks.ts'
+import { type GitLogin, withLogins } from './remote-logins.ts'
 import { listRemotes } from './remotes.ts'
 import { stopAtRemote, whileStoppable } from './remote-stops.ts'
 import { listTrackedFiles } from './reads/tracked-files.ts'
@@ -51,6 +50,7 @@ import {
   addWorktree,
   bringBranchHere,
   findGoneTargets,
+  findWorktreesBehind,
   hasUnmergedWork,
   isDirty,
   listWorktrees,
@@ -100,7 +100,6 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     ...aloneInRepository(gitChanges),
     ...refChanges,
     ...withGivenLogins(remoteChanges),
-    ...pullTasks,
     addWorktree,
     restoreWorktree: alone(restoreWorktree),
     applySplit: alone(applySplit),
@@ -128,6 +127,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     listUntrustedPrograms: async ({ cwd }: { cwd: string }) =>
       untrustedPrograms.list(await requireRepository(cwd)),
     findGoneTargets,
+    findWorktreesBehind,
     foreseeChange,
     listWorktrees,
     mergeWorktree: inProject(mergeWorktree),

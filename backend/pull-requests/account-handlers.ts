@@ -7,7 +7,7 @@ import { DeviceSignIn } from './accounts/device-sign-in.ts'
 import { probeInstance } from './accounts/probe-instance.ts'
 import { tokenHint } from './accounts/token-hints.ts'
 import { createForge } from './forges/create-forge.ts'
-import { isRefused } from './git/network.ts'
+import { isRefused } from '../git/remote-logins.ts'
 
 const USUAL_LIMIT = 50
 

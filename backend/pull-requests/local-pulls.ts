@@ -4,7 +4,7 @@ import type { GitDiffFile, GitFileTexts, GitRefDiff } from '@shared/contract/git
 import { pullRequestPlace } from '@shared/remote-places.ts'
 import type { PullRequestCommit } from '@shared/pull-requests/records.ts'
 import type { FoundLine, PullRequestDiff, ReviewLineComment } from '@shared/pull-requests/reviews.ts'
-import { gitClient } from '../git/git-client.ts'
+import { pullClient } from './git/pull-client.ts'
 import type { ForgeAccounts } from './accounts/accounts.ts'
 import type { PlacedComment, PullRequestFacts, ToldThread } from './forges/forge.ts'
 import { cloneAddress } from './forges/http.ts'
@@ -48,7 +48,7 @@ export class LocalPulls {
     const wanted = { place: pullRequestPlace(place.cwd, number), cwd: root, number, remote, pullRef }
     const fetch = this.accounts
       .gitLogin(place.repo)
-      .then(login => gitClient.run('fetchPullRef', { ...wanted, login }))
+      .then(login => pullClient.run('fetchPullRef', { ...wanted, login }))
       .catch((error: Error) => error)
       .finally(() => this.coming.delete(key))
     this.coming.set(key, fetch)
@@ -76,7 +76,7 @@ export class LocalPulls {
     if (reasonOf(failure) === 'stopped') throw failure
     const { headSha, headRef, baseRef, headRepoFullName, isCrossRepository } = facts.detail
     const isFork = isCrossRepository && headRepoFullName
-    const shas = await gitClient.run('fetchPull', {
+    const shas = await pullClient.run('fetchPull', {
       place: pullRequestPlace(cwd, number),
       cwd: repo.root,
       number,
@@ -118,7 +118,7 @@ export class LocalPulls {
     for (const commit of from)
       if (headSha && commit !== headSha) {
         const range = { cwd: place.repo.root, from: commit, to: headSha }
-        moves.set(commit, await gitClient.run('readLineMoves', range).catch(() => null))
+        moves.set(commit, await pullClient.run('readLineMoves', range).catch(() => null))
       }
     return threads.map(({ writtenAt, ...thread }) => {
       const moved = moves.get(writtenAt ?? '')
@@ -133,7 +133,7 @@ export class LocalPulls {
     place: Place,
     { from, to, path, lines }: { from: string; to: string; path: string; lines: number[] },
   ): Promise<FoundLine[] | null> {
-    const moves = await gitClient.run('readLineMoves', { cwd: place.repo.root, from, to, path })
+    const moves = await pullClient.run('readLineMoves', { cwd: place.repo.root, from, to, path })
     if (!moves) return null
     return lines.map(line => ({
       line: nearLine(moves[path], line),
@@ -147,7 +147,7 @@ export class LocalPulls {
     const key = `${range.baseSha} ${range.headSha}`
     const known = this.diffs.get(key)
     if (known) return known
-    const diff = gitClient.run('readPullDiff', range).then(found => {
+    const diff = pullClient.run('readPullDiff', range).then(found => {
       if (!found) throw new Error('The commits of this pull request are no longer here. Refresh it.')
       return found
     })
@@ -177,7 +177,7 @@ export class LocalPulls {
   ): Promise<GitFileTexts> {
     const range = await this.range(place, number, false)
     const { baseSha, mergeBaseSha } = await this.readDiff(range)
-    return await gitClient.run('readRefFile', {
+    return await pullClient.run('readRefFile', {
       cwd: place.cwd,
       baseSha: mergeBaseSha ?? baseSha,
       headSha: range.headSha,
@@ -185,7 +185,7 @@ export class LocalPulls {
     })
   }
   async commits(place: Place, number: number): Promise<PullRequestCommit[]> {
-    return await gitClient.run('readPullCommits', await this.range(place, number, false))
+    return await pullClient.run('readPullCommits', await this.range(place, number, false))
   }
 
   async place(
@@ -196,7 +196,7 @@ export class LocalPulls {
   ): Promise<PlacedComment[]> {
     if (!comments.length) return []
     const read = (range: Range) =>
-      gitClient.run('readShownLines', { ...range, headSha: commitId }).catch(() => null)
+      pullClient.run('readShownLines', { ...range, headSha: commitId }).catch(() => null)
     // If the commented commit is here, newer ones needn't be fetched.
     const here = this.here.get(`${place.repo.root}#${number}`)
     const shown = (here && (await read(here))) ?? (await read(await this.range(place, number, false)))

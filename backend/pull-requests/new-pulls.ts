@@ -5,7 +5,7 @@ import type {
 } from '@shared/pull-requests/creation.ts'
 import type { ForgeUser } from '@shared/pull-requests/records.ts'
 import { commitMessageTarget } from '../git/commit-messages.ts'
-import { gitClient } from '../git/git-client.ts'
+import { pullClient } from './git/pull-client.ts'
 import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import type { TaskForge } from '../tasks/workflow/open-task-pull.ts'
@@ -30,7 +30,7 @@ export class NewPulls {
     // Prefers the person's fork, if there is one.
     const own = repo.remotes.filter(({ repoFullName }) => repoFullName !== repo.repoFullName)
     const remotes = [...own, ...repo.remotes.filter(remote => !own.includes(remote))].map(({ name }) => name)
-    return gitClient.run('readHeadFacts', { cwd, head, remotes })
+    return pullClient.run('readHeadFacts', { cwd, head, remotes })
   }
   private headRepo({ repo }: Place, { remote }: HeadFacts): string {
     return repo.remotes.find(({ name }) => name === remote)?.repoFullName ?? repo.repoFullName
@@ -64,7 +64,7 @@ export class NewPulls {
   }
   async preview(cwd: string, base: string, head: string) {
     const remote = (await this.reader.find(cwd).catch(() => null))?.repo.remote ?? null
-    return await gitClient.run('previewPull', { cwd, base, head, remote })
+    return await pullClient.run('previewPull', { cwd, base, head, remote })
   }
 
   /** Pushes the branch if needed and opens the pull request. An aborted `signal` prevents both. */
@@ -86,7 +86,7 @@ export class NewPulls {
     if (facts.needsPush) {
       const login = await this.accounts.gitLogin(repo)
       signal?.throwIfAborted()
-      await gitClient.run('pushHead', { cwd, branch: facts.branch, remote: facts.remote, login })
+      await pullClient.run('pushHead', { cwd, branch: facts.branch, remote: facts.remote, login })
     }
     const find = () => forge.findForBranch(repo.repoFullName, headRepoFullName, facts.branch)
     const known = await find()
@@ -118,7 +118,7 @@ export class NewPulls {
     const { projectId, cwd, base, head } = wanted
     const { documents } = this.backend.database
     const remote = (await this.reader.find(cwd).catch(() => null))?.repo.remote ?? null
-    const found = await gitClient.run('readPullPatch', { cwd, base, head, remote, most: MAX_PATCH })
+    const found = await pullClient.run('readPullPatch', { cwd, base, head, remote, most: MAX_PATCH })
     const target = commitMessageTarget(readSettings(documents), cwd || findProject(documents, projectId).path)
     if (!found || !target) return null
     const { subjects, patch, truncated } = found

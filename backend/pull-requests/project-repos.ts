@@ -1,6 +1,6 @@
 import { FORGE_KINDS, type ForgeKind, type ForgeRef, forgeDefaultHost } from '@shared/forge-refs.ts'
 import type { ForgeRepo } from '@shared/pull-requests/forge-accounts.ts'
-import { gitClient } from '../git/git-client.ts'
+import { pullClient } from './git/pull-client.ts'
 import { cloneAddress, githubAddress } from './forges/http.ts'
 
 /** How long a folder's remotes are cached. */
@@ -115,7 +115,7 @@ export class ProjectRepos {
   }
 
   private async read(cwd: string): Promise<ProjectRepo | null> {
-    const read = await gitClient.run('readForgeRemotes', { cwd })
+    const read = await pullClient.run('readForgeRemotes', { cwd })
     if (!read) return null
     // Accounts are needed only to recognize self-hosted forges.
     const hosts = read.remotes.flatMap(({ url }) => parseRemoteUrl(url)?.host ?? [])

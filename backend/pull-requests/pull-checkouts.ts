@@ -11,7 +11,7 @@ import type {
 } from '@shared/pull-requests/checkouts.ts'
 import { pullRequestPlace } from '@shared/remote-places.ts'
 import { requireSpace } from '../disk-space/free-space.ts'
-import { gitClient } from '../git/git-client.ts'
+import { pullClient } from './git/pull-client.ts'
 import { remoteStop, whileStoppable } from '../git/remote-stops.ts'
 import { LinkedWorktrees } from '../git/worktrees/linked-worktrees.ts'
 import type { Backend } from '../service.ts'
@@ -73,9 +73,9 @@ export class PullCheckouts {
   }
 
   async checkOut(cwd: string, number: number): Promise<{ branch: string; headSha: string }> {
-    const from = (await gitClient.run('readForgeRemotes', { cwd }))?.branch ?? null
+    const from = (await pullClient.run('readForgeRemotes', { cwd }))?.branch ?? null
     const { pull } = await this.branchUntilStopped(cwd, number)
-    return await gitClient.run('checkOutPull', { cwd, pull, from })
+    return await pullClient.run('checkOutPull', { cwd, pull, from })
   }
 
   async addWorktree(wanted: {
@@ -91,9 +91,9 @@ export class PullCheckouts {
     const folder = `${slugify(basename(cwd)) || 'project'}-${id}`
     const parent = resolve(join(parentDir || join(this.backend.folder, 'git-worktrees', 'roots'), folder))
     await requireSpace(parent, readSettings(documents), allowLowDisk)
-    const { path } = await gitClient.run('addPullWorktree', { cwd, pull, parent })
+    const { path } = await pullClient.run('addPullWorktree', { cwd, pull, parent })
     const { detail } = (await this.reader.facts(place, number, false)).value
-    const base = await gitClient.run('bringBranchHere', { cwd, name: detail.baseRef })
+    const base = await pullClient.run('bringBranchHere', { cwd, name: detail.baseRef })
     documents.put('worktree', path, {
       displayName: `#${number} ${detail.summary.title}`.slice(0, 60).trim(),
       awaitingName: false,
@@ -110,7 +110,7 @@ export class PullCheckouts {
 
   async status(cwd: string, number: number): Promise<PullRequestCheckoutStatus> {
     const { pull } = await this.branch(cwd, number)
-    const checkouts = await gitClient.run('readPullCheckouts', { cwd, pull })
+    const checkouts = await pullClient.run('readPullCheckouts', { cwd, pull })
     return { checkouts, headSha: pull.headSha }
   }
 
@@ -122,7 +122,7 @@ export class PullCheckouts {
     if (kind === 'environment') return { worktrees }
     return {
       worktrees,
-      repoSnapshot: await gitClient.run('readRepoSnapshot', { cwd, limit: RECENT_COMMITS }),
+      repoSnapshot: await pullClient.run('readRepoSnapshot', { cwd, limit: RECENT_COMMITS }),
     }
   }
   async sync(wanted: {
@@ -135,7 +135,7 @@ export class PullCheckouts {
   }): Promise<PullRequestCheckoutSyncResult<GitLinkedWorktree>> {
     const { cwd, number, checkoutPath: path, kind, mode, localAhead } = wanted
     const { pull } = await this.branch(cwd, number)
-    const result = await gitClient.run('syncPullCheckout', { cwd, pull, path, mode, localAhead })
+    const result = await pullClient.run('syncPullCheckout', { cwd, pull, path, mode, localAhead })
     return { ...result, kind, path, ...(await this.withLists(cwd, kind)) }
   }
   async forcePush(wanted: {
@@ -149,7 +149,7 @@ export class PullCheckouts {
     const { place, pull } = await this.branch(cwd, number)
     const login = await this.accounts.gitLogin(place.repo)
     const push = { cwd, pull, path, expectedHeadSha, localAhead, login }
-    const { pushedSha } = await gitClient.run('forcePushPull', push)
+    const { pushedSha } = await pullClient.run('forcePushPull', push)
     void this.reader.factsAnew(place, number).catch(() => {})
     const kind = path === place.repo.root ? 'project' : 'environment'
     const outcome = { kind: 'upToDate' } as const

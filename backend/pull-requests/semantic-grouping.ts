@@ -8,7 +8,7 @@ import type {
 } from '@shared/pull-requests/semantic-grouping.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { Invoke } from '../automations/run-context.ts'
-import { gitClient } from '../git/git-client.ts'
+import { pullClient } from './git/pull-client.ts'
 import type { Backend, Handlers } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import type { PullChunks } from './git/pull-chunks.ts'
@@ -92,7 +92,7 @@ export function createSemanticGrouping(
     const { key, headSha, baseSha, cwd, changes } = run
     return {
       changes,
-      readPatch: path => gitClient.run('readPullFilePatch', { cwd, baseSha, headSha, path }),
+      readPatch: path => pullClient.run('readPullFilePatch', { cwd, baseSha, headSha, path }),
       report: (groups, otherChunkIds) =>
         put(key, toKept(headSha, threadId, changes.chunks, { groups, otherChunkIds })),
     }
@@ -102,7 +102,7 @@ export function createSemanticGrouping(
   async function readNow({ cwd, number }: OfPull) {
     const place = await reader.require(cwd)
     const { headSha, baseSha } = await local.diff(place, number)
-    const changes = await gitClient.run('readPullChunks', { cwd, baseSha, headSha })
+    const changes = await pullClient.run('readPullChunks', { cwd, baseSha, headSha })
     return { place, headSha, baseSha, changes }
   }
   const viewOf = (threadId: string) => invoke?.('get_ai_session_view', { threadId })

@@ -126,6 +126,24 @@ export async function hasUnmergedWork({
   return (await runGit(cwd, [...args, headSha, '^HEAD', ...places, '--'])) !== ''
 }
 
+/** Where the fetched head of a pull request is kept. */
+export const pullRefHere = (number: number): string => `refs/orvo/pull/${number}`
+/** The worktrees that lack fetched commits of their pull request. */
+export async function findWorktreesBehind({
+  worktrees,
+}: {
+  worktrees: { path: string; number: number }[]
+}): Promise<string[]> {
+  const behind = await Promise.all(
+    worktrees.map(async ({ path, number }) => {
+      const lacking = ['rev-list', '--count', '--max-count=1', `HEAD..${pullRefHere(number)}`]
+      const count = await runGit(path, lacking, { goodCodes: [128] }).catch(() => '')
+      return Number(count) > 0 ? path : []
+    }),
+  )
+  return behind.flat()
+}
+
 /** Corrects the paths recorded in worktrees after their repository was moved. */
 export async function repairWorktrees({ cwd }: { cwd: string }): Promise<void> {
   await runGit(cwd, ['worktree', 'repair'])

@@ -14,11 +14,11 @@ import type {
   GitHubAuthStatus,
 } from '@shared/pull-requests/forge-accounts.ts'
 import type { Backend } from '../../service.ts'
-import { gitClient } from '../../git/git-client.ts'
+import { pullClient } from '../git/pull-client.ts'
 import { createForge, type Login } from '../forges/create-forge.ts'
 import type { Forge, ForgeViewer } from '../forges/forge.ts'
 import { ForgeError, webBase } from '../forges/http.ts'
-import type { GitLogin } from '../git/network.ts'
+import type { GitLogin } from '../../git/remote-logins.ts'
 import { githubClientId } from './device-sign-in.ts'
 import { Secrets } from '../../storage/secrets.ts'
 import { cannotConnect, GITHUB_SCOPES, tokenHint } from './token-hints.ts'
@@ -98,7 +98,7 @@ export class ForgeAccounts {
   }
   private async readCli(): Promise<CliAccount[]> {
     const find = async (forge: 'github' | 'gitlab') => {
-      const hosts = await gitClient.run('readCliHosts', { forge })
+      const hosts = await pullClient.run('readCliHosts', { forge })
       const found = hosts.map(instance => this.readCliAccount({ forge, instance }))
       return (await Promise.all(found)).filter(account => account !== null)
     }
@@ -108,7 +108,7 @@ export class ForgeAccounts {
   /** Accounts by token, because asking the forge takes time. */
   private readonly viewers = new Map<string, { askedAt: number; account: StoredAccount }>()
   private async readCliAccount(origin: ForgeRef): Promise<CliAccount | null> {
-    const token = await gitClient.run('readCliLogin', { forge: origin.forge, host: origin.instance })
+    const token = await pullClient.run('readCliLogin', { forge: origin.forge, host: origin.instance })
     if (!token) return null
     const forge = createForge(origin, { token })
     const known = this.viewers.get(token)
@@ -171,7 +171,7 @@ export class ForgeAccounts {
     return origin ? await this.gitLogin(origin) : null
   }
   async gitLoginsIn(cwd: string): Promise<GitLogin[]> {
-    const { remotes } = (await gitClient.run('readForgeRemotes', { cwd })) ?? { remotes: [] }
+    const { remotes } = (await pullClient.run('readForgeRemotes', { cwd })) ?? { remotes: [] }
     const logins = await Promise.all(remotes.map(({ url }) => this.gitLoginAt(url)))
     const byOrigin = new Map(logins.flatMap(login => (login ? [[login.origin, login]] : [])))
     return [...byOrigin.values()]

@@ -10,7 +10,7 @@ import { whileStoppable } from '../../git/remote-stops.ts'
 import { GitError, runGit } from '../../git/run-git.ts'
 import { currentBranch } from '../../git/worktrees/worktrees.ts'
 import { readPlainFile } from '../../read-plain-file.ts'
-import { type GitLogin, runAtForge } from './network.ts'
+import { type GitLogin, runAtForge } from '../../git/remote-logins.ts'
 
 const MAX_COMMITS = 250
 export const MAX_TEMPLATE = 256 * 1024

@@ -14,8 +14,7 @@ import { GitError, runGit } from '../../git/run-git.ts'
 import { requireNoSettledMerge } from '../../git/settled-merges.ts'
 import { takeBackBegun } from '../../git/undo-operation.ts'
 import { currentBranch, readWorktrees, requireStill } from '../../git/worktrees/worktrees.ts'
-import { type GitLogin, runAtForge } from './network.ts'
-import { pullRefHere } from './pull-heads.ts'
+import { type GitLogin, runAtForge } from '../../git/remote-logins.ts'
 
 const FILES = { env: { GIT_EDITOR: 'true' }, timeoutMs: 30 * 60_000 }
 
@@ -60,22 +59,6 @@ async function readDirt(path: string): Promise<{ dirty: boolean; trackedDirty: b
     .split('\0')
     .filter(Boolean)
   return { dirty: entries.length > 0, trackedDirty: entries.some(entry => !entry.startsWith('??')) }
-}
-
-/** The worktrees that lack fetched commits of their pull request. */
-export async function findWorktreesBehind({
-  worktrees,
-}: {
-  worktrees: { path: string; number: number }[]
-}): Promise<string[]> {
-  const behind = await Promise.all(
-    worktrees.map(async ({ path, number }) => {
-      const lacking = ['rev-list', '--count', '--max-count=1', `HEAD..${pullRefHere(number)}`]
-      const count = await runGit(path, lacking, { goodCodes: [128] }).catch(() => '')
-      return Number(count) > 0 ? path : []
-    }),
-  )
-  return behind.flat()
 }
 
 export async function readPullCheckouts({ cwd, pull }: InPull): Promise<PullRequestCheckout[]> {

@@ -5,8 +5,8 @@ import { DIFF_OPTIONS, splitHunks, splitPatch } from '../../git/reads/diff-files
 import { readRefDiff } from '../../git/reads/diffs.ts'
 import { exactPath, findCommit, findRepository, requireRepository } from '../../git/repository.ts'
 import { type GitError, runGit } from '../../git/run-git.ts'
-import { currentBranch } from '../../git/worktrees/worktrees.ts'
-import { type GitLogin, runAtForge } from './network.ts'
+import { currentBranch, pullRefHere } from '../../git/worktrees/worktrees.ts'
+import { type GitLogin, runAtForge } from '../../git/remote-logins.ts'
 
 export interface RepositoryRemotes {
   root: string
@@ -53,7 +53,6 @@ export interface PullHead {
   webUrl: string
   login: GitLogin | null
 }
-export const pullRefHere = (number: number) => `refs/orvo/pull/${number}`
 const baseRefHere = (number: number) => `refs/orvo/base/${number}`
 
 const FETCH = [

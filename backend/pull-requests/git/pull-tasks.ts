@@ -8,7 +8,6 @@ import {
   addPullWorktree,
   type CheckOutPull,
   checkOutPull,
-  findWorktreesBehind,
   type ForcePushPull,
   forcePushPull,
   readPullCheckouts,
@@ -30,13 +29,12 @@ const stoppable =
   (request: R): Promise<T> =>
     whileStoppable(request.place, () => fetch(request))
 
-/** Tasks of the git process for pull requests. Only those that change files take the checkout's lock. */
+/** Tasks of the git process for pull requests, which `main.ts` adds to those of git. Only those that change files take the checkout's lock. */
 export const pullTasks = {
   addPullWorktree,
   checkOutPull: (request: CheckOutPull) => runAlone(request.cwd, () => checkOutPull(request)),
   fetchPull: stoppable(fetchPull),
   fetchPullRef: stoppable(fetchPullRef),
-  findWorktreesBehind,
   forcePushPull: (request: ForcePushPull) =>
     whileStoppable(pullRequestPlace(request.cwd, request.pull.number), () => forcePushPull(request)),
   previewPull,

@@ -1,6 +1,6 @@
-import { NETWORK } from '../../git/remotes.ts'
-import { remoteStop } from '../../git/remote-stops.ts'
-import { type GitError, remoteEnvironment, runGit } from '../../git/run-git.ts'
+import { NETWORK } from './remotes.ts'
+import { remoteStop } from './remote-stops.ts'
+import { type GitError, remoteEnvironment, runGit } from './run-git.ts'
 
 /** An account's token, which git uses only at that forge. */
 export interface GitLogin {
