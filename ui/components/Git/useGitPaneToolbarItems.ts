@@ -62,15 +62,15 @@ export function useGitPaneToolbarItems(
       item('Stash changes…', 'archive', store.openGitStashDialog, { command: 'openGitStashDialog' }),
       item('Pop latest stash', 'archive-restore', stashes.popLatestStash, { command: 'popLatestGitStash' }),
       item('Manage stashes…', 'layers', store.openGitStashPalette),
-      item('Undo last commit (keep staged)', 'undo-2', git.undoLastCommit, {
+      item('Undo last commit (keep staged)', 'undo-2', commits.undoLastCommit, {
         command: 'undoLastGitCommit',
         disabled: hasNoCommit,
       }),
-      item('Amend last commit', 'edit-3', git.amendLastCommit, {
+      item('Amend last commit', 'edit-3', commits.amendLastCommit, {
         command: 'amendLastGitCommit',
         disabled: hasNoCommit,
       }),
-      item('Amend commit message…', 'message-square-text', git.openAmendMessageDialog, {
+      item('Amend commit message…', 'message-square-text', commits.openAmendMessageDialog, {
         command: 'amendLastGitCommitMessage',
         disabled: hasNoCommit,
       }),

@@ -28,7 +28,6 @@ async function openShop({ cwd, busy = true }: { cwd: string; busy?: boolean }) {
   setConfirmationPresenter(async ({ description }) => questions.push(description ?? '') < 0)
   const { useGitBranchActions } = await import('./useGitBranchActions.ts')
   const { useGitCommitActions } = await import('./useGitCommitActions.ts')
-  const { useGitActions } = await import('./useGitActions.ts')
   const { checkoutPullRequest } = await import('../pull-requests/pull-request-envs.ts')
   const actions = {
     checkout_git_reference: () => useGitBranchActions().checkoutBranch(projectId, main),
@@ -36,7 +35,7 @@ async function openShop({ cwd, busy = true }: { cwd: string; busy?: boolean }) {
     merge_git_branch: () => useGitBranchActions().mergeBranch(projectId, 'main'),
     rebase_git_branch: () => useGitBranchActions().rebaseBranch(projectId, 'main'),
     checkout_git_commit: () => useGitCommitActions().checkoutCommit(projectId, commit),
-    cherry_pick_git_commit: () => useGitActions().cherryPickCommit(projectId, 'b2'),
+    cherry_pick_git_commit: () => useGitCommitActions().cherryPickCommit(projectId, 'b2'),
     checkout_pull_request: () => checkoutPullRequest(projectId, 7),
   }
   return { actions, backend, questions }

@@ -1,5 +1,5 @@
 import { type Failure, type FailureReason, toFailure } from '@shared/errors.ts'
-import type { GitOperation } from '@shared/contract/git.ts'
+import type { GitOperation, GitOperationResult } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { watch } from 'vue'
 import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
@@ -32,6 +32,14 @@ interface GitOutcomeToasts {
     /** Shown in place of the number of conflicted files. */
     hint?: string,
   ) => void
+  /** Reports a merge, rebase, cherry-pick or revert. True if it had no conflicts. */
+  tellOperation: (
+    projectId: string,
+    name: string,
+    result: GitOperationResult | null,
+    done: readonly [icon: string, title: string, description?: string],
+    hint?: string,
+  ) => boolean
   /** Reports a checkout; `before` may be the same branch. */
   tellSwitch: (before: string | null, now: string) => void
   /**
@@ -103,7 +111,7 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
     label: 'Open commit pane',
     onClick: () => void openProjectCommitPane(store, project),
   })
-  return {
+  const outcome: GitOutcomeToasts = {
     tell,
     async inTurn(projectId, { title, icon, worktreePath }, work) {
       const cwd = worktreePath ?? store.getProjectById(projectId)?.path
@@ -141,6 +149,11 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
           toasts.remove(told.id)
         },
       )
+    },
+    tellOperation(projectId, name, result, done, hint) {
+      if (result?.status === 'done') tell('success', ...done)
+      else if (result) outcome.tellConflicts(projectId, name, result.operation, hint)
+      return result?.status === 'done'
     },
     tellSwitch(before, now) {
       if (now === before) tell('neutral', 'git-branch', `Already on ${now}`)
@@ -187,4 +200,5 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
       return result
     },
   }
+  return outcome
 }

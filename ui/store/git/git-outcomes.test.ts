@@ -321,9 +321,10 @@ test.each([
   const present = vi.fn(async () => false)
   setConfirmationPresenter(present)
   const { useGitActions } = await import('./useGitActions.ts')
+  const { useGitCommitActions } = await import('./useGitCommitActions.ts')
   const exchange = useGitActions()[command]('id:/way')
   await vi.waitFor(() => expect(backend.countCalls(`${command}_git_repository`)).toBe(1))
-  await useGitActions().undoLastCommit('id:/way')
+  await useGitCommitActions().undoLastCommit('id:/way')
   expect([present.mock.calls.length, backend.countCalls('undo_last_git_commit')]).toEqual([asked, 1 - asked])
   answer(null)
   await exchange
@@ -335,7 +336,7 @@ test('a message that is written while a commit is undone stays as it is, and the
   const store = await backend.openPage()
   await store.init()
   const { git } = store.state
-  const { useGitActions } = await import('./useGitActions.ts')
+  const { useGitCommitActions } = await import('./useGitCommitActions.ts')
   const commit = { sha: 'a1', shortSha: 'a1', subject: 'Count', message: 'Count\n\nAll of it.' }
   backend.answers.get_git_repo_snapshot = () => ({ summary: { branch: 'main' }, recentCommits: [commit] })
   for (const isWriting of [false, true]) {
@@ -344,7 +345,7 @@ test('a message that is written while a commit is undone stays as it is, and the
       if (isWriting) git.commitMessageDrafts['id:/till'] = 'Count well'
       return null
     }
-    await useGitActions().undoLastCommit('id:/till')
+    await useGitCommitActions().undoLastCommit('id:/till')
     expect(told()).toEqual(['Undid last commit'])
     expect(git.pendingCommitMessageRestores['id:/till']).toBe(isWriting ? undefined : commit.message)
     delete git.pendingCommitMessageRestores['id:/till']
@@ -374,11 +375,11 @@ test('commands on the last commit or stash of a worktree run there, and those of
     list_git_stashes: () => [stash],
     pop_git_stash: ({ cwd }: { cwd: string }) => (sent.push(cwd), []),
   })
-  const { useGitActions } = await import('./useGitActions.ts')
+  const { useGitCommitActions } = await import('./useGitCommitActions.ts')
   const { useGitStashActions } = await import('./useGitStashActions.ts')
   const { linkedWorktreeKey } = await import('@/model/git/state.ts')
   const { setConfirmationPresenter } = await import('../app/confirmation.ts')
-  await useGitActions().undoLastCommit(id, path)
+  await useGitCommitActions().undoLastCommit(id, path)
   expect(git.pendingCommitMessageRestores).toEqual({ [linkedWorktreeKey(id, path)]: `Last of ${path}` })
   await useGitStashActions().popLatestStash(id, path)
   expect(sent).toEqual([[path, path], path])
@@ -395,6 +396,7 @@ test('commands wait for a running commit, and an undo is skipped if the commit w
   const store = await backend.openPage()
   await store.init()
   const { useGitActions } = await import('./useGitActions.ts')
+  const { useGitCommitActions } = await import('./useGitCommitActions.ts')
   const { useGitBranchActions } = await import('./useGitBranchActions.ts')
   const { doInTurn, willSwitch } = await import('./orders-in-turn.ts')
   const { tellRemoteFirst } = await import('./slow-work.ts')
@@ -414,7 +416,7 @@ test('commands wait for a running commit, and an undo is skipped if the commit w
     let end = () => {}
     const hook = new Promise<void>(resolve => (end = resolve))
     const made = doInTurn('/row', () => hook.then(() => (done.push('commit'), isMade)))
-    const { undoLastCommit } = useGitActions()
+    const { undoLastCommit } = useGitCommitActions()
     const orders = [undoLastCommit('id:/row'), undoLastCommit('id:/row')]
     expect(willSwitch('/row')).toBe(false)
     // The person switches back and forth, and presses the last one twice.

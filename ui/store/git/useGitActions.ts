@@ -1,11 +1,8 @@
 import { branchLabel } from '@shared/project-envs.ts'
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitExchange, GitRepoSnapshot, GitRepoSummary } from '@shared/contract/git.ts'
-import { type FailureReason, reasonOf, toFailure } from '@shared/errors.ts'
-import { watch } from 'vue'
+import { type Failure, type FailureReason, reasonOf, toErrorMessage, toFailure } from '@shared/errors.ts'
 import { describeLeftBehind } from '@/model/git/branch-rows.ts'
-import { linkedWorktreeKey } from '@/model/git/state.ts'
-import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { doByItself, isDoneByItself } from '@/platform/hand.ts'
 import type { Toast } from '@/platform/toast-queue.ts'
 import {
@@ -14,15 +11,7 @@ import {
   openPullRequestCreate,
 } from '../pull-requests/open-create.ts'
 import { useVelmora } from '../useVelmora.ts'
-import { askConfirmation } from '../app/confirmation.ts'
-import {
-  addAgentAtWork,
-  canTakeIn,
-  describeAgentAtWork,
-  foreseeChange,
-  mayMoveCheckout,
-  mayTakeIn,
-} from './agent-at-work.ts'
+import { addAgentAtWork, canTakeIn, describeAgentAtWork, mayTakeIn } from './agent-at-work.ts'
 import { type CommandRemedy, followCommand } from './command-news.ts'
 import {
   CONFLICTS_HINT,
@@ -30,10 +19,10 @@ import {
   useGitOutcomeToasts,
   withoutAnswer,
 } from './git-action-outcome.ts'
-import type { GitActionOptions, GitOutcome } from './git-mutations.ts'
+import type { GitOutcome } from './git-mutations.ts'
 import { offerRemoteStop } from './offer-remote-stop.ts'
 import { hasOrders, untilDone } from './orders-in-turn.ts'
-import { isSending, tellRemoteFirst } from './slow-work.ts'
+import { tellRemoteFirst } from './slow-work.ts'
 
 interface Told {
   title: string
@@ -44,15 +33,16 @@ interface ExchangeHow extends GitExchange {
   /** The branch to act on, if another one may be checked out by now. */
   branch?: string | null
 }
-/** Buttons for a pull or push that was refused because the person must choose; null for other reasons. */
-function findChoice(
+/** Buttons for a pull or push that failed. */
+function findRemedies(
   reason: FailureReason | undefined,
-  ways: Record<'bringBack' | 'keep' | 'drop' | 'merge', CommandRemedy['run']>,
-): CommandRemedy[] | null {
+  ways: Record<'again' | 'bringBack' | 'keep' | 'drop' | 'merge' | 'sync', CommandRemedy['run']>,
+): CommandRemedy[] {
   if (reason === 'takenBack' || reason === 'takenBackBelow')
     return [{ label: 'Bring them back', run: ways.bringBack }]
   if (reason === 'settledMerge') return [{ label: 'Pull', run: ways.merge }]
-  if (reason !== 'dropped') return null
+  if (reason === 'pullFirst') return [{ label: 'Pull and push', run: ways.sync }]
+  if (reason !== 'dropped') return [{ label: TRY_AGAIN, run: ways.again }]
   return [
     { label: 'Pull with rebase', run: ways.drop },
     { label: 'Keep them', run: ways.keep },
@@ -75,16 +65,9 @@ function toActions(remedies: readonly CommandRemedy[] = []): Toast['actions'] {
   return others.length ? others.map(({ label, run }) => ({ label, onClick: () => void run() })) : undefined
 }
 
-/** Git commands started by a person. Each reports its result in one toast. */
+/** Commands started by a person that create a repository or call its remote. Each reports its result in one toast. */
 export interface GitActions {
   initRepository: (projectId: string) => Promise<void>
-  undoLastCommit: (projectId: string, worktreePath?: string | null) => Promise<void>
-  amendLastCommit: (projectId: string, worktreePath?: string | null) => Promise<void>
-  /** True if applied without conflicts. */
-  cherryPickCommit: (projectId: string, sha: string, branch?: string | null) => Promise<boolean>
-  /** Shows a message if there is no commit. */
-  openAmendMessageDialog: (projectId: string, worktreePath?: string | null) => Promise<void>
-  submitAmendMessage: (projectId: string, text: string) => Promise<boolean>
   /** True if commits were transferred; for automations also if there was nothing to transfer. */
   pull: (projectId: string, how?: ExchangeHow) => Promise<boolean>
   pullWithRebase: (projectId: string, how?: ExchangeHow) => Promise<boolean>
@@ -102,118 +85,9 @@ export interface GitActions {
 
 export function useGitActions(): GitActions {
   const store = useVelmora()
-  const { tell, tellLatest, tellConflicts, attempt, inTurn } = useGitOutcomeToasts()
+  const { tell, tellLatest, tellConflicts } = useGitOutcomeToasts()
   const summaryOf = (id: string): GitRepoSummary | undefined => store.getGitRepoSnapshot(id)?.summary
   const nameOf = (id: string) => store.getProjectById(id)?.name ?? 'project'
-  const pathOf = (id: string) => store.getProjectById(id)?.path
-  /** Reads the last commit again, as a terminal may have committed since. */
-  async function readLast(id: string, worktreePath: string | null) {
-    const left = { includeBranches: false, includeWorktrees: false }
-    const snapshot = await (worktreePath
-      ? invokeBackend('get_git_repo_snapshot', { cwd: worktreePath, limit: 1 }).catch(() => null)
-      : store.refreshGitProject(id, left))
-    return { commit: snapshot?.recentCommits[0], summary: snapshot?.summary }
-  }
-
-  /** Watches whether the person types a new message while the undo runs. */
-  function followNextMessage(draftKey: string): { isBegun: boolean; stop: () => void } {
-    const message = { isBegun: false, stop: () => {} }
-    message.stop = watch(
-      () => store.state.git.commitMessageDrafts[draftKey]?.length ?? 0,
-      (now, before) => (message.isBegun ||= now > before),
-      { flush: 'sync' },
-    )
-    return message
-  }
-
-  /** Asks before changing a commit that is already pushed. */
-  async function mayRewrite(
-    [id, worktreePath]: readonly [projectId: string, worktreePath: string | null],
-    summary: GitRepoSummary | undefined,
-    subject: string,
-    confirmLabel: string,
-  ): Promise<boolean> {
-    const { ahead = 0, upstream } = summary ?? {}
-    const isThere = upstream && !ahead
-    const { loadingRemoteProjectIds, pushingWorktreeKeys } = store.state.git
-    const isAtRemote = worktreePath
-      ? pushingWorktreeKeys.has(linkedWorktreeKey(id, worktreePath))
-      : loadingRemoteProjectIds.has(id)
-    // A running push includes the last commit.
-    if (!isThere && !(isAtRemote && isSending(worktreePath ?? pathOf(id) ?? ''))) return true
-    const where = isThere ? `is on ${upstream} already` : 'may be on its way to the remote right now'
-    const description = `"${subject}" ${where}. Without it, or with another in its place, a push would be refused.`
-    const question = { title: 'Change a published commit?', description, confirmLabel }
-    return (await askConfirmation({ ...question, confirmColor: 'error' })) === true
-  }
-
-  const draftKeyOf = (id: string, worktreePath: string | null) =>
-    worktreePath ? linkedWorktreeKey(id, worktreePath) : id
-  async function undoInTurn(
-    projectId: string,
-    worktreePath: string | null,
-    nextMessage: Readonly<{ isBegun: boolean }>,
-  ): Promise<boolean> {
-    const { commit, summary } = await readLast(projectId, worktreePath)
-    if (!commit) {
-      tell('warning', 'undo-2', 'Nothing to undo', `${nameOf(projectId)} has no commits yet.`)
-      return false
-    }
-    if (!(await mayRewrite([projectId, worktreePath], summary, commit.subject, 'Undo commit'))) return false
-    const of = { sha: commit.sha, worktreePath }
-    const isDone = await attempt(options => store.undoLastGitCommit(projectId, { ...options, ...of }), {
-      title: 'Undo failed',
-      projectId,
-      worktreePath,
-      turnIn: null,
-      fallback: 'The undo could not be completed.',
-      icon: 'undo-2',
-    })
-    if (!isDone) return false
-    const restore = () => {
-      const { pendingCommitMessageRestores: restores } = store.state.git
-      restores[draftKeyOf(projectId, worktreePath)] = commit.message ?? commit.subject
-    }
-    if (!nextMessage.isBegun) restore()
-    tell(
-      'success',
-      'undo-2',
-      'Undid last commit',
-      `"${commit.subject}" was rewound — its changes are now staged.`,
-      nextMessage.isBegun ? [{ label: 'Use its message', color: 'neutral', onClick: restore }] : undefined,
-    )
-    return true
-  }
-  async function amendInTurn(projectId: string, worktreePath: string | null): Promise<boolean> {
-    const { commit, summary } = await readLast(projectId, worktreePath)
-    const staged = summary?.stagedCount ?? 0
-    if (!commit) {
-      tell('warning', 'edit-3', 'Nothing to amend', `${nameOf(projectId)} has no commits yet.`)
-      return false
-    }
-    if (!staged) {
-      const hint = 'Stage some changes first, then amend to fold them into the last commit.'
-      tell('warning', 'edit-3', 'No staged changes', hint)
-      return false
-    }
-    if (!(await mayRewrite([projectId, worktreePath], summary, commit.subject, 'Amend commit'))) return false
-    const of = { sha: commit.sha, worktreePath }
-    const isDone = await attempt(options => store.amendLastGitCommit(projectId, { ...options, ...of }), {
-      title: 'Amend failed',
-      projectId,
-      worktreePath,
-      turnIn: null,
-      fallback: 'The amend could not be completed.',
-      icon: 'edit-3',
-    })
-    if (!isDone) return false
-    const folded = `Folded ${pluralizeCount(staged, 'file')} into "${commit.subject}".`
-    const isWritten = store.state.git.commitMessageDrafts[draftKeyOf(projectId, worktreePath)]?.trim()
-    const description = isWritten ? `${folded} It keeps that message; yours is for the next commit.` : folded
-    tell('success', 'edit-3', 'Amended last commit', description)
-    return true
-  }
-
   /** 'waits': the backend fetches but doesn't merge while an agent is busy there, and the person is asked first. */
   const newsFor = (projectId: string, worktreePath: string | null = null) =>
     describeAgentAtWork(projectId, '', worktreePath) ? 'waits' : undefined
@@ -231,7 +105,7 @@ export function useGitActions(): GitActions {
     ) => Promise<GitOutcome<GitRepoSnapshot | null>>,
     icon: string,
     texts: ExchangeHow & {
-      failed: string
+      name: string
       nothing: Told & { actions?: Toast['actions'] }
       done: (
         before: GitRepoSummary | undefined,
@@ -247,7 +121,7 @@ export function useGitActions(): GitActions {
     const path = store.getProjectById(projectId)?.path ?? ''
     const before = summaryOf(projectId)
     const isAfterCommit = store.state.git.committingProjectIds.has(projectId) || hasOrders(path)
-    const { branch = before?.branch, bringsBack } = texts
+    const { branch = before?.branch, bringsBack, name } = texts
     const { asked, news = newsFor(projectId) } = texts
     const withRebase = command === store.pullGitProjectRebase
     const takesIn = withRebase || command === store.pullGitProject || command === store.syncGitProject
@@ -259,7 +133,6 @@ export function useGitActions(): GitActions {
     // The result may come late, when another project is shown, so it names the project.
     const ofProject = (text: string) =>
       store.state.data.projects.length > 1 ? `${nameOf(projectId)}: ${text}` : text
-    const name = texts.failed.replace(/ failed$/, '')
     const wait = offerRemoteStop(projectId, name)
     // The running command reports its own end.
     const end = isBusy ? undefined : followCommand(path, name)
@@ -290,8 +163,10 @@ export function useGitActions(): GitActions {
     }
     const hasConflicts = outcome.status === 'failed' && outcome.reason === 'conflicts'
     // The stored summary may be outdated while other commands run.
-    const now = hasConflicts ? (await readLast(projectId, null)).summary : summaryOf(projectId)
-    const operation = before?.operation ? null : now?.operation
+    const snapshot = hasConflicts
+      ? await store.refreshGitProject(projectId, { includeBranches: false, includeWorktrees: false })
+      : store.getGitRepoSnapshot(projectId)
+    const operation = before?.operation ? null : snapshot?.summary.operation
     // Conflicts are shown by the pane, not as a failure.
     const conflicts = operation?.conflictedPaths.length ? operation : null
     // A merge may still be in progress, as aborting it would have lost changes.
@@ -301,19 +176,15 @@ export function useGitActions(): GitActions {
     const pullAgain = withRebase ? actions.pullWithRebase : actions.pull
     const again = (how?: ExchangeHow) =>
       runRemote(projectId, command, icon, { ...texts, branch, asked: undefined, news: undefined, ...how })
-    const remediesFor = (reason: FailureReason | undefined): CommandRemedy[] =>
-      findChoice(reason, {
-        bringBack: () => pullAgain(projectId, { bringsBack: true, branch }),
-        keep: () => again({ bringsBack: true }),
-        drop: () => actions.pullWithRebase(projectId, { branch }),
-        merge: () => actions.pull(projectId, { branch }),
-      }) ?? [
-        reason === 'pullFirst'
-          ? { label: 'Pull and push', run: () => actions.sync(projectId, branch) }
-          : { label: TRY_AGAIN, run: () => again() },
-      ]
     const failure = outcome.status === 'failed' && isFailed && !isUnanswered ? outcome : null
-    const remedies = failure === null ? undefined : remediesFor(failure.reason)
+    const remedies = findRemedies(failure?.reason, {
+      again: () => again(),
+      bringBack: () => pullAgain(projectId, { bringsBack: true, branch }),
+      keep: () => again({ bringsBack: true }),
+      drop: () => actions.pullWithRebase(projectId, { branch }),
+      merge: () => actions.pull(projectId, { branch }),
+      sync: () => actions.sync(projectId, branch),
+    })
     end?.(failure, remedies)
     if (outcome.status === 'unsent' && store.state.git.loadingRemoteProjectIds.has(projectId)) {
       tell('neutral', icon, `${name} not started`, `${nameOf(projectId)} still waits for its remote.`)
@@ -326,12 +197,7 @@ export function useGitActions(): GitActions {
     }
     if (outcome.status === 'failed') {
       if (conflicts) tellConflicts(projectId, conflicts.kind === 'rebase' ? 'Rebase' : 'Merge', conflicts)
-      else if (isUnanswered)
-        tellLatest(path, 'warning', icon, withoutAnswer(texts.failed), ofProject(outcome.message))
-      else {
-        const { message, reason } = outcome
-        tellLatest(path, 'error', icon, texts.failed, ofProject(message), toActions(remedies), reason)
-      }
+      else tellFailed(path, icon, name, { ...outcome, message: ofProject(outcome.message) }, remedies)
       return false
     }
     const after = summaryOf(projectId)
@@ -346,13 +212,24 @@ export function useGitActions(): GitActions {
     tellLatest(path, done ? 'success' : 'neutral', icon, title, description, next)
     return done !== null || isByItself
   }
-  /** Resolves to whether the command succeeded. */
-  async function runInWorktree(
+  function tellFailed(
     path: string,
     icon: string,
     name: string,
+    { message, reason }: Failure,
+    remedies: readonly CommandRemedy[],
+  ): void {
+    const failed = `${name} failed`
+    if (reason === 'unanswered') tellLatest(path, 'warning', icon, withoutAnswer(failed), message)
+    else tellLatest(path, 'error', icon, failed, message, toActions(remedies), reason)
+  }
+  /** Resolves to whether the command succeeded. */
+  async function runInWorktree(
+    [projectId, path]: readonly [projectId: string, path: string],
+    icon: string,
+    name: string,
     run: () => Promise<boolean>,
-    remediesFor: (reason: FailureReason | undefined) => CommandRemedy[],
+    again: (how?: ExchangeHow) => unknown,
   ): Promise<boolean> {
     const end = followCommand(path, name)
     try {
@@ -362,19 +239,24 @@ export function useGitActions(): GitActions {
       return isDone
     } catch (error) {
       const failure = toFailure(error)
-      const { message, reason } = failure
-      const isUnanswered = reason === 'unanswered'
+      const { reason } = failure
       const isStopped = reason === 'stopped'
       // Conflicts are shown by the pane, and a retry would be refused.
       const isPaused = reason === 'conflicts'
-      const remedies = remediesFor(reason)
-      end(isUnanswered || isStopped || isPaused ? null : failure, remedies)
+      const remedies = findRemedies(reason, {
+        again: () => again(),
+        bringBack: () => actions.pullWorktree(projectId, path, { bringsBack: true }),
+        keep: () => again({ bringsBack: true }),
+        drop: () => actions.pullWorktree(projectId, path, { withRebase: true }),
+        merge: () => actions.pullWorktree(projectId, path),
+        sync: () => actions.syncWorktree(projectId, path),
+      })
+      end(reason === 'unanswered' || isStopped || isPaused ? null : failure, remedies)
       if (isStopped) {
         if (name === 'Push') tellLatest(path, 'neutral', icon, `${name} stopped`, STOPPED_AT_REMOTE)
       } else if (isPaused)
         tellLatest(path, 'warning', 'git-merge', `${name} paused on conflicts`, CONFLICTS_HINT)
-      else if (isUnanswered) tellLatest(path, 'warning', icon, withoutAnswer(`${name} failed`), message)
-      else tellLatest(path, 'error', icon, `${name} failed`, message, toActions(remedies), reason)
+      else tellFailed(path, icon, name, failure, remedies)
       return false
     }
   }
@@ -398,7 +280,7 @@ export function useGitActions(): GitActions {
     if (path && branch) void askBranchPullRequest(projectId, path, branch)
     return runRemote(projectId, store.pushGitProject, 'upload', {
       branch,
-      failed: 'Push failed',
+      name: 'Push',
       nothing: {
         title: 'Nothing to push',
         description: `${nameOf(projectId)} is already in sync with ${remoteOf(summaryOf(projectId))}.`,
@@ -429,129 +311,23 @@ export function useGitActions(): GitActions {
     })
   }
 
-  const findChoiceIn = (
-    projectId: string,
-    path: string,
-    reason: FailureReason | undefined,
-    keep: CommandRemedy['run'],
-  ) =>
-    findChoice(reason, {
-      bringBack: () => actions.pullWorktree(projectId, path, { bringsBack: true }),
-      keep,
-      drop: () => actions.pullWorktree(projectId, path, { withRebase: true }),
-      merge: () => actions.pullWorktree(projectId, path),
-    })
+  const upToDate = (projectId: string, verb: string): Told => ({
+    title: 'Already up to date',
+    description: `${nameOf(projectId)} has no remote commits to ${verb}.`,
+  })
   const actions: GitActions = {
     async initRepository(projectId: string): Promise<void> {
       try {
         await store.initGitRepository(projectId)
       } catch (error) {
-        tell('error', 'circle-alert', 'Action failed', error instanceof Error ? error.message : String(error))
+        tell('error', 'circle-alert', 'Action failed', toErrorMessage(error))
       }
-    },
-    async undoLastCommit(projectId, worktreePath = null): Promise<void> {
-      const nextMessage = followNextMessage(draftKeyOf(projectId, worktreePath))
-      const undo = () => undoInTurn(projectId, worktreePath, nextMessage)
-      const failure = { title: 'Undo failed', icon: 'undo-2', worktreePath }
-      await inTurn(projectId, failure, undo).finally(nextMessage.stop)
-    },
-    async amendLastCommit(projectId, worktreePath = null): Promise<void> {
-      const failure = { title: 'Amend failed', icon: 'edit-3', worktreePath }
-      await inTurn(projectId, failure, () => amendInTurn(projectId, worktreePath))
-    },
-    async cherryPickCommit(
-      projectId: string,
-      sha: string,
-      branch = summaryOf(projectId)?.branch,
-    ): Promise<boolean> {
-      const { headSha } = summaryOf(projectId) ?? {}
-      if (headSha === sha) {
-        const text = 'The selected commit is already checked out at the branch tip.'
-        tell('neutral', 'git-merge', 'Already at HEAD', text)
-        return false
-      }
-      const isSure = await mayMoveCheckout(projectId, {
-        title: `Cherry-pick ${sha.slice(0, 7)} onto ${branch ?? 'HEAD'}?`,
-        goesOn: 'with the changed files',
-        confirmLabel: 'Cherry pick',
-        foresee: foreseeChange(projectId, { by: 'cherryPick', name: sha }),
-      })
-      if (!isSure) return false
-      const pick = (options: GitActionOptions) =>
-        store.cherryPickGitCommit(projectId, sha, { branch, ...options })
-      const result = await attempt(pick, {
-        title: 'Cherry-pick failed',
-        fallback: 'The commit could not be cherry-picked.',
-        ref: sha,
-        projectId,
-        icon: 'git-merge',
-      })
-      if (!result) return false
-      if (result.status === 'conflicts') {
-        tellConflicts(projectId, 'Cherry-pick', result.operation, CONFLICTS_HINT)
-        return false
-      }
-      const text = addAgentAtWork(projectId, `${sha.slice(0, 7)} was applied onto ${branch ?? 'HEAD'}.`)
-      tell('success', 'git-merge', 'Cherry-picked commit', text)
-      return true
-    },
-    async openAmendMessageDialog(projectId, worktreePath = null) {
-      const tellNone = () => {
-        const text = `${nameOf(projectId)} has no commits yet.`
-        tell('warning', 'message-square-text', 'Nothing to amend', text)
-      }
-      if (worktreePath) {
-        await untilDone(worktreePath)
-        const { commit } = await readLast(projectId, worktreePath)
-        return commit ? store.openGitAmendMessageDialog(projectId, { commit, worktreePath }) : tellNone()
-      }
-      // Opens the dialog at once, so that the person can type. If there is a newer commit, the dialog shows that one.
-      const isKnown = !!store.getGitRepoSnapshot(projectId)?.recentCommits.length
-      if (isKnown) store.openGitAmendMessageDialog(projectId)
-      await untilDone(pathOf(projectId) ?? '')
-      const { commit } = await readLast(projectId, null)
-      if (isKnown) return
-      if (commit) store.openGitAmendMessageDialog(projectId)
-      else tellNone()
-    },
-    async submitAmendMessage(projectId, given) {
-      const text = given.trim()
-      if (!text) return false
-      const dialog = store.state.git.amendMessageDialog
-      const { worktreePath } = dialog
-      const subjectOf = () =>
-        (dialog.commit ?? store.getGitRepoSnapshot(projectId)?.recentCommits[0])?.subject
-      const before = subjectOf()
-      const summary = worktreePath
-        ? store.getGitLinkedWorktreeSnapshot(projectId, worktreePath)?.summary
-        : summaryOf(projectId)
-      const place = [projectId, worktreePath] as const
-      if (!(await mayRewrite(place, summary, before ?? 'The last commit', 'Amend message'))) return false
-      const of = { sha: dialog.sha ?? undefined, worktreePath }
-      const amend = store.amendLastGitCommitMessage
-      const onDone = () => store.state.git.amendMessageDialog === dialog && store.closeGitAmendMessageDialog()
-      const isDone = await attempt(options => amend(projectId, text, { ...options, onDone, ...of }), {
-        turnIn: worktreePath ?? pathOf(projectId),
-        title: 'Amend message failed',
-        fallback: 'The amend could not be completed.',
-        icon: 'message-square-text',
-      })
-      if (!isDone) return false
-      const read = subjectOf()
-      // The refresh may be delayed by other commands, so the new subject comes from the text.
-      const now = read && read !== before ? read : text.split('\n')[0]
-      const change = before ? `"${before}" → "${now}".` : `New message: "${now}".`
-      tell('success', 'message-square-text', 'Amended commit message', change)
-      return true
     },
     pull: (projectId, how) =>
       runRemote(projectId, store.pullGitProject, 'download', {
         ...how,
-        failed: 'Pull failed',
-        nothing: {
-          title: 'Already up to date',
-          description: `${nameOf(projectId)} has no remote commits to pull.`,
-        },
+        name: 'Pull',
+        nothing: upToDate(projectId, 'pull'),
         done: (before, after) =>
           hasMoved(before, after)
             ? {
@@ -565,11 +341,8 @@ export function useGitActions(): GitActions {
     pullWithRebase: (projectId, how) =>
       runRemote(projectId, store.pullGitProjectRebase, 'git-pull-request-arrow', {
         ...how,
-        failed: 'Pull (rebase) failed',
-        nothing: {
-          title: 'Already up to date',
-          description: `${nameOf(projectId)} has no remote commits to replay.`,
-        },
+        name: 'Pull (rebase)',
+        nothing: upToDate(projectId, 'replay'),
         done: (before, after) =>
           hasMoved(before, after)
             ? {
@@ -585,13 +358,7 @@ export function useGitActions(): GitActions {
       const { ahead = 0, branch, upstream } = before ?? {}
       const push = () => store.pushGitWorktree(projectId, path, { rethrow: true, ...how })
       const again = (options = how) => actions.pushWorktree(projectId, path, options)
-      const remediesFor = (reason?: FailureReason) =>
-        findChoiceIn(projectId, path, reason, () => again({ bringsBack: true })) ?? [
-          reason === 'pullFirst'
-            ? { label: 'Pull and push', run: () => actions.syncWorktree(projectId, path) }
-            : { label: TRY_AGAIN, run: () => again() },
-        ]
-      if (!(await runInWorktree(path, 'upload', 'Push', push, remediesFor))) return false
+      if (!(await runInWorktree([projectId, path], 'upload', 'Push', push, again))) return false
       const isNew = !upstream || isPublishedAnew(before, summaryNow())
       const isNothing = !isNew && !ahead
       const count = isNew ? 'Published ' : `${pluralizeCount(ahead, 'commit')} pushed from `
@@ -627,11 +394,7 @@ export function useGitActions(): GitActions {
         })
       const again = (options: typeof how = { ...how, asked: undefined, news: undefined }) =>
         actions.pullWorktree(projectId, path, options)
-      const remediesFor = (reason?: FailureReason) =>
-        findChoiceIn(projectId, path, reason, () => again({ bringsBack: true })) ?? [
-          { label: TRY_AGAIN, run: () => again() },
-        ]
-      if (!(await runInWorktree(path, 'download', 'Pull', pull, remediesFor))) {
+      if (!(await runInWorktree([projectId, path], 'download', 'Pull', pull, again))) {
         // The branch about which the person is asked; another one may be checked out before the answer.
         const asked = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary.branch
         const isSure =
@@ -654,7 +417,7 @@ export function useGitActions(): GitActions {
       if (summary?.branch && summary.upstream === null) return actions.fetch(projectId)
       return runRemote(projectId, store.syncGitProject, 'refresh-cw', {
         branch,
-        failed: 'Sync failed',
+        name: 'Sync',
         nothing: {
           title: 'Already in sync',
           description: `${nameOf(projectId)} has no commits to pull or push.`,
@@ -687,7 +450,7 @@ export function useGitActions(): GitActions {
         onClick: () => void push(projectId, branch),
       } as const
       return runRemote(projectId, store.fetchGitProject, 'download', {
-        failed: 'Fetch failed',
+        name: 'Fetch',
         nothing:
           branch && upstream === null
             ? {

@@ -1,5 +1,5 @@
 import { pluralizeCount } from '@shared/count-text.ts'
-import type { GitBranch, GitOperationResult } from '@shared/contract/git.ts'
+import type { GitBranch } from '@shared/contract/git.ts'
 import { describeLeftBehind, isPublishedAs } from '@/model/git/branch-rows.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
@@ -41,24 +41,10 @@ export interface GitBranchActions {
 
 export function useGitBranchActions(): GitBranchActions {
   const store = useVelmora()
-  const { tell, tellConflicts, tellSwitch, attempt } = useGitOutcomeToasts()
+  const { tell, tellOperation, tellSwitch, attempt } = useGitOutcomeToasts()
   const branchOf = (projectId: string) => store.getGitRepoSnapshot(projectId)?.summary.branch ?? null
   const ask = async (title: string, description: string, confirmLabel: string) =>
     (await askConfirmation({ title, description, confirmLabel, confirmColor: 'error' })) === true
-
-  function tellOperation(
-    projectId: string,
-    result: GitOperationResult | null,
-    [name, done]: [name: string, done: string],
-  ): boolean {
-    if (!result) return false
-    if (result.status === 'done') {
-      tell('success', 'git-merge', done)
-      return true
-    }
-    tellConflicts(projectId, name, result.operation)
-    return false
-  }
 
   /** Warns of a rebase that rewrites pushed commits, after which git refuses every push. */
   async function findRewritten(projectId: string, onto: string): Promise<string | null> {
@@ -232,7 +218,7 @@ export function useGitBranchActions(): GitBranchActions {
         projectId,
         again: () => actions.mergeBranch(projectId, name, { noFf, into }),
       })
-      return tellOperation(projectId, result, ['Merge', `Merged ${name}`])
+      return tellOperation(projectId, 'Merge', result, ['git-merge', `Merged ${name}`])
     },
     async rebaseBranch(projectId, onto, branch = branchOf(projectId)) {
       const isSure = await mayMoveCheckout(projectId, {
@@ -253,7 +239,7 @@ export function useGitBranchActions(): GitBranchActions {
           again: () => actions.rebaseBranch(projectId, onto, branch),
         },
       )
-      return tellOperation(projectId, result, ['Rebase', `Rebased onto ${onto}`])
+      return tellOperation(projectId, 'Rebase', result, ['git-merge', `Rebased onto ${onto}`])
     },
   }
   const atRow =

@@ -1,12 +1,23 @@
 import { pluralizeCount } from '@shared/count-text.ts'
-import type { GitLogCommit, GitOperation, GitOperationResult } from '@shared/contract/git.ts'
+import type { GitLogCommit, GitOperation, GitOperationResult, GitRepoSummary } from '@shared/contract/git.ts'
+import { watch } from 'vue'
 import { describeGitOperation } from '@/model/git/operation-texts.ts'
+import { linkedWorktreeKey } from '@/model/git/state.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { askConfirmation, type ConfirmationOptions } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
-import { describeAgentAtWork, describeCommitsLeft, foreseeChange, mayMoveCheckout } from './agent-at-work.ts'
+import {
+  addAgentAtWork,
+  describeAgentAtWork,
+  describeCommitsLeft,
+  foreseeChange,
+  mayMoveCheckout,
+} from './agent-at-work.ts'
 import { CONFLICTS_HINT, useGitOutcomeToasts } from './git-action-outcome.ts'
 import type { GitActionOptions } from './git-mutations.ts'
 import { readMainRemote } from './main-remote.ts'
+import { untilDone } from './orders-in-turn.ts'
+import { isSending } from './slow-work.ts'
 
 type NamedCommit = Pick<GitLogCommit, 'sha' | 'shortSha' | 'subject'>
 type ControlOperation = (projectId: string, cwd: string) => Promise<boolean>
@@ -19,6 +30,13 @@ export interface GitCommitActions {
   skipOperation: ControlOperation
   /** Asks first. */
   abortOperation: ControlOperation
+  undoLastCommit: (projectId: string, worktreePath?: string | null) => Promise<void>
+  amendLastCommit: (projectId: string, worktreePath?: string | null) => Promise<void>
+  /** True if applied without conflicts. */
+  cherryPickCommit: (projectId: string, sha: string, branch?: string | null) => Promise<boolean>
+  /** Shows a message if there is no commit. */
+  openAmendMessageDialog: (projectId: string, worktreePath?: string | null) => Promise<void>
+  submitAmendMessage: (projectId: string, text: string) => Promise<boolean>
   revertCommit: (projectId: string, commit: NamedCommit) => Promise<boolean>
   /** A hard reset only opens its dialog, which offers to stash uncommitted changes. */
   resetToCommit: (
@@ -41,11 +59,14 @@ export interface GitCommitActions {
 
 export function useGitCommitActions(): GitCommitActions {
   const store = useVelmora()
-  const { tell, tellConflicts, attempt } = useGitOutcomeToasts()
+  const { tell, tellOperation, attempt, inTurn } = useGitOutcomeToasts()
   const ask = async (question: ConfirmationOptions) =>
     (await askConfirmation({ confirmColor: 'error', ...question })) === true
 
-  const branchOf = (projectId: string) => store.getGitRepoSnapshot(projectId)?.summary.branch
+  const nameOf = (id: string) => store.getProjectById(id)?.name ?? 'project'
+  const pathOf = (id: string) => store.getProjectById(id)?.path
+  const summaryOf = (id: string) => store.getGitRepoSnapshot(id)?.summary
+  const branchOf = (id: string) => summaryOf(id)?.branch
   const summaryIn = (projectId: string, cwd: string) =>
     (store.getGitLinkedWorktreeSnapshot(projectId, cwd) ?? store.getGitRepoSnapshot(projectId))?.summary
   const operationIn = (...place: Parameters<typeof summaryIn>) => summaryIn(...place)?.operation
@@ -82,6 +103,85 @@ export function useGitCommitActions(): GitCommitActions {
     tell('success', 'git-merge', title, [which, left, kept].filter(Boolean).join(' · '))
     return true
   }
+  /** Reads the last commit again, as a terminal may have committed since. */
+  async function readLast(id: string, worktreePath: string | null) {
+    const left = { includeBranches: false, includeWorktrees: false }
+    const snapshot = await (worktreePath
+      ? invokeBackend('get_git_repo_snapshot', { cwd: worktreePath, limit: 1 }).catch(() => null)
+      : store.refreshGitProject(id, left))
+    return { commit: snapshot?.recentCommits[0], summary: snapshot?.summary }
+  }
+
+  /** Watches whether the person types a new message while the undo runs. */
+  function followNextMessage(draftKey: string): { isBegun: boolean; stop: () => void } {
+    const message = { isBegun: false, stop: () => {} }
+    message.stop = watch(
+      () => store.state.git.commitMessageDrafts[draftKey]?.length ?? 0,
+      (now, before) => (message.isBegun ||= now > before),
+      { flush: 'sync' },
+    )
+    return message
+  }
+
+  /** Asks before changing a commit that is already pushed. */
+  async function mayRewrite(
+    [id, worktreePath]: readonly [projectId: string, worktreePath: string | null],
+    summary: GitRepoSummary | undefined,
+    subject: string,
+    confirmLabel: string,
+  ): Promise<boolean> {
+    const { ahead = 0, upstream } = summary ?? {}
+    const isThere = upstream && !ahead
+    const { loadingRemoteProjectIds, pushingWorktreeKeys } = store.state.git
+    const isAtRemote = worktreePath
+      ? pushingWorktreeKeys.has(linkedWorktreeKey(id, worktreePath))
+      : loadingRemoteProjectIds.has(id)
+    // A running push includes the last commit.
+    if (!isThere && !(isAtRemote && isSending(worktreePath ?? pathOf(id) ?? ''))) return true
+    const where = isThere ? `is on ${upstream} already` : 'may be on its way to the remote right now'
+    const description = `"${subject}" ${where}. Without it, or with another in its place, a push would be refused.`
+    return await ask({ title: 'Change a published commit?', description, confirmLabel })
+  }
+
+  const draftKeyOf = (id: string, worktreePath: string | null) =>
+    worktreePath ? linkedWorktreeKey(id, worktreePath) : id
+  const tellNone = (id: string, verb: string, icon: string) =>
+    tell('warning', icon, `Nothing to ${verb}`, `${nameOf(id)} has no commits yet.`)
+  /** Runs after all queued commands, as each of them may change the last commit. */
+  const changeLast = (
+    projectId: string,
+    worktreePath: string | null,
+    [name, icon]: [name: 'Undo' | 'Amend', icon: string],
+    change: typeof store.undoLastGitCommit,
+    tellDone: (commit: GitLogCommit, stagedCount: number) => void,
+  ) =>
+    inTurn(projectId, { title: `${name} failed`, icon, worktreePath }, async () => {
+      const { commit, summary } = await readLast(projectId, worktreePath)
+      const staged = summary?.stagedCount ?? 0
+      const verb = name.toLowerCase()
+      if (!commit) {
+        tellNone(projectId, verb, icon)
+        return false
+      }
+      if (name === 'Amend' && !staged) {
+        const hint = 'Stage some changes first, then amend to fold them into the last commit.'
+        tell('warning', icon, 'No staged changes', hint)
+        return false
+      }
+      const place = [projectId, worktreePath] as const
+      if (!(await mayRewrite(place, summary, commit.subject, `${name} commit`))) return false
+      const of = { sha: commit.sha, worktreePath }
+      const isDone = await attempt(options => change(projectId, { ...options, ...of }), {
+        title: `${name} failed`,
+        projectId,
+        worktreePath,
+        turnIn: null,
+        fallback: `The ${verb} could not be completed.`,
+        icon,
+      })
+      if (isDone) tellDone(commit, staged)
+      return isDone
+    })
   return {
     continueOperation: (...place) => control('continue', store.continueGitOperation, place),
     async skipOperation(projectId, cwd) {
@@ -113,6 +213,115 @@ export function useGitCommitActions(): GitCommitActions {
       })
       return isSure && (await control('abort', store.abortGitOperation, [projectId, cwd], operation))
     },
+    async undoLastCommit(projectId, worktreePath = null) {
+      const draftKey = draftKeyOf(projectId, worktreePath)
+      const nextMessage = followNextMessage(draftKey)
+      const undone = changeLast(
+        projectId,
+        worktreePath,
+        ['Undo', 'undo-2'],
+        store.undoLastGitCommit,
+        commit => {
+          const restore = () => {
+            store.state.git.pendingCommitMessageRestores[draftKey] = commit.message ?? commit.subject
+          }
+          if (!nextMessage.isBegun) restore()
+          tell(
+            'success',
+            'undo-2',
+            'Undid last commit',
+            `"${commit.subject}" was rewound — its changes are now staged.`,
+            nextMessage.isBegun
+              ? [{ label: 'Use its message', color: 'neutral', onClick: restore }]
+              : undefined,
+          )
+        },
+      )
+      await undone.finally(nextMessage.stop)
+    },
+    async amendLastCommit(projectId, worktreePath = null) {
+      const amend = store.amendLastGitCommit
+      await changeLast(projectId, worktreePath, ['Amend', 'edit-3'], amend, ({ subject }, staged) => {
+        const folded = `Folded ${pluralizeCount(staged, 'file')} into "${subject}".`
+        const isWritten = store.state.git.commitMessageDrafts[draftKeyOf(projectId, worktreePath)]?.trim()
+        const description = isWritten
+          ? `${folded} It keeps that message; yours is for the next commit.`
+          : folded
+        tell('success', 'edit-3', 'Amended last commit', description)
+      })
+    },
+    async cherryPickCommit(projectId, sha, branch = branchOf(projectId)) {
+      if (summaryOf(projectId)?.headSha === sha) {
+        const text = 'The selected commit is already checked out at the branch tip.'
+        tell('neutral', 'git-merge', 'Already at HEAD', text)
+        return false
+      }
+      const isSure = await mayMoveCheckout(projectId, {
+        title: `Cherry-pick ${sha.slice(0, 7)} onto ${branch ?? 'HEAD'}?`,
+        goesOn: 'with the changed files',
+        confirmLabel: 'Cherry pick',
+        foresee: foreseeChange(projectId, { by: 'cherryPick', name: sha }),
+      })
+      if (!isSure) return false
+      const pick = (options: GitActionOptions) =>
+        store.cherryPickGitCommit(projectId, sha, { branch, ...options })
+      const result = await attempt(pick, {
+        title: 'Cherry-pick failed',
+        fallback: 'The commit could not be cherry-picked.',
+        ref: sha,
+        projectId,
+        icon: 'git-merge',
+      })
+      const text = addAgentAtWork(projectId, `${sha.slice(0, 7)} was applied onto ${branch ?? 'HEAD'}.`)
+      const done = ['git-merge', 'Cherry-picked commit', text] as const
+      return tellOperation(projectId, 'Cherry-pick', result, done, CONFLICTS_HINT)
+    },
+    async openAmendMessageDialog(projectId, worktreePath = null) {
+      const tellNoCommit = () => tellNone(projectId, 'amend', 'message-square-text')
+      if (worktreePath) {
+        await untilDone(worktreePath)
+        const { commit } = await readLast(projectId, worktreePath)
+        return commit ? store.openGitAmendMessageDialog(projectId, { commit, worktreePath }) : tellNoCommit()
+      }
+      // Opens the dialog at once, so that the person can type. If there is a newer commit, the dialog shows that one.
+      const isKnown = !!store.getGitRepoSnapshot(projectId)?.recentCommits.length
+      if (isKnown) store.openGitAmendMessageDialog(projectId)
+      await untilDone(pathOf(projectId) ?? '')
+      const { commit } = await readLast(projectId, null)
+      if (isKnown) return
+      if (commit) store.openGitAmendMessageDialog(projectId)
+      else tellNoCommit()
+    },
+    async submitAmendMessage(projectId, given) {
+      const text = given.trim()
+      if (!text) return false
+      const dialog = store.state.git.amendMessageDialog
+      const { worktreePath } = dialog
+      const subjectOf = () =>
+        (dialog.commit ?? store.getGitRepoSnapshot(projectId)?.recentCommits[0])?.subject
+      const before = subjectOf()
+      const summary = worktreePath
+        ? store.getGitLinkedWorktreeSnapshot(projectId, worktreePath)?.summary
+        : summaryOf(projectId)
+      const place = [projectId, worktreePath] as const
+      if (!(await mayRewrite(place, summary, before ?? 'The last commit', 'Amend message'))) return false
+      const of = { sha: dialog.sha ?? undefined, worktreePath }
+      const amend = store.amendLastGitCommitMessage
+      const onDone = () => store.state.git.amendMessageDialog === dialog && store.closeGitAmendMessageDialog()
+      const isDone = await attempt(options => amend(projectId, text, { ...options, onDone, ...of }), {
+        turnIn: worktreePath ?? pathOf(projectId),
+        title: 'Amend message failed',
+        fallback: 'The amend could not be completed.',
+        icon: 'message-square-text',
+      })
+      if (!isDone) return false
+      const read = subjectOf()
+      // The refresh may be delayed by other commands, so the new subject comes from the text.
+      const now = read && read !== before ? read : text.split('\n')[0]
+      const change = before ? `"${before}" → "${now}".` : `New message: "${now}".`
+      tell('success', 'message-square-text', 'Amended commit message', change)
+      return true
+    },
     async revertCommit(projectId, { sha, shortSha, subject }) {
       const branch = branchOf(projectId)
       const atWork = describeAgentAtWork(projectId, 'with the reverted files')
@@ -129,13 +338,8 @@ export function useGitCommitActions(): GitCommitActions {
         ref: sha,
         projectId,
       })
-      if (!result) return false
-      if (result.status === 'conflicts') {
-        tellConflicts(projectId, 'Revert', result.operation, CONFLICTS_HINT)
-        return false
-      }
-      tell('success', 'undo-2', 'Reverted commit', `${shortSha} was reverted.`)
-      return true
+      const done = ['undo-2', 'Reverted commit', `${shortSha} was reverted.`] as const
+      return tellOperation(projectId, 'Revert', result, done, CONFLICTS_HINT)
     },
     async resetToCommit(projectId, commit, mode, branch = branchOf(projectId)) {
       if (mode === 'hard') {

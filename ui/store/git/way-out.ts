@@ -10,10 +10,10 @@ export interface WayOut {
   run: () => unknown
 }
 
-/** Imported lazily, as useGitActions.ts imports this file indirectly. */
+/** Imported lazily, as useGitCommitActions.ts imports this file indirectly. */
 async function undoLast(projectId: string, worktreePath: string | null): Promise<void> {
-  const { useGitActions } = await import('./useGitActions.ts')
-  await useGitActions().undoLastCommit(projectId, worktreePath)
+  const { useGitCommitActions } = await import('./useGitCommitActions.ts')
+  await useGitCommitActions().undoLastCommit(projectId, worktreePath)
 }
 
 /** The button that resolves a failure's cause; until then a retry would fail again. */

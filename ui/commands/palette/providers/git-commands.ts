@@ -207,7 +207,7 @@ export function useGitCommandRows(store: Velmora): {
         `Reset HEAD~1 in ${name}, keep changes staged`,
         'undo-2',
         'undo reset soft HEAD revert last commit',
-        () => actions.undoLastCommit(id, path),
+        () => commits.undoLastCommit(id, path),
         'undoLastGitCommit',
         'undo commit',
       ],
@@ -217,7 +217,7 @@ export function useGitCommandRows(store: Velmora): {
         `Fold staged changes into the last commit in ${name}`,
         'edit-3',
         'amend last commit no edit fold staged',
-        () => actions.amendLastCommit(id, path),
+        () => commits.amendLastCommit(id, path),
         'amendLastGitCommit',
       ],
       [
@@ -226,7 +226,7 @@ export function useGitCommandRows(store: Velmora): {
         `Edit the message of the last commit in ${name}`,
         'message-square-text',
         'amend message reword commit subject',
-        () => actions.openAmendMessageDialog(id, path),
+        () => commits.openAmendMessageDialog(id, path),
         'amendLastGitCommitMessage',
       ],
     ]

@@ -100,9 +100,9 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
       void actions.pushWorktree(projectId, worktreePath)
       return true
     },
-    undoLastGitCommit: inCheckout(actions.undoLastCommit),
-    amendLastGitCommit: inCheckout(actions.amendLastCommit),
-    amendLastGitCommitMessage: inCheckout(actions.openAmendMessageDialog),
+    undoLastGitCommit: inCheckout(operations.undoLastCommit),
+    amendLastGitCommit: inCheckout(operations.amendLastCommit),
+    amendLastGitCommitMessage: inCheckout(operations.openAmendMessageDialog),
     openGitStashDialog: inCheckout(store.openGitStashDialog),
     popLatestGitStash: inCheckout(stashes.popLatestStash),
     continueGitOperation: onOperation('continueOperation'),

@@ -6,11 +6,11 @@ const done: unknown[] = []
 vi.mock('@/store/useVelmora.ts', () => ({
   useVelmora: () => ({ state: { settings: {} }, getGitRepoSnapshot: () => ({ summary: { branch } }) }),
 }))
-vi.mock('@/store/git/useGitActions.ts', () => ({
-  useGitActions: () => ({ cherryPickCommit: async (...[, , on]: string[]) => void done.push(on) }),
-}))
 vi.mock('@/store/git/useGitCommitActions.ts', () => ({
-  useGitCommitActions: () => ({ resetToCommit: async (...[, , , on]: unknown[]) => void done.push(on) }),
+  useGitCommitActions: () => ({
+    cherryPickCommit: async (...[, , on]: string[]) => void done.push(on),
+    resetToCommit: async (...[, , , on]: unknown[]) => void done.push(on),
+  }),
 }))
 vi.mock('@/commands/shortcuts/shortcut-labels.ts', () => ({ useShortcutKbds: () => () => [] }))
 vi.mock('@/components/PullRequest/useHasForgeRepo.ts', () => ({ useHasForgeRepo: () => ({ value: false }) }))

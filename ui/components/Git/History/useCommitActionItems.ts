@@ -13,7 +13,6 @@ import {
   isCommitActionAvailable,
 } from '@/model/git/commit-actions.ts'
 import { pullRequestNumberFromCommitMessage } from '@/model/git/commit-pull-request.ts'
-import { useGitActions } from '@/store/git/useGitActions.ts'
 import { whileAtRef } from '@/store/git/slow-refs.ts'
 import { useGitCommitActions } from '@/store/git/useGitCommitActions.ts'
 import { openPullRequestPaneFromGitSurface } from '@/store/pull-requests/link-routing.ts'
@@ -52,7 +51,6 @@ export function useCommitActionItems(options: {
 }): CommitMenu {
   const store = useVelmora()
   const hasForgeRepo = useHasForgeRepo(options.projectId)
-  const git = useGitActions()
   const commits = useGitCommitActions()
   const kbdsOf = useShortcutKbds()
   const { copyText } = useGitFileActions(() => null)
@@ -68,7 +66,7 @@ export function useCommitActionItems(options: {
     if (!projectId) return
     switch (action.type) {
       case 'cherryPick':
-        if (await git.cherryPickCommit(projectId, commit.sha, branch)) await options.onCherryPicked?.()
+        if (await commits.cherryPickCommit(projectId, commit.sha, branch)) await options.onCherryPicked?.()
         break
       case 'createBranch':
         await store.openGitBranchPicker(projectId, { startPoint: commit })
