@@ -4,14 +4,14 @@ import { createKeyedRegistry } from './registries.ts'
 
 /** Shortcut actions of a diff. Each returns false if there is nothing to do. */
 export interface GitDiffPaneHandle {
-  kind: 'git'
   nextFile: () => boolean
   previousFile: () => boolean
   openFilePicker: () => boolean
   nextHunk: () => boolean
   previousHunk: () => boolean
   toggleActiveFileCollapsed: () => boolean
-  setAllFilesCollapsed: (collapsed: boolean) => boolean
+  expandAllFiles: () => boolean
+  collapseAllFiles: () => boolean
   openActiveFileHistory: () => boolean
   blameActiveFile: () => boolean
 }

@@ -1,11 +1,6 @@
 import { type CommitVerb, gitCommitShortcutActions } from '@/model/git/commit-actions.ts'
 import { forwardTo } from '../command-offer.ts'
-import {
-  type GitDiffPaneHandle,
-  useDiffPaneHandles,
-  useGitChangeListHandles,
-  useGitHistoryPaneHandles,
-} from '../git-handles.ts'
+import { useDiffPaneHandles, useGitChangeListHandles, useGitHistoryPaneHandles } from '../git-handles.ts'
 import { usePullRequestPaneHandles } from '../pull-request-handles.ts'
 import { forwardVerbs, type ShortcutHandlerGroup } from './types.ts'
 
@@ -39,45 +34,26 @@ export const createGitHistoryShortcutHandlers: ShortcutHandlerGroup = (_store, t
   }
 }
 
-const gitDiffShortcutActions = {
-  nextFile: 'gitDiffNextFile',
-  previousFile: 'gitDiffPreviousFile',
-  openFilePicker: 'gitDiffJumpToFile',
-  nextHunk: 'gitDiffNextHunk',
-  previousHunk: 'gitDiffPreviousHunk',
-  toggleActiveFileCollapsed: 'gitDiffToggleFileCollapsed',
-  expandAllFiles: 'gitDiffExpandAllFiles',
-  collapseAllFiles: 'gitDiffCollapseAllFiles',
-} as const
-type GitDiffShortcutVerb = keyof typeof gitDiffShortcutActions
-
-function runDiffShortcutVerb(handle: GitDiffPaneHandle, verb: GitDiffShortcutVerb): boolean {
-  if (verb === 'expandAllFiles') return handle.setAllFilesCollapsed(false)
-  if (verb === 'collapseAllFiles') return handle.setAllFilesCollapsed(true)
-  return handle[verb]()
-}
-
 /** Commands for the diff in the active pane. */
 export const createDiffPaneShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
-  const onDiff = (act: (handle: GitDiffPaneHandle) => boolean) =>
-    forwardTo(() => {
-      const handle = useDiffPaneHandles().get(target.getVisiblePane()?.paneId)
-      return handle && (() => act(handle))
-    })
   function toggleViewMode(): boolean {
     const { settingsDraft } = store.state
     settingsDraft.gitDiffViewMode = settingsDraft.gitDiffViewMode === 'split' ? 'unified' : 'split'
     return true
   }
   return {
-    ...Object.fromEntries(
-      Object.entries(gitDiffShortcutActions).map(([verb, command]) => [
-        command,
-        onDiff(handle => runDiffShortcutVerb(handle, verb as GitDiffShortcutVerb)),
-      ]),
-    ),
-    gitDiffOpenFileHistory: onDiff(handle => handle.openActiveFileHistory()),
-    gitDiffBlameFile: onDiff(handle => handle.blameActiveFile()),
+    ...forwardVerbs(target, useDiffPaneHandles(), {
+      nextFile: 'gitDiffNextFile',
+      previousFile: 'gitDiffPreviousFile',
+      openFilePicker: 'gitDiffJumpToFile',
+      nextHunk: 'gitDiffNextHunk',
+      previousHunk: 'gitDiffPreviousHunk',
+      toggleActiveFileCollapsed: 'gitDiffToggleFileCollapsed',
+      expandAllFiles: 'gitDiffExpandAllFiles',
+      collapseAllFiles: 'gitDiffCollapseAllFiles',
+      openActiveFileHistory: 'gitDiffOpenFileHistory',
+      blameActiveFile: 'gitDiffBlameFile',
+    }),
     toggleGitDiffViewMode: forwardTo(() => {
       const { paneId } = target.getVisiblePane() ?? {}
       const showsDiff =

@@ -1,8 +1,8 @@
 import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
 import type { ReviewThread } from '@shared/pull-requests/reviews.ts'
-import { nextTick, type Ref, ref, watch } from 'vue'
+import { nextTick, type Ref, watch } from 'vue'
 import type { PullRequestDiffVerbs } from '@/commands/shortcuts/pull-request-handles.ts'
-import { adjacentDiffEntry } from '@/components/Git/useGitDiffPaneHandle.ts'
+import { createDiffNavigationActions } from '@/components/Git/useGitDiffPaneHandle.ts'
 import type { DiffFile, DiffFileEntry, DiffSide } from '@/model/git/diff-types.ts'
 import {
   type LineThreadSummaries,
@@ -41,12 +41,11 @@ export function useReviewThreadNavigation(source: {
   controller: PullRequestDiffVerbs
   isPickerOpen: Ref<boolean>
   selectFile: (key: string) => void
-  jumpTo: (file: DiffFile) => void
+  jumpTo: (file: DiffFile) => unknown
   /** Returns whether the thread's line was found, only its file, or neither. */
   revealThread: (thread: ReviewThread) => 'line' | 'file' | 'none'
 } {
   const { activeFileKey, activeThreadId, entries, threadAnchors, toggleViewed, viewer } = source
-  const isPickerOpen = ref(false)
   const keys = () => entries().map(({ key }) => key)
 
   function selectFile(key: string): void {
@@ -78,12 +77,12 @@ export function useReviewThreadNavigation(source: {
     goToStop(stops.at(to % stops.length)!)
     return true
   }
-  const goToFile = (step: 1 | -1) => () => {
-    const entry = adjacentDiffEntry(entries(), activeFileKey.value, step)
-    if (entry) selectFile(entry.key)
-    return entry !== null
-  }
-  const activeEntry = () => entries().find(({ key }) => key === activeFileKey.value) ?? entries()[0]
+  const { actions, picker } = createDiffNavigationActions({
+    entries,
+    activeKey: () => activeFileKey.value,
+    select: ({ key }) => selectFile(key),
+    viewer,
+  })
 
   // Keeps the active file in view when the files are only reordered.
   watch(
@@ -97,13 +96,8 @@ export function useReviewThreadNavigation(source: {
   )
 
   return {
-    isPickerOpen,
+    ...picker,
     selectFile,
-    jumpTo(file) {
-      const entry = entries().find(known => known.file === file)
-      if (entry) selectFile(entry.key)
-      viewer()?.focus()
-    },
     revealThread(thread) {
       const target = threadRevealTarget(entries(), thread)
       if (target) {
@@ -117,23 +111,11 @@ export function useReviewThreadNavigation(source: {
       return 'file'
     },
     controller: {
-      nextFile: goToFile(1),
-      previousFile: goToFile(-1),
-      openFilePicker: () => (isPickerOpen.value = entries().length > 0),
-      nextHunk: () => viewer()?.nextHunk() ?? false,
-      previousHunk: () => viewer()?.previousHunk() ?? false,
-      toggleActiveFileCollapsed() {
-        const entry = activeEntry()
-        if (!entry || !viewer()) return false
-        viewer()!.toggleFileCollapsed(entry.key)
-        return true
-      },
-      expandAllFiles: () => viewer()?.setFilesCollapsed(keys(), false) ?? false,
-      collapseAllFiles: () => viewer()?.setFilesCollapsed(keys(), true) ?? false,
+      ...actions,
       nextThread: goToThread(1),
       previousThread: goToThread(-1),
       toggleViewed() {
-        const entry = activeEntry()
+        const entry = entries().find(({ key }) => key === activeFileKey.value) ?? entries()[0]
         if (entry) toggleViewed(entry.file)
         return !!entry
       },
