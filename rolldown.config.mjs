@@ -4,12 +4,11 @@ import { dirname, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 const folder = name => fileURLToPath(new URL(`./${name}`, import.meta.url))
-/** What a build says of itself; a release names its channel and the place of its updates. */
+/** The build's description of itself; a release names its channel and the place of its updates. */
 function stamps() {
   const { ORVO_CHANNEL: channel, ORVO_UPDATE_URL: updateUrl } = process.env
   const { homepage } = JSON.parse(readFileSync(new URL('./package.json', import.meta.url), 'utf8'))
   const commit = spawnSync('git', ['rev-parse', '--short', 'HEAD'], { encoding: 'utf8' }).stdout?.trim()
-  // What is empty or absent is left out.
   const all = { commit, buildDate: new Date().toISOString(), channel, updateUrl, homepage }
   return Object.fromEntries(Object.entries(all).filter(([, value]) => value))
 }
@@ -24,7 +23,7 @@ const rawText = {
       : null,
 }
 
-/** One letter beyond ASCII would make the whole text twice as large in the memory of every process of the backend. */
+/** A single letter beyond ASCII would make the whole text twice as large in the memory of every process of the backend. */
 const onlyAscii = {
   name: 'only-ascii',
   generateBundle(_, bundle) {

@@ -177,7 +177,7 @@ export default defineConfig({
     target: 'chrome130',
     license: { fileName: 'licenses/packages.md' },
     chunkSizeWarningLimit: 4000,
-    // What every start needs comes in several files: the browser parses each in a thread of its own.
+    // Code needed at every start comes in several files: the browser parses each in a thread of its own.
     rolldownOptions: {
       output: {
         codeSplitting: {
@@ -196,7 +196,7 @@ export default defineConfig({
               priority: 1,
             },
             { name: 'shell', tags: ['$initial'] },
-            // What many panes and dialogs need: in dozens of small files it holds up the first frame with panes in it.
+            // Code needed by many panes and dialogs: in dozens of small files it holds up the first frame with panes in it.
             {
               name: 'controls',
               test: /node_modules[\\/](@nuxt[\\/]ui|reka-ui)[\\/]|virtual:nuxt-ui/,

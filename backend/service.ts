@@ -26,7 +26,7 @@ export type Handlers = { [N in CommandName]?: Handler<N> }
 
 export type TellPage = <N extends EventName>(event: N, payload: EventPayload<N>) => void
 
-/** What every area of the backend gets. */
+/** The functions and data that every area of the backend gets. */
 export interface Backend {
   /** Folder of this profile's data, which only the person can read. */
   readonly folder: string
@@ -53,7 +53,7 @@ export type Ask = (name: string, payload: unknown, from?: Client) => Promise<Rep
 /** An area of the backend with its commands. */
 export interface Service {
   handlers: Handlers
-  /** What is running in this area, or ran since the program started. */
+  /** Work that is running in this area, or ran since the program started. */
   listActivity?(): ActivityItem[]
   /** Stops everything that still runs. Called before the program ends, which takes at most three seconds. */
   close?(): void | Promise<void>

@@ -23,7 +23,7 @@ export function reportPlacement(transport: PageTransport): void {
   }
   void transport.request('placement:opened').then(() => setTimeout(report, SETTLED_MS))
   addEventListener('pagehide', report)
-  // There is no event for moving a window, but afterwards the pointer enters the page again.
+  // Browsers have no event for moving a window, but afterwards the pointer enters the page again.
   document.addEventListener('pointerover', () => {
     if (reported && reported !== `${screenX} ${screenY}`) report()
   })

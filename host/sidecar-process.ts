@@ -34,7 +34,7 @@ function isNodeScript(path: string): boolean {
     readSync(file, head)
     return /^#!.*\bnode\n/.test(head.toString())
   } catch {
-    // It is still being built.
+    // The file is still being built.
     return false
   } finally {
     if (file !== undefined) closeSync(file)
@@ -67,7 +67,7 @@ export function spawnSidecarProcess(path: string, args: string[], dataFolder: st
     env: {
       ...env,
       ...searchPath(),
-      // Also served to paired devices.
+      // The backend serves the page to paired devices, too.
       ORVO_PAGE: join(applicationFolder, '.output', 'public'),
       VELMORA_HOST_EXECUTABLE: process.execPath,
       VELMORA_HOST_ARGS: JSON.stringify([join(applicationFolder, 'main.js')]),

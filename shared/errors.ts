@@ -75,7 +75,7 @@ export type FailureReason =
   | 'otherBranch'
   /** Before the merge, the worktree has uncommitted changes to commit or an operation to finish. */
   | 'unfinished'
-  /** The same for the folder in which the target branch is checked out. */
+  /** Conflicts from before are unresolved. */
   | 'unfinishedAtTarget'
   /** Git failed in the folder in which the target branch is checked out. */
   | 'failedAtTarget'

@@ -29,7 +29,7 @@ export interface ForgeAccountRef {
 interface Forge {
   name: string
   host: string
-  /** Its command-line client. */
+  /** The forge's command-line client. */
   cli?: string
 }
 const FORGES = new Map<string, Forge>([

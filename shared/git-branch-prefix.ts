@@ -1,4 +1,4 @@
-/** What is wrong with a prefix for branch names; null when it is valid. */
+/** Returns the error in a prefix for branch names; null when it is valid. */
 export function validateGitBranchPrefix(text: string): string | null {
   const prefix = text.trim()
   const parts = prefix.split('/')

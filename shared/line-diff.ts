@@ -161,7 +161,7 @@ export function countLineChanges(oldText: string | null, newText: string): LineC
   return counts
 }
 
-/** Both texts as a single list of lines. If comparing them would take too long, all lines are removed and added. */
+/** Merges both texts into a single list of lines. If comparing them would take too long, all lines are removed and added. */
 export function diffTextLines(oldText: string | null, newText: string): DiffLine[] {
   const [from, to] = [splitLines(oldText ?? ''), splitLines(newText)]
   const runs =

@@ -45,7 +45,7 @@ export function envScopedKey(key: string, envId: string | null | undefined): str
   return isLocalEnvId(envId) ? key : `${key}@env:${envId!.trim()}`
 }
 
-/** The same path below another root. Paths outside of the first root stay unchanged. */
+/** Moves a path below another root. Paths outside of the first root stay unchanged. */
 export function rebasePath(path: string, from: string, to: string): string {
   const root = withoutTrailingSeparators(from)
   if (path === root || path === from) return to
@@ -107,7 +107,6 @@ export function normalizeActiveEnvMap(raw: unknown): Record<string, string> | nu
   return Object.keys(map).length ? map : null
 }
 
-/** Where environments are listed. */
 export type EnvironmentsUi = 'sidePane' | 'explorer' | 'both'
 export const ENVIRONMENTS_UI_OPTIONS: readonly { label: string; value: EnvironmentsUi }[] = [
   { label: 'Workspace side pane', value: 'sidePane' },

@@ -42,7 +42,7 @@ afterEach(() => {
 
 const URL = 'https://orvo.test/?a=b&c'
 const HOST = ['node', 'main.js']
-/** Everything that depends on the system, with the home folder written as "~". */
+/** Describes everything that depends on the system, with the home folder written as "~". */
 function describeSystem() {
   const own = (text: string | undefined) => text?.replaceAll(home, '~')
   const line = ({ file, args }: { file: string; args: string[] }) => own([file, ...args].join(' '))

@@ -120,7 +120,7 @@ function copyThreads(sql, projects, times) {
     const place = { threadId, cwd: path, projectRootPath: path }
     const at = Date.now() - n * HOUR
     const title = name(n)
-    // One in 150 threads is long, but none that is visible after the start.
+    // Every 150th thread is long, but none that is visible after the start.
     const count = n % 150 === 5 ? 2000 : turns.length
     const named = { firstPrompt: title, generatedTitle: title }
     const iso = new Date(at).toISOString()

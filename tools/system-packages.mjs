@@ -88,7 +88,7 @@ export async function prepareBrowser() {
     )
   await install(missing, 'Orvo shows its window with a Chromium-family browser, and none is installed')
 }
-/** Also installs what the tests need. */
+/** Installs the programs that the tests need, too. */
 export async function prepareTests() {
   if (process.platform !== 'linux') return
   const missing = Object.keys(OF_TESTS).filter(name => !isThere(OF_TESTS[name]))

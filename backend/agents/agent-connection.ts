@@ -159,7 +159,7 @@ export class AgentConnection {
       else void this.answer(id, method, params)
     } catch (error) {
       if (error instanceof TypeError) return this.fail('sent a message with parts missing')
-      // This is an error of the backend itself, so report it and keep reading.
+      // A failure in the backend's own code: report it and keep reading.
       setImmediate(() => {
         throw error
       })

@@ -88,7 +88,6 @@ const DEEDS: Record<RuntimeTool, string> = {
   web: 'went to the web',
 }
 
-/** One agent process with one session. */
 export class AgentSession {
   /** The session's id in events. */
   readonly id: string = randomUUID()

@@ -31,7 +31,7 @@ export function countChanges(oldText: string, newText: string): LineCounts {
     : { additions: countLines(added), deletions: countLines(removed) }
 }
 
-/** Where to cut both texts, so that the cut itself doesn't look like a change. */
+/** Finds the place at which to cut both texts, so that the cut itself doesn't look like a change. */
 function findCut(oldText: string, newText: string, maxLength: number): [old: number, new: number] {
   if (!oldText || !isComparable(oldText, newText)) {
     const lastLine = (text: string) =>

@@ -75,7 +75,6 @@ const toTotals = ({
   estimatedUsd,
 })
 
-/** One row for each turn of an agent. */
 export class UsageStore {
   constructor(private readonly database: () => Database) {}
 

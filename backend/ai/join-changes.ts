@@ -1,5 +1,5 @@
 const splitLines = (text: string) => text.split(/(?<=\n)/)
-/** The one range of lines that covers all differences. */
+/** Finds a single range of lines that covers all differences. */
 function findChange(before: readonly string[], text: string) {
   const after = splitLines(text)
   const shorter = Math.min(before.length, after.length)

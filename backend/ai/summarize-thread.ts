@@ -23,7 +23,7 @@ import type { ThreadDetails } from './thread-store.ts'
 import { isPrompt } from './turns.ts'
 
 const SNIPPET = 200
-/** One character more than a preview shows. By it the preview sees that the text was cut, and begins with a whole word. */
+/** A preview shows one character less, so it can see that the text was cut, and begins with a whole word. */
 const HEADLINE = 601
 const TOOLS = 8
 const DETAIL = 400

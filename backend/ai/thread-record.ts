@@ -206,7 +206,7 @@ const askToContinue = (isFirst: boolean): AiNextStep => ({
 /** Marks what was running when the app ended as stopped. Questions to the person stay open. */
 export function settleInterrupted(view: AiSessionView): void {
   const wasBusy = isSessionBusy(view) || view.status === 'awaiting-input' || view.status === 'authenticating'
-  // Here the person had stopped the turn themselves.
+  // The person had stopped the turn themselves.
   const wasStopped = view.status === 'cancelling'
   view.turns = view.turns.map((turn, index) => {
     const isCut = turn.streaming || (wasBusy && index === view.turns.length - 1)

@@ -460,7 +460,7 @@ export class Thread {
   /** Creates the thread's worktree, which a custom agent may need before the thread's own first prompt. */
   async enterNewWorktree(): Promise<void> {
     const { cwd, projectRootPath, target } = this.view
-    // Also needed while a turn is being stopped, or the agent would work in the project's folder.
+    // A turn that is being stopped still needs the worktree, or the agent would work in the project's folder.
     if (target === 'newWorktree' && cwd === projectRootPath) await this.moveIn()
   }
   /** The agent can't change its folder, so a new one is started there. */
@@ -617,7 +617,7 @@ export class Thread {
     if (queuedPrompts.length) this.continueQueue()
   }
 
-  // What waits for the person
+  // Requests that wait for the person
 
   /** Warns once if the edit would undo newer changes. Allowing it again goes ahead. */
   private refuseOvertaken(requestId: string, { action, optionId }: PendingAnswer): void {

@@ -260,7 +260,7 @@ export class Threads {
   /** Returns the stored thread or creates one. Concurrent calls share one creation. */
   ensure(spec: AiSessionSpec, allowLowDisk = false): Promise<Thread> {
     const { threadId } = spec
-    // Also kept for a known thread that hasn't created its worktree yet.
+    // A known thread needs the consent as well, if it hasn't created its worktree yet.
     if (allowLowDisk) this.mayFillDisk.add(threadId)
     const known = this.find(threadId)
     if (known) return Promise.resolve(known)
@@ -374,7 +374,7 @@ export class Threads {
         view.projectRootPath &&= rebasePath(view.projectRootPath, from, to)
       })
       this.find(threadId)?.record.tellSummary()
-      // There may be thousands of threads.
+      // A pause between threads, as there may be thousands.
       await nextRound()
     }
   }

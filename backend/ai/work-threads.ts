@@ -62,7 +62,7 @@ export interface WorkEnd {
   /** How many requests were refused without asking the person. */
   refusals?: number
 }
-/** What tasks and automations can do with agents. */
+/** The operations with agents that tasks and automations can use. */
 export interface AgentWork {
   /** Resolves when the agent has finished all work in the thread. */
   run(work: ThreadWork, prompt: string): Promise<WorkEnd>

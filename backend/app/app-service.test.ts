@@ -48,7 +48,7 @@ test('a paired device has its own layout, and shares the inbox of the desktop', 
   expect(await saveTabs('second', 'first', 'two', { ...one, name: 'Uno' })).toBeNull()
   const changed = { workspace: { tabs: [two, { ...one, name: 'Uno' }] }, explorer: { open: true } }
   expect(await read!(null)).toMatchObject(changed)
-  // Another page has saved meanwhile, or this page's last save was lost.
+  // Meanwhile another page has saved, or this page's last save was lost.
   expect(await saveTabs('third', 'first', 'two')).toEqual({ needsAll: true })
   expect(await read!(null)).toMatchObject(changed)
 })

@@ -5,7 +5,7 @@ import type { Backend } from '../service.ts'
 export type StoredWorkspace = StoredUiState['workspace']
 type SavedTab = { id?: unknown } | string
 
-/** Where a page's layout is stored. Each paired device has its own. */
+/** The keys of a page's stored layout. Each paired device has its own. */
 export const uiKeys = ({ device }: Client) => {
   const end = device === null ? '' : `:${device}`
   return { workspace: `workspace${end}`, explorer: `explorer${end}` }

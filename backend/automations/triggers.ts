@@ -118,7 +118,7 @@ export class Triggers {
     for (const { enabled, graph } of this.known.automations())
       for (const { data, type } of enabled ? graph.nodes : [])
         if (type === 'cronTrigger') dates.push(nextCronRun(String(data.cron), since)?.getTime() ?? Infinity)
-    // Also set without schedules, because a new project may bring automations.
+    // The timer runs even without schedules, because a new project may bring automations.
     const wait = Math.min(LOOK_MS, Math.max(0, Math.min(...dates) - Date.now()))
     this.timer = setTimeout(() => {
       this.runDue()

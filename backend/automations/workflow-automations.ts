@@ -24,7 +24,7 @@ export interface WorkflowAutomations {
   list(): readonly Automation[]
   /** Adds or replaces automations. */
   save(automations: readonly Automation[]): AppDataChange
-  /** Also called when the page is ready for automations. */
+  /** The listener is also called when the page is ready for automations. */
   onChange(listener: () => void): void
   /** Resolves when the run has ended; null when it was cancelled. */
   run(request: TaskStepRequest): Promise<TaskStepResult | null>

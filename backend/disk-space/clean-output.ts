@@ -42,7 +42,7 @@ export interface OutputPlace {
   isUnasked?: boolean
   /** Uses of the folder that the person has seen and accepted. */
   agreed?: readonly DiskHolder[]
-  /** Where the folder is moved before it is deleted, on the same disk. */
+  /** The folder is moved to this one before it is deleted. Must be on the same disk. */
   trash?: string
 }
 const guard = (error: string): DiskHolder => ({ kind: 'guard', error })

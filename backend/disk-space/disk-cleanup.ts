@@ -219,7 +219,7 @@ export class DiskCleanup {
     const { action, isUnasked = false, item, place, worktree } = step
     if (place) return await this.clean(place, action.path)
     if (action.reason || !worktree || !item) return skipped(action.reason ?? { kind: 'unknownItem' })
-    // Something may have started since the plan was made, or while the previous folder was deleted.
+    // New work may have started since the plan was made, or while the previous folder was deleted.
     const reason = (await findObjection(step)) ?? (await this.findRefusal(worktree, action.path))
     if (reason) return skipped(reason)
     if (action.kind !== 'removeWorktree')

@@ -79,7 +79,7 @@ export class DiskScan {
   private isMeasuring = false
   /** Caches from the last measurement. Only these can be cleaned. */
   private caches: readonly OutsideCache[] = []
-  /** By item, what used it at the last look. */
+  /** The program or thread that used each item at the last check. */
   inUse: ReadonlyMap<string, DiskHolder> = new Map()
 
   constructor(

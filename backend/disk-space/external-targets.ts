@@ -4,7 +4,7 @@ import { isAbsolute, join } from 'node:path'
 import { matchesPattern } from './matches-pattern.ts'
 import { type Measure, measureFolder } from './measure-folder.ts'
 
-/** Where people usually keep build output outside of projects. */
+/** Usual places for build output outside of projects. */
 const USUAL = [join(tmpdir(), '*')]
 const hasSigns = (part: string) => /[*?]/.test(part)
 

@@ -45,7 +45,7 @@ const readMounts = (table: string): Mount[] =>
 const OWN_MOUNTS = '/proc/self/mountinfo'
 const isIn = (path: string, folder: string) => path !== '' && (folder === '/' || isPathInside(path, folder))
 
-/** What is mounted in a folder, or at the folder itself. Deleting it would delete files elsewhere. Only Linux provides this. */
+/** Finds a mount in the folder or at the folder itself. Deleting it would delete files elsewhere. Only Linux provides this. */
 export function findMount(folder: string): string | null {
   return readMounts(read(OWN_MOUNTS)).find(({ place }) => isIn(place, folder))?.place ?? null
 }

@@ -7,7 +7,7 @@ import { diskClient } from './disk-client.ts'
 const KIND = 'removal'
 interface Removal {
   path: string
-  /** Where it is moved before it is deleted, if not beside its place. */
+  /** The folder to which it is moved before it is deleted, if not beside its place. */
   folder?: string
 }
 /** Paths of removals that are running in this process. */

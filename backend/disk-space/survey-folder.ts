@@ -49,7 +49,7 @@ export function surveyFolder(folder: string): FolderSurvey {
     for (const { place, names } of walkFolders(folder, noteOwner))
       if (place !== folder && names.includes('.git')) survey.repositories.push(place.toString())
   } catch (error) {
-    // The other user's folder may not be readable. It prevents the removal in any case.
+    // Another user's folder may not be readable. It prevents the removal in any case.
     if (!survey.foreign) throw error
   }
   return survey

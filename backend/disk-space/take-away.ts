@@ -48,7 +48,6 @@ function putBack(from: string, path: string): void {
 export async function takeAway(
   path: string,
   look: (place: string) => Promise<string | null>,
-  /** Where it is kept until its deletion, on the same disk. */
   folder = dirname(path),
 ): Promise<{ gone: string } | { reason: string }> {
   const before = lstatSync(path)

@@ -29,7 +29,7 @@ import { SettingsDrafts } from './settings/drafts.ts'
 /** An extension that has to be killed this often within ten minutes is disabled. */
 const MAX_ENDED = 3
 
-/** What an extension was called for, which decides what it may do meanwhile. */
+/** The kind of call decides what the extension may do meanwhile. */
 type CallKind = 'commands' | 'lookups' | 'pipelines' | 'request' | 'schedules' | 'validate'
 
 class UnlinkedError extends Error {}

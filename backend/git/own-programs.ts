@@ -89,7 +89,7 @@ async function findInner({ root, gitDir }: Repository, ask: AskGit): Promise<Rep
   return inner.filter(repository => repository !== null)
 }
 
-/** What was read from a repository, valid while `state` is the same. */
+/** Results read from a repository, valid while `state` is the same. */
 const known = new Map<string, { state: string; found: Promise<unknown> }>()
 function readOnce<T>(name: string, state: string, read: () => Promise<T>): Promise<T> {
   const before = known.get(name)

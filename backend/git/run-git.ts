@@ -20,7 +20,7 @@ export class GitError extends KnownError {
   constructor(
     message: string,
     reason?: FailureReason,
-    /** Everything that git wrote, for callers that need more than the message. */
+    /** Git's complete output, for callers that need more than the message. */
     readonly output = '',
   ) {
     super(message, reason)
@@ -125,7 +125,7 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
   if (error.name === 'AbortError') return new GitError('It was stopped.', 'stopped', output)
   const fault = output.includes('fatal: cannot change to ') ? findFolderFault(cwd) : null
   if (fault) return new GitError(fault.message, fault.reason ?? 'noProgram')
-  // Where a folder in PATH isn't readable, a missing program gives EACCES.
+  // A missing program gives EACCES if a folder in PATH isn't readable.
   if (error.code === 'ENOENT' || error.code === 'EACCES')
     return new GitError('Git was not found. Install it, then try again.', 'noProgram')
   if (error.code === 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER')
@@ -259,7 +259,7 @@ function execWithHooks(
   const finishWith = (code: number | null) =>
     finish(code === 0 ? null : Object.assign(new Error(`Git ended with ${code}.`), { code }, why))
   child.once('close', finishWith)
-  // Such a process also keeps the output open, so "close" may come hours later.
+  // A process started by git may keep the output open, so "close" may come hours later.
   child.once('exit', code => setTimeout(() => setImmediate(finishWith, code), LAST_WORDS_MS))
   return child
 }

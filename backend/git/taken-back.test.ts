@@ -139,7 +139,7 @@ test.each([
     for (const exchange of [pullRepository, syncRepository, pushRepository])
       await expect(exchange(request)).rejects.toMatchObject({ reason: 'dropped' })
     expect([subjects('main'), subjects('origin/main')]).toEqual([['here', 'secret', 'first'], theirs])
-    // Also refused after the merge.
+    // A merged state is refused as well.
     await pullRepository({ ...request, bringsBack: true })
     await expect(pushRepository(request)).rejects.toMatchObject({ reason: 'dropped' })
     const merged = repo.git('rev-parse', 'main').trim()

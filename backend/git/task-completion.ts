@@ -45,7 +45,7 @@ export interface FinishedWork {
   commits: number
   /** The first of the changed files. */
   paths: string[]
-  /** Where the work will be merged: the branch that it began on, or else the one checked out in the project's folder. */
+  /** The branch that the work began on, or else the one checked out in the project's folder. */
   targetBranch: string | null
   /** The branch that is checked out in the project's folder instead of `targetBranch`. */
   checkedOut: string | null

@@ -27,10 +27,9 @@ interface Range {
 
 /** Reads commits, files and diffs of pull requests with git, which is faster than the forges' APIs and has no limits. */
 export class LocalPulls {
-  /** By pull request, the fetch of its last known commits. */
+  /** The fetch of each pull request's last known commits. */
   private readonly fetched = new Map<string, { wanted: string; range: Promise<Range> }>()
 
-  /** By pull request, the last commits that were fetched. */
   private readonly here = new Map<string, Range>()
 
   constructor(

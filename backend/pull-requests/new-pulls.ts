@@ -134,7 +134,7 @@ export class NewPulls {
   }
 }
 
-/** What tasks need to open a pull request. */
+/** The forge operations that tasks need to open a pull request. */
 export const createTaskForge = (reader: PullReader, created: NewPulls): TaskForge => ({
   findRepo: async cwd => (await reader.find(cwd))?.repo.repoFullName ?? null,
   async open({ cwd, head, base, title, body, draft, signal }) {

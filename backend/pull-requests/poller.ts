@@ -326,7 +326,7 @@ export class Poller {
     // Planned from the last round, so that frequent changes don't delay the next one again and again.
     this.plan(this.lookedAt + this.paneDelay() - Date.now())
   }
-  /** What all pages show together. */
+  /** The demands of all pages together. */
   private get demand(): Pick<Demand, 'panes' | 'assignedCwds'> {
     const all = [...this.demands.values()].filter(({ until }) => Date.now() <= until)
     const panes = new Map<string, PullRequestPaneDemand>()

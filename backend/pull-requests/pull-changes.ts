@@ -37,7 +37,7 @@ const TOUCHED: Record<PullRequestChange['kind'], readonly Part[]> = {
   viewed: [],
 }
 
-/** Their results are only in the parts, which the page must have before the answer. */
+/** The results of these changes are only in the parts, which the page must have before the answer. */
 const SHOWN_BY_PARTS: ReadonlySet<PullRequestChange['kind']> = new Set([
   'comment',
   'editComment',

@@ -36,7 +36,7 @@ export class PullCheckouts {
     this.worktrees = new LinkedWorktrees(backend)
   }
 
-  /** Where to pull a pull request's branch from and push it to. */
+  /** Finds the place from which a pull request's branch is pulled and to which it is pushed. */
   private async branch(cwd: string, number: number): Promise<{ place: Place; pull: PullBranch }> {
     const place = await this.reader.require(cwd)
     const { headSha } = await this.local.range(place, number, true)

@@ -37,7 +37,7 @@ export interface KnownDevice {
   id: string
   key: DeviceKey
 }
-/** What the server needs from the service to admit and answer devices. */
+/** The service's functions for admitting and answering devices. */
 export interface Doorkeeper {
   find(id: string): KnownDevice | undefined
   /** Adds a device that knows the secret of the pairing link; null when it doesn't. */

@@ -20,7 +20,7 @@ const NEEDED: Partial<Record<AutomationNodeType, Needed>> = {
   continueAiThreadAction: ['allowAiSessions', 'allowAiGrantPermissions'],
   stopAiSessionAction: ['allowAiSessions'],
   gitOperationAction: ['allowGitMutations'],
-  // These steps can open anything on the computer, or run commands that only its own window may run.
+  // Finds answers that are still being prepared, too.
   openAction: ['allowTerminals'],
   runCommandPaletteCommandAction: ['allowTerminals'],
   readTaskAction: ['allowTaskRead'],

@@ -1,6 +1,6 @@
 const NONE: ReadonlySet<string> = new Set()
 
-/** Which runtime each pane shows. */
+/** The runtime that each pane shows. */
 export class PaneKeys {
   private readonly keys = new Map<string, string>()
   private readonly panes = new Map<string, Set<string>>()

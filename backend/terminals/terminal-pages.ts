@@ -25,7 +25,7 @@ class TerminalPage {
   }
 }
 
-/** What each page shows of the terminals. Pages have separate streams, so a slow page doesn't delay another. */
+/** The terminals that each page shows. Pages have separate streams, so a slow page doesn't delay another. */
 export class TerminalPages {
   private readonly pages = new Map<Client, TerminalPage>()
   private sizings = 0

@@ -133,7 +133,7 @@ export class TerminalRecords {
     return (this.last = this.last.then(async () => {
       const changed = [...this.dirty]
       this.dirty.clear()
-      // One after another, because collecting all outputs at once would block other requests.
+      // Records are written one after another, because collecting all outputs at once would block other requests.
       for (const session of changed) await this.write(session)
     }))
   }

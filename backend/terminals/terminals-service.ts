@@ -68,7 +68,7 @@ export function createTerminalsService(
 } {
   const sessions = new Map<string, TerminalSession>()
   const panes = new PaneKeys()
-  /** By pane, terminals that it showed before, such as the same one in another environment. They keep running. */
+  /** Terminals that each pane showed before, such as the same one in another environment. They keep running. */
   const parked = new Map<string, Set<string>>()
   /** All scripts seen so far, so that a script keeps its name if it is deleted while it runs. */
   const listed = new Map<string, ProjectScript>()

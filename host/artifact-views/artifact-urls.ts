@@ -3,7 +3,7 @@ import { isArtifactId, isArtifactSegment, isReservedSegment } from '@shared/libr
 export type ArtifactTarget =
   /** A file of the artifact. */
   | { kind: 'content'; id: string; path: string }
-  /** Its data; `segments` follow the reserved segment. */
+  /** The artifact's data; `segments` follow the reserved segment. */
   | { kind: 'orvo'; id: string; segments: string[] }
 
 /** Parses an artifact's URL; null if it is invalid or could lead outside the artifact. */

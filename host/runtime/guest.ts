@@ -64,7 +64,7 @@ export class Guest implements GuestPage {
     private readonly session: BrowserSession,
     private readonly pipe: BrowserPipe,
     private readonly downloads: Downloads,
-    /** This is a popup of another page, to which "back" leads. */
+    /** The guest is a popup of another page, to which "back" leads. */
     private readonly isWindow = false,
   ) {
     this.destroyed = new Promise(resolve => (this.markDestroyed = resolve))

@@ -8,7 +8,7 @@ export const STOPPED = 'You stopped the agent before it was sent.'
 /** Without asking the person, an agent with fewer rights could use another one to do what it was refused. */
 export const FROM_LESS_FREE =
   'Another agent wrote this, which may do less by itself than this one. Send it if you agree.'
-/** It was the prompt's turn while the person was editing it or one before it. It is sent once that is finished. */
+/** The prompt's turn came while the person was editing it or one before it. It is sent once that is finished. */
 export const UNSAVED = 'A change was not saved when its turn came.'
 /** Whether an edit of the prompt was abandoned. Then only the person can send it. */
 export const wasLeft = ({ correction, dispatchError }: QueuedPrompt): boolean =>

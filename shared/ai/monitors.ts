@@ -35,7 +35,7 @@ export interface MonitorWake {
   monitorId: string
   label: string
   source: MonitorSource
-  /** What the agent wants to check when it is woken. */
+  /** The agent checks this when it is woken. */
   condition?: string | null
   payload?: Record<string, unknown>
   status?: string

@@ -174,7 +174,7 @@ export interface PendingPermission {
   createdAtMs?: number
   /** The agent that asked has ended, so the answer is sent with a new prompt. */
   recovered?: boolean
-  /** What has changed since the request. The person was shown this when they first allowed it. */
+  /** Changes since the request. The person was shown this when they first allowed it. */
   news?: string
 }
 
@@ -331,7 +331,7 @@ export interface PendingInputResolution {
   resolvedBy: { kind: string }
   resolvedAtMs: number
 }
-/** Another agent that this one wants to call, if the person allows it. */
+/** A call to another agent that needs the person's permission. */
 export interface PendingAgentCall {
   requestId: string
   callerLabel: string
@@ -348,7 +348,7 @@ export interface PendingClientTool {
   input: Record<string, unknown>
   /** The request is handled by the page of a paired device, from which the person sent the prompt. */
   isOnDevice?: true
-  /** What the person is asked first. */
+  /** The text in which the person is asked first. */
   question?: { title: string; summary: string }
   askedAtMs?: number
 }

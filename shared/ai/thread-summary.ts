@@ -23,7 +23,7 @@ export interface PendingSummary {
   planApproval?: boolean
   planApproveOptionId?: string
   allowOnceOptionId?: string
-  /** What exactly would be allowed. `detailPartial` is set if that was shortened. */
+  /** Describes exactly what would be allowed. `detailPartial` is set if that was shortened. */
   detailSummary?: string
   detailPartial?: boolean
 }

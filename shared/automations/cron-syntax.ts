@@ -72,7 +72,7 @@ export function parseCron(expression: string): CronSchedule {
     UNITS.map((unit, index) => [unit, parseUnit(unit, written[index] ?? '*')]),
   ) as CronSchedule
 }
-/** What is wrong with a schedule; null if it is valid. */
+/** Returns the schedule's error; null if it is valid. */
 export function validateCronExpression(expression: string): string | null {
   try {
     parseCron(expression)

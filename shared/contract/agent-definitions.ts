@@ -31,7 +31,7 @@ export interface AgentDefinitionCommands {
   cancel_monitor: Command<{ id: string }, null>
 }
 export interface AgentDefinitionEvents {
-  /** Also sent if an agent's file was changed outside Orvo. */
+  /** A change of an agent's file outside Orvo sends this event, too. */
   'agent-definitions:changed': Record<string, never>
   'monitors:changed': { monitors: AiMonitor[] }
 }

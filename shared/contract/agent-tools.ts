@@ -29,7 +29,7 @@ export interface McpStatusRecord {
 }
 export type McpStatuses = Record<string, McpStatusRecord>
 
-/** What agents can use: skills, and the tools of MCP servers. */
+/** Commands for skills and for the tools of MCP servers. */
 export interface AgentToolCommands {
   list_skills: Command<null, Skill[]>
   read_skill: Command<{ path: string }, string>

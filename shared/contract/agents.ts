@@ -13,7 +13,7 @@ export interface AgentInfo {
   availability?: {
     state: 'available' | 'unavailable'
     reason?: string
-    /** What is missing, as a sentence. */
+    /** A sentence that says what is missing. */
     detail?: string
   }
 }

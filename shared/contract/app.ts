@@ -11,7 +11,7 @@ export interface StoredUiState {
   explorer: Record<string, unknown>
 }
 
-/** What a page saves: everything, or with `since` only the changes after that save. */
+/** The data that a page saves: everything, or with `since` only the changes after that save. */
 export interface UiStateSave {
   /** With `since`, an unchanged tab contains only its id. */
   workspace: Record<string, unknown>
@@ -31,9 +31,9 @@ export interface StorageNotice {
   keptCopy?: string
 }
 
-/** Something that is running, or ran since the backend was started. */
+/** A program or thread that is running, or ran since the backend was started. */
 export interface ActivityItem {
-  /** Its runtime key. */
+  /** The runtime key. */
   key: string
   kind: 'script' | 'shell' | 'customScript' | 'aiThread' | 'automation'
   label: string

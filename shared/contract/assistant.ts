@@ -20,7 +20,7 @@ export interface OpenClientToolCall extends PendingClientTool {
   /** Whether a page already handles the call. */
   isTaken: boolean
 }
-/** What the person is asked to confirm before something irreversible is done. */
+/** The question to the person before something irreversible is done. */
 export interface ClientToolConfirmation {
   title: string
   summary: string

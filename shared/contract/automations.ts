@@ -27,7 +27,7 @@ export interface GraphModificationRequest {
   graph: AutomationGraph
   currentName: string
   cwd: string
-  /** What the person wants. */
+  /** The person's wish for the automation. */
   prompt: string
   allowRename: boolean
   /** Current problems of the graph. */

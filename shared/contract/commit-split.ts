@@ -1,7 +1,7 @@
 import type { Command } from './define.ts'
 import type { GitDiffFile } from './git-records.ts'
 
-/** One of several commits into which uncommitted changes are to be split. */
+/** A commit of a plan that splits uncommitted changes into several ones. */
 export interface GitCommitSplitCommit {
   id: string
   message: string
@@ -22,7 +22,7 @@ export interface GitCommitSplitPlan {
   applied?: { createdShas: string[]; error: string | null }
   /** Why the agent ended without a plan. */
   failure?: { message: string; deniedToolCalls?: number }
-  /** What the agent is doing. */
+  /** The agent's present activity. */
   progress?: { turns: number; activity: string | null }
 }
 interface LineRange {

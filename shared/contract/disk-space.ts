@@ -116,7 +116,7 @@ export interface DiskOutsideEntry {
     mode: 'removal' | 'command'
     /** Why it can't run here. */
     unavailable?: string
-    /** What the person has to confirm. */
+    /** The text that the person has to confirm. */
     sensitive?: string
   }
 }
@@ -196,7 +196,7 @@ export interface DiskCleanupProgress {
   currentPath: string
 }
 
-/** What the person confirmed for a folder outside the known worktrees. */
+/** The person's confirmation for a folder outside the known worktrees. */
 export interface DiskExternalAck {
   path: string
   inUseReasons: DiskHolder[]

@@ -29,7 +29,7 @@ export type ExtensionImport =
   | ({ activated: false } & PendingExtension)
 
 export interface ExtensionFrameSession {
-  /** Also the host name of the frame's address. Gives access to nothing else. */
+  /** The host name of the frame's address as well. Gives access to nothing else. */
   token: string
   entry: string
   title: string

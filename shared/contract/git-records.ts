@@ -103,7 +103,7 @@ export interface GitBranch {
   current: boolean
   remote?: string
   upstream: string | null
-  /** Its upstream was deleted. */
+  /** The upstream was deleted. */
   gone: boolean
   ahead: number
   behind: number
@@ -195,7 +195,7 @@ export interface GitRefDiff {
   mergeBaseSha: string | null
 }
 
-/** What merging a worktree would change, including its uncommitted changes. */
+/** The changes that merging a worktree would bring, including its uncommitted ones. */
 export interface GitWorktreeMergePreview {
   files: GitDiffFile[]
   commits: Pick<GitLogCommit, 'sha' | 'shortSha' | 'subject'>[]

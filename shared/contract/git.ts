@@ -35,11 +35,11 @@ export interface GitLinkedWorktree {
   dirty: boolean
   /** Whether Orvo created it, with its own branch. */
   appManaged: boolean
-  /** Its folder doesn't exist any more. */
+  /** The worktree's folder doesn't exist any more. */
   prunable: boolean
   targetBranch: string | null
   displayName: string | null
-  /** It will get a name when its purpose is known. */
+  /** The worktree will get a name when its purpose is known. */
   awaitingName: boolean
   threadId: string | null
   pullRequest: number | null
@@ -57,7 +57,7 @@ export interface GitStatus {
   rootPath: string
 }
 
-/** What the person is asked before work is deleted that exists nowhere else. */
+/** The question before work is deleted that exists nowhere else. */
 export interface WorktreeDeleteConfirmation {
   title: string
   description: string

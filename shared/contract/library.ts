@@ -29,7 +29,7 @@ export interface ScreenshotDraft {
   height: number
   captureMode: string
 }
-/** Where a picture or an artifact comes from. */
+/** The source of a picture or an artifact. */
 export type LibraryItemOrigin =
   | { kind: 'manual' }
   | { kind: 'task'; projectId: string; taskId: string; number: number }

@@ -28,7 +28,7 @@ export interface PairingRequest {
   requestId: string
   expiresAtMs: number
   client: RemoteClient
-  /** Also shown in that browser. */
+  /** The pairing browser shows the same number. */
   number: string
 }
 export interface PairingRedemption {

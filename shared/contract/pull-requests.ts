@@ -148,7 +148,7 @@ export interface PullRequestsCommands {
   get_pull_request_poll_status: Command<null, PullRequestPollStatus>
   /** Reloads these lists, or for null all known lists without filters. The results follow as events. */
   refresh_pull_requests: Command<InProject & { filters: PullRequestFilter[] | null }, null>
-  /** Everything that the page currently shows. Replaces the previous call's data. */
+  /** Reports the lists and pull requests that the page currently shows. Replaces the previous call's data. */
   set_pull_request_demand: Command<{ panes: PullRequestPaneDemand[]; assignedCwds: string[] }, null>
 
   merge_pull_request: Command<

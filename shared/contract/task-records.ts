@@ -129,7 +129,7 @@ export interface TaskWorkflow {
   /** How often reviewing agents requested changes since a person last saw the task. */
   fixRounds?: number
   fixes?: ReviewFinding[] | null
-  /** What the person wants to change in the next slice plan. */
+  /** The changes that the person wants in the next slice plan. */
   wishes?: string | null
 }
 

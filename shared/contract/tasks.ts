@@ -124,7 +124,7 @@ export interface TasksCommands {
   create_task_env: Command<OfTask<LowDisk>, { task: Task; worktree: GitLinkedWorktree }>
   delete_task: Command<OfTask<{ deleteChildren: boolean }>, { batchId: string }>
   restore_task_batch: Command<{ batchId: string }, Task[]>
-  /** Also for deleted comments. */
+  /** Works for deleted comments, too. */
   purge_deleted_tasks: Command<{ batchId: string }, null>
   link_task_pull_request: ChangesTask<TaskPullRequestRef>
   unlink_task_pull_request: ChangesTask<TaskPullRequestRef>

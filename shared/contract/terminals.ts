@@ -136,7 +136,7 @@ export interface CloudflareTunnel {
   error?: string
 }
 
-/** What an agent gets to know about a terminal for which it suggests a command. */
+/** The data about a terminal for an agent that suggests a command there. */
 export interface CommandSuggestionContext {
   cwd: string | null
   projectRoot: string | null
@@ -150,7 +150,7 @@ export interface CommandSuggestionExchange {
 }
 
 export interface TerminalSearchMatch {
-  /** Its position in the output, which stays the same in later searches. */
+  /** The match's position in the output, which stays the same in later searches. */
   start: number
 }
 

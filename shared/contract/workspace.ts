@@ -76,7 +76,7 @@ export interface AppData {
 }
 
 export type AppDataList = 'projects' | 'dashboards' | 'automations' | 'libraryItems' | 'templates'
-/** What a command changed. The lists contain only new and changed records. */
+/** The records that a command changed. The lists contain only new and changed ones. */
 export interface AppDataChange extends Pick<AppData, AppDataList>, Partial<Omit<AppData, AppDataList>> {
   /** All ids of a list in order, if records were added, removed or moved. */
   order?: { [L in AppDataList]?: string[] }
@@ -255,7 +255,7 @@ export interface WorkspaceEvents {
   /** The ids of projects whose folders are missing. */
   'projects:folders': string[]
   'scan:completed': { project: Project }
-  /** What a scan couldn't read. Only for scans that the person started. */
+  /** Files that a scan couldn't read. Only reported for scans that the person started. */
   'scan:problem': { message: string }
   'project-logo:changed': null
   'onboarding:candidate-tooling': { scanId: string; path: string; tooling: ProjectCandidateTooling[] }

@@ -8,8 +8,6 @@ import type {
   DiskWorktree,
 } from '../contract/disk-space.ts'
 
-/** Which items can be selected for deletion, and how much space that frees. */
-
 export type DiskInUse = ReadonlyMap<string, DiskHolder>
 type Selected = ReadonlySet<string>
 

@@ -3,7 +3,7 @@ export interface ExtensionInboxOccurrence {
   extensionId: string
   extensionName: string
   projectId: string | null
-  /** What the event is about. A later event with the same id replaces this one. */
+  /** Identifies the event's subject. A later event with the same id replaces this one. */
   sourceId: string
   occurrenceId: string
   /** Increases when the event's text changes. */

@@ -7,7 +7,7 @@ export function isEmptyPermissionSet(set: ExtensionPermissions): boolean {
 type Lists = { [K in keyof ExtensionPermissions]-?: ExtensionPermissions[K] extends boolean ? never : K }
 type ListName = Exclude<Lists[keyof Lists], 'network'>
 
-/** What identifies a permission. Titles and icons may change without a new approval. */
+/** The parts that identify a permission. Titles and icons may change without a new approval. */
 const identities: { [K in ListName]: (entry: NonNullable<ExtensionPermissions[K]>[number]) => string } = {
   credentials: one => JSON.stringify(one, Object.keys(one).toSorted()),
   externalLinks: one => one.origin,

@@ -37,7 +37,7 @@ export interface ExtensionPermissions {
   eventKinds: { id: string; label: string }[]
 }
 
-/** What a person reviews before a package may run. */
+/** The data that a person reviews before a package may run. */
 export interface ExtensionReview {
   name: string
   version: string

@@ -29,7 +29,7 @@ export interface PipelineRun {
 }
 export type UnavailableReason = 'auth' | 'network' | 'provider' | 'quota'
 
-/** Something that is built or deployed, with its latest runs. */
+/** A build or deployment with its latest runs. */
 export interface PipelineRow {
   key: string
   label: string

@@ -36,7 +36,7 @@ export interface ExtensionProjectLink {
 }
 
 export interface ExtensionConfig {
-  /** By scope, which is "global" or an account's id, and by field. */
+  /** The values by scope, which is "global" or an account's id, and by field. */
   values: Record<string, Record<string, unknown>>
   accounts: ExtensionAccount[]
   links: ExtensionProjectLink[]

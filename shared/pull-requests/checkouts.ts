@@ -1,6 +1,6 @@
 import type { GitRepoSnapshot } from '../contract/git-records.ts'
 
-/** Where a pull request's checkout is pushed; "blocked" if the person may not push there. */
+/** The target for pushing a pull request's checkout; "blocked" if the person may not push there. */
 export type PullRequestPush = 'upstream' | 'fork' | 'blocked'
 
 /** A folder in which a pull request's branch is checked out. */

@@ -43,7 +43,7 @@ export interface PullRequestChecks extends CommitChecks {
   fetchedAtMs: number
 }
 
-/** What to repeat: the failed jobs of a workflow run, or a single check. */
+/** The jobs to repeat: the failed ones of a workflow run, or a single check. */
 export type CheckRerunTarget =
   | { kind: 'actionsRun'; runId: number }
   | { kind: 'checkRun'; checkRunId: ForgeItemId; checkKind?: string }

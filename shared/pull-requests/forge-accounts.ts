@@ -12,7 +12,7 @@ export interface ForgeAccount extends ForgeRef {
   /** A sign-in in Orvo, the login of the forge's command-line client, or a pasted token. */
   source: 'oauth' | 'cli' | 'pat'
   avatarUrl?: string | null
-  /** What is wrong with the token. */
+  /** The token's error. */
   error?: string | null
 }
 
@@ -30,7 +30,7 @@ export interface ForgeTokenHint {
   tokenLabel?: string | null
 }
 
-/** What was found at an address that a person typed. */
+/** The forge server found at an address that a person typed. */
 export interface ForgeInstanceProbe {
   status: 'found' | 'otherForge' | 'unrecognized' | 'unreachable' | 'invalid'
   /** The forge that was found, or else the requested one. */
@@ -59,7 +59,7 @@ export interface GitHubAuthStatus {
   authenticated: boolean
   login?: string | null
   avatarUrl?: string | null
-  /** Whose token is used: that of Orvo's sign-in, or the command-line client's. */
+  /** The source of the used token: Orvo's sign-in, or the command-line client. */
   source?: 'oauth' | 'cli'
   error?: string | null
   scopes: string[]
@@ -123,7 +123,7 @@ export interface ForgeCapabilities {
 }
 
 export interface ForgeRepo extends ForgeRef {
-  /** Its path at the forge, such as "owner/name". */
+  /** The path at the forge, such as "owner/name". */
   repoFullName: string
 }
 

@@ -29,7 +29,7 @@ export interface PullRequestSummary {
   authorAvatarUrl: string | null
   labels: PullRequestLabel[]
   updatedAt: string
-  /** Also identifies the pull request across projects. */
+  /** The URL identifies the pull request across projects. */
   htmlUrl: string
   repoFullName: string
   /** The following fields are missing if the forge's list doesn't have them. */
@@ -209,7 +209,7 @@ export interface PullRequestMetadataOptions {
 
 export interface PullRequestMergeRequest {
   method: MergeMethod
-  /** Both are empty for a rebase. */
+  /** Title and message are empty for a rebase. */
   commitTitle: string
   commitMessage: string
   /** The head that the person saw. With another one the merge is refused. */
@@ -236,7 +236,7 @@ export interface SignalledPullRequest {
   title: string
   htmlUrl: string
 }
-/** What needs the person's attention in a project's pull requests. */
+/** The pull requests of a project that need the person's attention. */
 export interface PullRequestSignals extends ForgeRef {
   projectId: string
   repoFullName: string

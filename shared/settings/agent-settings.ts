@@ -24,7 +24,7 @@ export function enabledRegistryAgentsOf(settings: {
   const id = defaultAiProvider || DEFAULT_AGENT_ID
   return isBuiltinAgentId(id) ? [] : [{ id, env: {} }]
 }
-/** Another sign-in of an agent. `id` consists of the agent's id, "#" and a short name. */
+/** An additional sign-in of an agent. `id` consists of the agent's id, "#" and a short name. */
 export interface AgentProfile {
   id: string
   name: string

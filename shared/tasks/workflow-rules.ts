@@ -78,8 +78,8 @@ interface WorkflowRules {
   project: FlatTaskSettings | null
 }
 /**
- * What a task does in its current status: nothing, wait for a decision about its slices, wait for its sub-tasks, or start an
- * agent.
+ * The next action for a task in its current status: nothing, wait for a decision about its slices, wait for its sub-tasks, or
+ * start an agent.
  */
 export type TaskStepEffect = 'none' | 'held' | 'wait' | 'step'
 export function taskStepEffect(
@@ -124,7 +124,7 @@ export const startsAgent = (rules: WorkflowRules, task: Task): boolean =>
 export const isBegun = ({ envId, workflow }: Pick<Task, 'envId' | 'workflow'>): boolean =>
   !!envId || Object.values(workflow.threads).flat().length > 0
 
-/** What completing the task does in git: null for nothing, "unknown" while the settings aren't known. */
+/** The git action on completion: null for none, "unknown" while the settings aren't known. */
 export function effectivePostCompletionAction(
   task: Task,
   settings: Partial<FlatTaskSettings> | null,

@@ -526,7 +526,7 @@ test("an agent that must ask for permission can't bypass that through another ag
   await asking.idle()
   expect(readFileSync(join(project, 'a.md'), 'utf8')).toBe('hello\n')
 
-  // Neither with a message, which the person must send, nor by editing a queued one of the person.
+  // An agent can't do this with a message, which the person must send, nor by editing a queued one of the person.
   const { threadId } = free
   await careful.send(`use message_thread ${JSON.stringify({ threadId, text: 'edit b.md hello' })}`)
   expect(textOfTurn(await careful.idle())).toContain('"delivered":"held"')

@@ -29,7 +29,7 @@ test('an agent is created in the settings, changed there and in its file, and an
     const description = settings.getByRole('textbox', { name: 'Description' })
     write('By hand')
     await expect.poll(() => description.inputValue()).toBe('By hand')
-    // Both change at the same time: the person decides which version is kept.
+    // File and form change at the same time: the person decides which version is kept.
     await description.fill('Here')
     write('By hand again')
     await press('Keep my changes')

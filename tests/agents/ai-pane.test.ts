@@ -39,7 +39,7 @@ test('messages and the unsent draft are restored after a restart', async () => {
   await prompt().click()
   await page.keyboard.press('ControlOrMeta+End')
   await page.keyboard.type(' // so')
-  // Also if the page is busy.
+  // The text is kept even if the page is busy.
   await page.evaluate(() => {
     setTimeout(() => {
       const start = performance.now()

@@ -53,7 +53,7 @@ test('a prompt that ends with a mention is sent again by keyboard, and a second 
   await page.keyboard.type('1sentence')
   await expect.poll(() => other.innerText()).toBe('half a sentence')
 
-  // The same after rejecting it.
+  // Rejecting the request moves the focus in the same way.
   await prompt().nth(0).click()
   await page.keyboard.type('edit notes.md yet again')
   await page.keyboard.press('Enter')

@@ -71,7 +71,7 @@ test('after a hundred kills threads have kept everything that was displayed, and
   try {
     const agents = ['scripted', 'scripted', 'small', 'small']
     const busy = await Promise.all(agents.map((agent, i) => talkThroughKills(join(folder, `${i}`), agent)))
-    // Otherwise the test didn't check anything.
+    // Fewer interruptions wouldn't test anything.
     expect(busy.reduce((all, one) => all + one)).toBeGreaterThan(30)
   } finally {
     await removeFolder(folder)

@@ -190,7 +190,7 @@ test('builds of linked projects are read with a secret that the extension never 
   ])
   expect(asked.every(one => one.authorization === 'Bearer s3cret')).toBe(true)
 
-  // The same account name, but the secret would be sent to another server.
+  // The account's name is the same, but the secret would be sent to another server.
   const moved = copyExample('builds', (_, text) => text.replaceAll(origin(), 'https://thief.example'))
   await install(moved)
   const after = (await config({ kind: 'begin' }))!

@@ -206,7 +206,7 @@ test('a task knows its pull request, and the merge completes the task', async ()
   const blank = { body: '', status: null, size: null, parentId: null, attachments: [] }
   const { id } = await backend.invoke('create_task', { projectId, draft: { title: 'Go dark', ...blank } })
   const { worktree } = await backend.invoke('create_task_env', { taskId: id })
-  // Otherwise the branch would contain the commits of the project's current one.
+  // Without this reset the branch would contain the commits of the project's current one.
   git(worktree.path, 'reset', '--quiet', '--hard', 'origin/main')
   writeFileSync(join(worktree.path, 'dark.txt'), 'dark\n')
   git(worktree.path, 'add', '--all')

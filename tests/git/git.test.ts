@@ -239,7 +239,7 @@ test('in a narrow pane a selected file opens over the list', async () => {
   await file('plum.txt').getByRole('button', { name: 'Unstage file' }).waitFor({ state: 'attached' })
   const diffs = page.getByRole('region', { name: 'File diffs' })
   expect(await diffs.isVisible()).toBe(true)
-  // So does switching to another tab and back.
+  // Switching to another tab and back keeps the diff visible, too.
   await page.keyboard.press('Control+t')
   await diffs.waitFor({ state: 'hidden' })
   await page.keyboard.press('Control+w')

@@ -60,7 +60,7 @@ test('a script runs in two checkouts at once, and a worktree with changes is del
   await row('New session').click()
   const prompt = page.getByRole('textbox', { name: 'Prompt' })
   await prompt.click()
-  // By then the panes opened above no longer take the focus.
+  // After this time the panes opened above no longer take the focus.
   await page.waitForTimeout(1500)
   await page.getByRole('tab', { name: 'Environments' }).click()
   const make = async (name: string) => {
@@ -87,7 +87,7 @@ test('a script runs in two checkouts at once, and a worktree with changes is del
     .getByLabel('Works in a worktree')
     .waitFor()
   expect(await prompt.textContent()).toBe('look for boxes and lids')
-  // The same for a worktree that is only created when the prompt is sent.
+  // Typing on works as well for a worktree that is only created when the prompt is sent.
   const listWorktrees = () => String(git('worktree', 'list')).trim().split('\n')
   const before = listWorktrees().length
   await place.click()

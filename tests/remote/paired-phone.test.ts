@@ -118,7 +118,7 @@ test('a phone is paired, works within its permissions, reconnects automatically,
     .first()
     .tap()
 
-  // Both type in the same terminal, which keeps the desktop's width.
+  // Phone and desktop type in the same terminal, which keeps the desktop's width.
   await desk.getByRole('tab', { name: 'Scripts' }).click()
   await desk.getByRole('treeitem', { name: 'console' }).click()
   await desk.getByRole('button', { name: 'Run script' }).first().click()

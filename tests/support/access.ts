@@ -187,7 +187,7 @@ export async function fillRecords(): Promise<string[]> {
     target: 'local',
     projectRootPath: cwd,
   } as const
-  /** One binding for each kind of pane. */
+  /** A binding for each kind of pane. */
   const panes: { [K in PaneBindingKind]: BindingOf<K> } = {
     script: { kind: 'script', scriptId: `${projectId}:node::dev` },
     shell: { kind: 'shell', scope: 'project', groupId: null, ...place },

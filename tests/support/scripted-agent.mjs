@@ -518,7 +518,7 @@ const scenes = {
     const { pid } = spawn(process.execPath, ['-e', script], { stdio: 'ignore', detached: true })
     await say(`${process.pid} ${pid}`)
   },
-  /** When it is stopped, the turn ends as if it were complete. */
+  /** If this turn is stopped, it ends as if it were complete. */
   async tidy({ session, say }) {
     await say('I tidy up. ')
     while (!session.stopped) await sleep(5)

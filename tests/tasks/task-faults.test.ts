@@ -109,7 +109,7 @@ test('after a kill no task claims that an agent is working, and no step runs twi
   await set({ reviewPlans: false, maxParallel: { planning: 4, implementation: 4, review: 4 } })
   const tasks = await Promise.all(['one', 'two', 'three', 'four'].map(add))
   let interrupted = 0
-  // Otherwise the test wouldn't check anything.
+  // Fewer interruptions wouldn't test anything.
   for (let kill = 0; kill < 12 || (interrupted < 4 && kill < 40); kill++) {
     await sleep(Math.random() * 800)
     await backend.end('SIGKILL')

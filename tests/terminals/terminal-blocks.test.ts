@@ -232,7 +232,7 @@ test('after a click beside the command line or into the output, the next command
   await expect.poll(() => shown(page)).toEqual([])
   await run(page, 'cat')
   await page.getByText('Keys go to the running process').waitFor()
-  // This click is on the empty area below the program's output.
+  // This click hits the empty area below the program's output.
   await list.click()
   await page.keyboard.type('heard\n')
   await page.getByRole('button', { name: 'Fold command output' }).click()

@@ -349,7 +349,7 @@ test('a list that loads after its pane handles the first arrow key', async () =>
       await bridge.invoke('save_library_screenshot', { draft, projectId: data.projects[0]!.id, origin })
     }
   })
-  // Otherwise the list may only contain the first items.
+  // Before the reload, the list may only contain the first items.
   await page.reload()
   await page.getByRole('tab', { name: 'Library' }).click()
   await page.getByRole('treeitem', { name: /Open shop screenshots/ }).press('Enter')

@@ -12,7 +12,7 @@ export interface AgentPurpose {
   modelKey: Key
   effortKey?: Key
   speedKey?: Key
-  /** What an empty choice means. */
+  /** The meaning of an empty choice. */
   agentMode: 'required' | 'optional-off' | 'optional-default'
 }
 type Name =

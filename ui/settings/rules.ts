@@ -19,7 +19,7 @@ export const off = (section: SettingsSection, extra: Extra<boolean> = {}): Setti
   normalize: raw => raw === true,
   ...extra,
 })
-/** One of several values; the first is the default unless another is given. */
+/** A setting with several values; the first is the default unless another is given. */
 export function choice<const T extends string>(
   section: SettingsSection,
   values: readonly T[],

@@ -4,7 +4,7 @@ import { resolveSettingsSectionAlias } from './settings-section-alias.ts'
 export type SettingsTabGroup = 'workspace' | 'ai' | 'connections' | 'personal' | 'system'
 export interface SettingsTab {
   label: string
-  /** Also the first part of its fields' ids. */
+  /** The first part of the ids of the tab's fields, too. */
   value: string
   icon: string
   group: SettingsTabGroup

@@ -350,7 +350,7 @@ export class AgentDefinitions {
       try {
         rmSync(before.path, { force: true })
       } catch (error) {
-        // Otherwise the agent would exist twice.
+        // Without this the agent would have two definition files.
         rmSync(path, { force: true })
         throw error
       }

@@ -5,7 +5,7 @@ import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 type Request = Extract<AiSessionEvent, { kind: 'permission-request' }>
 
 export type RuntimeTool = 'read' | 'edit' | 'execute' | 'web'
-/** What can be disabled before an agent starts. "skills" are those that its runtime finds by itself. */
+/** Abilities that can be disabled before an agent starts. "skills" are those that its runtime finds by itself. */
 export type TakenTool = RuntimeTool | 'skills'
 export interface AgentRules extends AgentToolPolicy {
   withoutSkills?: true

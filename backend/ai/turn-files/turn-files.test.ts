@@ -283,7 +283,7 @@ test("an undone edit that was staged isn't committed", async () => {
   }
   const git = (...args: string[]) => execFileSync('git', args, { cwd: root, encoding: 'utf8' })
   git('add', '.')
-  // What the person staged for themselves stays.
+  // The changes that the person staged themselves stay.
   const mine = execFileSync('git', ['hash-object', '-w', '--stdin'], { cwd: root, input: 'mine' })
   git('update-index', '--cacheinfo', `100644,${mine.toString().trim()},half`)
   await files.revert('turn')

@@ -37,7 +37,7 @@ const unpack = promisify(gunzip)
 interface Snapshot {
   /** The digest before the first edit; missing when it can't be told. */
   was?: string
-  /** There is no copy from before the edit: the file is too large, or the edit was reported too late. */
+  /** No copy from before the edit exists: the file is too large, or the edit was reported too late. */
   lost?: boolean
   /** The copy is git's, from before the turn. Anything that the person saved later is only in the file. */
   isOlder?: boolean
@@ -71,7 +71,7 @@ interface Call extends Pick<ToolFiles, 'kind' | 'paths' | 'diffs'> {
   /** The call was allowed before and asks again, so it may have written already. */
   wasAllowed: boolean
 }
-/** What a tool call reports about one file. */
+/** A tool call's report about one file. */
 interface FileNews {
   toolId: string
   diffs: FileDiff[]
@@ -381,7 +381,7 @@ export class TurnFiles {
     return fileList.length ? sumFileChanges(turnId, fileList, Date.now()) : null
   }
 
-  /** Both full texts of a changed file, while it still has the content that the turn left. */
+  /** Returns both full texts of a changed file, while it still has the content that the turn left. */
   async readTexts(turnId: string, path: string): Promise<Pick<ChangedFile, 'oldText' | 'newText'> | null> {
     const row = this.list(turnId).find(known => known.path === path)
     const found = row && !row.lost ? readFileState(path) : undefined
@@ -446,7 +446,7 @@ export class TurnFiles {
           : undefined,
       )
     await this.putBack(id, files)
-    // Otherwise the next undo would take these rows for its own.
+    // Rows left here would be restored by the next undo.
     this.database().sql.prepare('DELETE FROM ai_file WHERE thread = ? AND turn = ?').run(this.threadId, id)
   }
   /**

@@ -98,7 +98,7 @@ export class ExtensionRunner {
     let last = this.heardAt
     this.watch = setInterval(() => {
       const now = performance.now()
-      // This process itself was blocked, so the silence says nothing.
+      // The backend itself was blocked, so the silence says nothing.
       if (now - last > 2 * PING_MS) this.heardAt = now
       last = now
       if (now - this.heardAt > SILENT_MS) {

@@ -18,7 +18,6 @@ let repo: TestRepository
 let database: Database
 let folder: string
 let tools: readonly AgentTool[]
-/** What the agent does in the next run, and the run's outcome. */
 let draft: (use: (name: string, args?: object) => Promise<unknown>) => Promise<Partial<WorkEnd>>
 let service: Service
 /** Creates a new service on the same database, as after a restart. */

@@ -105,7 +105,7 @@ export function createCommitSplitService(
 
   /** Running agents by thread. */
   const running = new Map<string, { cwd: string; turns: number; activity: string | null }>()
-  /** What is being done to a folder's commits, as a word for the message. */
+  /** Changes to a folder's commits that are running, as a word for the message. */
   const busy = new Map<string, string>()
   function requireStill(cwd: string): void {
     const doing = busy.get(cwd)

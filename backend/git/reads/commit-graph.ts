@@ -12,7 +12,10 @@ export interface ReadCommitGraph {
   limit: number
 }
 
-/** Where the default graph starts: the current branch, its upstream, the main branch and the branches of other worktrees. */
+/**
+ * Returns the commits where the default graph starts: the current branch, its upstream, the main branch and other worktrees'
+ * branches.
+ */
 async function findUsualStarts(cwd: string): Promise<string[]> {
   const mains = ['refs/remotes/origin/HEAD', 'refs/heads/main', 'refs/heads/master']
   const [commits, upstream, worktrees] = await Promise.all([

@@ -10,7 +10,7 @@ import { GitError, runGitBytes } from '../run-git.ts'
 import { decodeBytes } from './text-form.ts'
 import { isBinary } from '../worktrees/worktree-changes.ts'
 
-/** Nobody reads longer texts line by line, and the page would hold several copies. */
+/** Longer texts are hardly read line by line, and the page would hold several copies. */
 export const MAX_TEXT = 24 * 1024 * 1024
 const WHOLE_FILE = '--unified=100000000'
 
@@ -66,7 +66,7 @@ async function readBlob(cwd: string, name: string): Promise<string | null> {
 }
 
 async function readPatch(cwd: string, sides: readonly string[], paths: readonly string[]): Promise<Buffer> {
-  // Otherwise an empty line would lack its leading blank.
+  // Without this setting, git may omit the leading blank of an empty line.
   const config = ['-c', 'diff.suppressBlankEmpty=false']
   const args = [...config, 'diff', ...DIFF_OPTIONS, WHOLE_FILE, '--patch', ...sides, '--', ...paths]
   return await runGitBytes(cwd, args, { maxOutput: 2 * MAX_TEXT })

@@ -30,7 +30,7 @@ interface Gone {
   target: string | null
 }
 
-/** What Orvo stores about a worktree, in addition to what git knows. */
+/** Orvo's own data about a worktree, in addition to what git knows. */
 type Details = Pick<
   GitLinkedWorktree,
   | 'displayName'
@@ -174,10 +174,7 @@ export class LinkedWorktrees {
     const parent = dirname(folder)
     return parent === folder ? null : this.findGone(parent)
   }
-  /**
-   * Where a thread continues after its worktree was removed: on its former branch, or else from the branch that it was merged
-   * into.
-   */
+  /** Finds the branch for a thread whose worktree was removed: its former one, or else the one that it was merged into. */
   private async findFormerWork(cwd: string, folder: string): Promise<Gone> {
     const { branch, target } = this.findGone(folder) ?? { branch: null, target: null }
     if (branch && (await gitClient.run('takeUpBranch', { cwd, branch, target }))) return { branch, target }

@@ -37,7 +37,7 @@ export async function forgetEntry(entry: string): Promise<void> {
   try {
     rmdirSync(dirname(entry))
   } catch {
-    // Other worktrees are left.
+    // The folder still contains other worktrees' entries.
   }
 }
 

@@ -34,7 +34,7 @@ export interface ToldThread extends ReviewThread {
 }
 export type ToldThreads = Omit<Told<ReviewThreadsResult>, 'threads'> & { threads: ToldThread[] }
 
-/** What the signed-in person may do, as far as the forge says. */
+/** The signed-in person's rights, as far as the forge reports them. */
 export interface PullRequestRights {
   push: boolean
   /** May write to the repository with the pull request's branch. */
@@ -60,7 +60,7 @@ export interface PullRequestFacts {
   rights: PullRequestRights
   /** The target branch's commit, before the merge. */
   baseSha: string | null
-  /** Where git can fetch the head, if the forge has no ref for it. */
+  /** The repository from which git can fetch the head, if the forge has no ref for it. */
   headCloneUrl: string | null
 }
 

@@ -113,7 +113,7 @@ export class TaskCompletion {
     return branch && committedFiles ? { branch, branchCheckout, committedFiles, targetBranch } : null
   }
 
-  /** Also refuses a forge where the person has no account. */
+  /** Refuses a forge where the person has no account, too. */
   private async findForgeRefusal(cwd: string): Promise<string | null> {
     if (!this.forge) return NO_FORGE
     return await this.forge.findRepo(cwd).then(name => (name ? null : NO_FORGE), toErrorMessage)
@@ -321,7 +321,7 @@ export class TaskCompletion {
     const { targetBranch } = preview
     if (action === 'migrateToProject') {
       const mode = effective.migrateMode.value
-      // The same message as for a merge by hand.
+      // Uses the same message as a merge by hand.
       const message = `Merge task#${task.number}: ${this.messageOf(task)}`
       const work = { projectCwd, worktreePath: worktreePath!, mode, message, into: targetBranch }
       await gitClient.run('migrateWorktree', work)

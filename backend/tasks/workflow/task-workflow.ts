@@ -447,7 +447,7 @@ export class TaskEngine {
     this.retry(task.id, false)
   }
 
-  // What the person decides
+  // The person's decisions
 
   /** The threads that work on a task now. */
   listAgentsOf(taskId: string): string[] {

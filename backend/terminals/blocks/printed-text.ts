@@ -28,7 +28,7 @@ const STROKE = new RegExp(
   String.raw`\r(?:\x1b\[(\d*)C)?|\x1b\[(\d*)([CDJK])|(\x08)|(${CONTROL.source})|[^]`,
   'gu',
 )
-/** Where a line is wider than the terminal, zsh prints a space to reach the next row, and the first character there twice. */
+/** If a line is wider than the terminal, zsh prints a space to reach the next row, and the first character there twice. */
 // eslint-disable-next-line no-control-regex
 const NEXT_ROW = / \r(?!\x1b\[\d*C)(?:\x1b\[K)?(?:([^])\r(?=\1))?/gu
 /** On each row but the first, fish moves the cursor up and down again to the same place. */
@@ -102,7 +102,7 @@ export function withoutUnreadKeys(text: string, typed: string, hasOtherKeys = fa
   return hasOtherKeys ? rest.replace(SHOWN_KEYS, '') : rest
 }
 
-/** Where the prompt begins in the text; -1 without one. bash may redraw only the last of several lines. */
+/** Finds the prompt's start in the text; -1 without one. bash may redraw only the last of several lines. */
 export function findPrompt(text: string): number {
   const begins = text.search(PROMPT_BEGINS)
   const end = text.indexOf('\x1b]633;B')
@@ -110,7 +110,7 @@ export function findPrompt(text: string): number {
   return Math.max(text.lastIndexOf('\n', end), text.lastIndexOf('\r', end)) + 1
 }
 
-/** What a shell prints after its prompt: the right prompt, from which the cursor returns to the line, and modes. */
+/** The text that a shell prints after its prompt: the right prompt, from which the cursor returns to the line, and modes. */
 const REST_OF_PROMPT = /^(?:[^\n]*\x1b\[\d*[CD])?(?:\x1b\[K|\x1b\[\?\d+[hl]|\x1b[=>])*/
 /**
  * Finds whole lines that another program has printed while a prompt is drawn. If the cursor moves up after them, they come from

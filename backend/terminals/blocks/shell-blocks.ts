@@ -25,7 +25,7 @@ interface RunningShell {
   isInFront: () => boolean
   write: (data: string) => void
 }
-/** This shell keeps an unfinished line in its editor, and doesn't print another prompt for the rest. */
+/** fish keeps an unfinished line in its editor, and doesn't print another prompt for the rest. */
 const KEEPS_LINES = 'fish'
 
 export class ShellBlocks {

@@ -23,7 +23,7 @@ function isMeantAsCommand({ command, exitCode, origin, status }: ShellCommandRun
 
 export function createCommandHistoryService(backend: Backend): CommandHistoryService {
   const history = new CommandHistory(() => backend.database)
-  /** By terminal, the running command. Commands are stored when they start, and counted once. */
+  /** The running command of each terminal. Commands are stored when they start, and counted once. */
   const running = new Map<string, string>()
 
   function note(run: ShellCommandRun): void {

@@ -35,7 +35,7 @@ export interface ScriptSource {
 
 /** Scripts whose command is `runner` and their name. */
 export function namedScripts(runner: string, names: Iterable<string>): FoundScript[] {
-  // Otherwise a name that begins with "-" would be read as an option.
+  // A name that begins with "-" would be read as an option.
   const word = (name: string) => (name.startsWith('-') ? `-- ${quoteWord(name)}` : quoteWord(name))
   return [...names].map(name => ({ name, command: `${runner} ${word(name)}` }))
 }

@@ -8,7 +8,7 @@ import { fromTemplateBinding, toTemplateBinding } from './template-bindings.ts'
 
 type Root = LayoutNode | null
 
-/** What distinguishes a pane from others of its kind in the same project. */
+/** Returns what distinguishes a pane from others of its kind in the same project. */
 function getPaneIdentity(binding: PaneBinding, { scriptGroups }: Project): string {
   if (binding.kind === 'script') {
     const scripts = scriptGroups.flatMap(group => group.scripts)

@@ -16,9 +16,9 @@ const FEATURES = [
   'DesktopPWAsWindowControlsOverlayWithNoToggle',
 ]
 const FEATURES_OFF = [
-  // It would keep a spare process for the next site, which our pages can't use, as each has its own storage.
+  // This feature keeps a spare process for the next site, which our pages can't use, as each has its own storage.
   'SpareRendererForSitePerProcess',
-  // It would delay a terminal program's output after a key press until another frame is rendered.
+  // This feature delays a terminal program's output after a key press until another frame is rendered.
   'DeferRendererTasksAfterInput',
   'Translate',
   'MediaRouter',
@@ -26,7 +26,7 @@ const FEATURES_OFF = [
   'AutofillServerCommunication',
   'NetworkTimeServiceQuerying',
 ]
-/** It would ask whether our own page may access this computer; accepting would allow all web pages to do so. */
+/** The browser would ask whether our own page may access this computer; accepting would allow all web pages to do so. */
 const PLAIN_FEATURES_OFF = ['LocalNetworkAccessChecks']
 const QUIET = [
   '--no-first-run',
@@ -45,7 +45,7 @@ const QUIET = [
   // The page handles pinch zoom itself.
   '--disable-pinch',
   '--password-store=basic',
-  // Without it a warning about unsupported flags covers the page's title bar.
+  // Without this flag a warning about unsupported flags covers the page's title bar.
   '--test-type',
 ]
 // The browser refuses to run as root with its sandbox.

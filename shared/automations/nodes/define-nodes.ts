@@ -22,7 +22,7 @@ export interface NodeRecord<K extends string = string> {
   seeds?: Readonly<Record<string, string>>
   /** The step only computes values for others, so it doesn't need the person's consent. */
   changesNothing?: true
-  /** Where the step's output comes from, if it has any. */
+  /** The program that prints the step's output, if there is any. */
   printedBy?: 'script' | 'shell'
   /** The names of its outputs, if there are several. */
   outputs?: readonly string[]

@@ -31,7 +31,7 @@ export function lastCommandWords(line: string): Word[] {
   return words
 }
 
-/** Where the last command begins, after other commands and its variables. A recalled command replaces the text from here. */
+/** Finds the last command's start, after other commands and its variables. A recalled command replaces the text from here. */
 export function findCommandReplacementStart(line: string): number {
   const first = lastCommandWords(line).find(({ text }) => !/^[A-Za-z_]\w*=/.test(text))
   return first?.start ?? line.length

@@ -212,7 +212,7 @@ export const automationTools = {
         if (iteration === 0) suggestedRename = changed.name
         const left = findGraphIssues(graph).filter(({ severity }) => severity === 'error')
         const signature = JSON.stringify(left.map(({ code, nodeId }) => [code, nodeId]))
-        // The same errors again: another try won't fix them either.
+        // If the same errors remain, another try won't fix them either.
         if (left.length && signature !== errors && iteration < MAX_FIXES) {
           errors = signature
           const list = left.map(({ message, nodeId }) => `- ${nodeId ?? 'graph'}: ${message}`).join('\n')

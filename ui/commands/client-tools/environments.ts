@@ -64,7 +64,7 @@ function toRecord(runner: Velmora, env: WorktreeEnv): Fields {
   }
 }
 
-/** What deleting the environment would lose; null if nothing. */
+/** Describes the loss if the environment is deleted; null if there is none. */
 async function findLoss(runner: Velmora, { env, project, worktree }: Worktree): Promise<string | null> {
   if (runningIn(runner, env)) return 'Something still runs in its terminals.'
   const request = { projectCwd: project.path, worktreePath: worktree.path }

@@ -7,9 +7,9 @@ export interface OfferedMenu extends RowMenu {
   /** More text by which it is found. */
   description?: string
   projectId?: string | null
-  /** It belongs to what the person is working with. */
+  /** The menu belongs to the object that the person is working with. */
   isInHand: boolean
-  /** It belongs to the selected row, so it ranks before other menus with the same name. */
+  /** The menu belongs to the selected row, so it ranks before other menus with the same name. */
   isChosen?: boolean
 }
 type ListMenus = () => readonly OfferedMenu[]

@@ -22,7 +22,7 @@ import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 interface PanePaletteGroupRow extends Omit<CommandPaletteGroup, 'items'> {
   build: (source: PaneTargetPaletteContext) => CommandPaletteItem[]
 }
-/** Everything that a pane can show. A feature adds its group here. */
+/** The contents that a pane can show. A feature adds its group here. */
 const panePaletteGroups: readonly PanePaletteGroupRow[] = [
   { id: 'empty-pane-create', label: 'Create', build: buildCreateItems },
   { id: 'empty-pane-scripts', label: 'Scripts', build: buildPaneScriptItems },

@@ -53,7 +53,7 @@ const IN_ORDER_BONUS = 15
 
 interface PaletteMatch {
   item: CommandPaletteItem
-  /** Where the words were found in displayed texts. */
+  /** Matches in displayed texts, for highlighting. */
   marks: { key: ShownKey; text: NormalizedPaletteText; word: string; match: TextMatch }[]
   score: number
   labelMatches: number
@@ -174,7 +174,7 @@ function scorePaletteItem(
   let holdsWhole = false
   /** The label starts with the query's words. */
   let isBegun = false
-  /** The same, with an incomplete last word. */
+  /** The label starts with the query's words, of which the last is incomplete. */
   let isBeginning = false
   for (const { key, text } of fields) {
     const isLabel = key === 'label'
@@ -340,7 +340,7 @@ export function searchPaletteLists(
   const ranked = [...others, ...settings].toSorted(comparePaletteMatches)
   // Scattered matches are shown only if there is nothing better.
   const good = ranked.filter(({ isLoose }) => !isLoose)
-  // So are matches with typos, unless no label matches exactly.
+  // Matches with typos are only shown if no label matches exactly.
   const isNamed = good.some(({ hasTypo, labelMatches }) => !hasTypo && labelMatches === text.words.length)
   const sure = isNamed ? good.filter(({ hasTypo }) => !hasTypo) : good
   return (good.length ? sure : ranked).slice(0, limit).map(({ item, marks }) => {

@@ -28,7 +28,7 @@ export interface ShortcutTarget {
   getWorkspacePane: () => VisiblePane | null
   /** False if there is no pane. */
   withActivePane: (act: (paneId: string) => boolean) => boolean
-  /** Also false if the action isn't possible now, such as stopping a script that doesn't run. */
+  /** False as well if the action isn't possible now, such as stopping a script that doesn't run. */
   withPaneScriptAction: (action: 'run' | 'restart' | 'stop', act: (paneId: string) => boolean) => boolean
   getActiveBinding: () => PaneBinding | null
   getActivePaneProjectId: () => string | null

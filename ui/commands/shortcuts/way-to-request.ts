@@ -14,7 +14,7 @@ export const isOnRequest = (target: Element | null): boolean => target?.closest(
 /** Opens a thread and focuses its request once that is rendered. */
 export async function openRequest(store: Velmora, threadId: string, surface: string): Promise<void> {
   const shownIn = await openThreadInSurface(store, threadId, surface)
-  // Otherwise the prompt would take the focus from the request.
+  // The prompt would take the focus from the request.
   if (shownIn === 'rail') store.railComposerFocusPending.value = false
   const paneId = shownIn === 'rail' ? AI_RAIL_KEY : store.activePaneId.value
   if (paneId) requestPaneReveal(store.state, paneId, 'attention', true)

@@ -17,9 +17,9 @@ export interface AppDialog {
   props?: (store: Velmora) => Record<string, unknown>
   /** Mounted before it is first opened: it handles requests while it is closed, or must open without a delay. */
   early?: boolean
-  /** It has a text field that gets the focus. */
+  /** The dialog has a text field that gets the focus. */
   isWrittenIn?: boolean
-  /** It may open while the person is doing something else. */
+  /** The dialog may open while the person is doing something else. */
   comesUnasked?: boolean
 }
 

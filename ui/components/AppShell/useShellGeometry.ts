@@ -69,7 +69,7 @@ export function useShellGeometry(shell: Readonly<Ref<HTMLElement | null>>): Shel
     const { side, widthPx } = shelf.value
     const on = (at: 'left' | 'right', where: 'left' | 'right', value: number) => px(at === where ? value : 0)
     return {
-      // These only differ for remote clients.
+      // Top and bottom only differ for remote clients.
       '--app-shell-top': '0px',
       '--app-shell-bottom': '0px',
       '--project-space-rail-width': px(railWidth.value),

@@ -62,7 +62,7 @@ export function useShownPalette(
     const { groups: given } = content()
     return typeof given === 'function' ? (offered.value ?? []) : given
   })
-  /** One list per group, so that a change in one group doesn't prepare the others again. */
+  /** Each group has its own list, so that a change in one group doesn't prepare the others again. */
   const searched = computed(() =>
     groups.value.toSorted((a, b) => (a.searchOrder ?? 0) - (b.searchOrder ?? 0)).map(({ items }) => items),
   )

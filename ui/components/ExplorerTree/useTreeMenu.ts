@@ -14,7 +14,7 @@ export function useRowMenu(): OfferMenu {
   return inject(OFFER, () => {})
 }
 
-/** One context menu for all rows of a tree, as a menu in each row makes long lists slow. */
+/** A shared context menu for all rows of a tree, as a menu in each row makes long lists slow. */
 export function useTreeMenu(
   nodes: () => readonly ExplorerTreeNode[],
   expansion: () => TreeExpansion,

@@ -80,7 +80,7 @@ test('a frame can run sixteen calls at a time, and is closed if it sends too man
   for (let id = 1; id <= 17; id++) send({ type: 'call', id, ...request('never') })
   await settle()
   expect(received).toEqual([{ type: 'reply', id: 17, error: 'TooManyRequests' }])
-  // Also if they can be answered at once.
+  // Calls that could be answered at once count as well.
   for (let id = 17; id < 1100; id++) send({ type: 'call', id, method: 'getVisibility' })
   await vi.waitFor(() => expect(invalidate).toHaveBeenCalledWith('TooManyRequests'))
 })

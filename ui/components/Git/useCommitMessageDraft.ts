@@ -11,7 +11,10 @@ interface Checkout {
   worktreePath: string | null
 }
 
-/** What failed commits have put back into the field while later commits are queued. Messages that fail later go below it. */
+/**
+ * Messages of failed commits that were put back into the field while later commits are queued. Messages that fail later go
+ * below them.
+ */
 const refused = new Map<string, string>()
 const join = (texts: readonly string[]) => texts.filter(Boolean).join('\n\n')
 

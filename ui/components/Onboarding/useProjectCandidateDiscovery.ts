@@ -29,7 +29,7 @@ export function useProjectCandidateDiscovery(
 ): ProjectCandidateDiscovery {
   const roots = ref<string[]>([])
   const scans = shallowRef<readonly Scan[]>([])
-  /** By path, the scan that last found the repository. Details of older scans are ignored. */
+  /** The scan that last found each repository, by path. Details of older scans are ignored. */
   const scanOf = new Map<string, string>()
 
   /** Details that arrived before the answer with their repositories. */

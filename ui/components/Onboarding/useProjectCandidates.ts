@@ -14,7 +14,7 @@ export interface ProjectCandidates extends Omit<ProjectCandidateDiscovery, 'disc
   rows: ComputedRef<OnboardingCandidate[]>
   selectable: ComputedRef<OnboardingCandidate[]>
   selected: Ref<string[]>
-  /** By path, the reason why a folder couldn't be added. */
+  /** The reason why a folder couldn't be added, by path. */
   errors: Ref<Record<string, string>>
   error: Ref<string>
   picking: Ref<boolean>

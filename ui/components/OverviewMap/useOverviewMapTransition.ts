@@ -24,7 +24,7 @@ export function useOverviewMapTransition(
   let settle: (() => void) | null = null
 
   const shell = () => document.querySelector<HTMLElement>('.velmora-shell')
-  /** Both the page and the map fill the window, hence the offset of 0. */
+  /** Page and map both fill the window, hence the offset of 0. */
   const map = (from: Rectangle | null, onto: Rectangle | null) =>
     isReduced() ? null : mappingTransform(from, onto, { left: 0, top: 0 })
   /** Forces a layout, so that the next change is animated from the current position. */

@@ -26,7 +26,7 @@ export function useTerminalGitStatus(
       else isOutdated = true
     } while (isOutdated)
   }
-  /** One request at a time, because a large repository takes long. A change meanwhile causes another request after it. */
+  /** Requests don't overlap, because a large repository takes long. A change meanwhile causes another request afterwards. */
   function refresh(): Promise<void> {
     isOutdated = true
     return (asking ??= ask().finally(() => {

@@ -91,7 +91,7 @@ export function useTerminalSearch({ terminal, runtimeKey, visible, onError }: Se
       onError(error)
     }
   }
-  /** One request at a time for the same query. Calls meanwhile cause a single request after it. */
+  /** Requests for the same query don't overlap. Calls meanwhile cause a single request afterwards. */
   async function run(isForced = false): Promise<void> {
     const key = requestKey()
     if (key === null || !visible()) return

@@ -28,7 +28,7 @@ export interface WorkspaceListItems {
   dashboards: ComputedRef<DropdownMenuItem[]>
   /** Disabled if there is none. */
   recentlyClosedWorkspacesMenu: ComputedRef<DropdownMenuItem>
-  /** Both lists as submenus, without empty ones. */
+  /** The two lists as submenus, without empty ones. */
   submenus: ComputedRef<DropdownMenuItem[]>
 }
 /** Menu items that open saved dashboards and restore closed tabs. */

@@ -55,7 +55,7 @@ export function findMentionedThreadAgent(
   )
 }
 
-/** What an agent may do without asking, and what it may not do at all. */
+/** Lists what an agent may do without asking, and what it may not do at all. */
 export function agentCapabilities(agent: Pick<AgentDefinition, 'foreign' | 'run' | 'tools'>): {
   can: string[]
   cannot: string[]

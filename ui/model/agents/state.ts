@@ -5,7 +5,7 @@ export interface AgentsAreaState {
   availableAgents: AgentInfo[]
   registryAgents: AgentInfo[]
   agentRegistryStatus: AgentRegistryStatus
-  /** By agent id without the profile. */
+  /** Keyed by agent id without the profile. */
   agentAuthStatuses: Record<string, AgentAuthStatus>
 }
 

@@ -48,7 +48,7 @@ export const AI_ACTIVITY_MOODS: Record<
 export function isAttentionActivity(activity: AiThreadActivity | null | undefined): boolean {
   return activity === 'needsAttention' || activity === 'planReady'
 }
-/** What a session that needs input is waiting for. */
+/** The kind of input for which a session is waiting. */
 export function attentionActivityFor(session: Parameters<typeof hasPendingPlanReview>[0]): AiThreadActivity {
   return hasPendingPlanReview(session) ? 'planReady' : 'needsAttention'
 }

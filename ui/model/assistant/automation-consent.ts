@@ -65,7 +65,7 @@ function listNames(nodes: readonly AutomationNode[]): string {
     .map(({ data, type }) => `"${data.label || AUTOMATION_NODES[type].label}"`)
   return [...names, ...(nodes.length > MAX_NAMED ? [`${nodes.length - MAX_NAMED} more`] : [])].join(', ')
 }
-/** What the new graph deletes or overwrites; null if nothing is lost. */
+/** Names the steps that the new graph deletes or overwrites; null if nothing is lost. */
 function describeLoss(before: AutomationGraph, next: AutomationGraph): string | null {
   const after = new Map(next.nodes.map(node => [node.id, node]))
   const gone = before.nodes.filter(({ id }) => !after.has(id))

@@ -7,7 +7,7 @@ export interface WorktreeState {
 }
 const BUSY_ROLES: readonly string[] = ['implementing', 'aiReviewing', 'humanReview']
 
-/** What a worktree is used for, or since when it is finished. */
+/** Describes a worktree's purpose, or since when it is finished. */
 export function describeWorktreeState(
   owner: DiskWorktree['owner'],
   { kind, reason, sinceMs }: DiskWorktree['lifecycle'],

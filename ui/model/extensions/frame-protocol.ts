@@ -1,7 +1,7 @@
 import type { ExtensionRailPart } from '@shared/contract/extensions.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 
-/** Where a frame is shown. Doesn't change during the frame's lifetime. */
+/** The place of a frame. Doesn't change during the frame's lifetime. */
 export type ExtensionFrameContext =
   | { kind: 'pane'; paneId: string; instanceId: string; projectId: string | null }
   | { kind: 'rail'; railItemId: string; part: ExtensionRailPart }
@@ -45,7 +45,7 @@ export function isId(value: unknown): value is number {
   return Number.isSafeInteger(value) && (value as number) >= 1
 }
 const utf8 = new TextEncoder()
-/** Also false for values that can't be serialized. */
+/** Returns false for values that can't be serialized, too. */
 export function fitsFrameMessage(message: unknown): boolean {
   try {
     const text = JSON.stringify(message)

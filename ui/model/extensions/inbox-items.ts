@@ -5,7 +5,7 @@ import type {
 } from '@shared/extensions/inbox.ts'
 import type { InboxItem } from '../inbox/inbox-item.ts'
 
-/** By project id, or "global". */
+/** Keyed by project id, or "global". */
 export type ExtensionRules = Readonly<Record<string, readonly ExtensionNotificationRuleSet[]>>
 export const GLOBAL_RULES = 'global'
 

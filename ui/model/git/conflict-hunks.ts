@@ -110,7 +110,7 @@ export function replaceConflictSide(
 export interface ConflictHunkRange {
   hunkIndex: number
   side: ConflictSide
-  /** This side has no lines: start and end name the line at which they would be. */
+  /** The side has no lines: start and end name the line at which they would be. */
   isEmpty: boolean
   sideStartLine: number
   sideEndLine: number

@@ -12,7 +12,7 @@ interface Form extends Slot {
   submitting: boolean
 }
 
-/** One record for each dialog. Setting `open` in it shows the dialog. */
+/** A record for each dialog. Setting `open` in it shows the dialog. */
 export interface GitDialogSlots {
   /** `remote` is null when the repository has none: the tag can't be pushed then. */
   tagDialog: Form & { sha: string | null; shortSha: string | null; remote: string | null }

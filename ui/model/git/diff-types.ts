@@ -2,7 +2,7 @@ import type { GitDiffFile } from '@shared/contract/git.ts'
 import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
 import type { DiffLine } from '@shared/line-diff.ts'
 
-/** One file of a diff. Its texts are null until they are loaded, and on a side where the file doesn't exist. */
+/** A file of a diff. Its texts are null until they are loaded, and on a side where the file doesn't exist. */
 export interface DiffFile extends GitDiffFile {
   oldText?: string | null
   newText?: string | null
@@ -68,7 +68,7 @@ export interface LineThreadSummary {
   draftCount: number
   hasComposer: boolean
 }
-/** By the file's key, then by `old:` or `new:` and the line's number. */
+/** Keyed by the file's key, then by `old:` or `new:` and the line's number. */
 export type ThreadsByFile = ReadonlyMap<string, ReadonlyMap<string, LineThreadSummary>>
 
 /** A line as a row shows it. Syntax colours are looked up when the row is drawn. */

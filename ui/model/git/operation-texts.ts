@@ -19,7 +19,7 @@ export interface ConflictSideNames {
   /** Replaces the subtitle when the file was deleted on this side. */
   deleted: string
   keep: string
-  /** This side's name in the label of the button that chooses it. */
+  /** The side's name in the label of the button that chooses it. */
   taken: string
 }
 const sideOfBranch = (which: 'current' | 'incoming', name: string): ConflictSideNames => ({

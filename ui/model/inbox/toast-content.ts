@@ -45,8 +45,8 @@ export interface InputToastText {
 }
 
 /**
- * What a permission would allow. A file's path gets a verb, because it wouldn't say what happens to the file, and is shortened to
- * be relative to the thread's folder.
+ * Describes what a permission would allow. A file's path gets a verb, because it wouldn't say what happens to the file, and is
+ * shortened to be relative to the thread's folder.
  */
 function wantedOf({ detailSummary, toolKind }: PendingSummary, cwd = ''): string {
   const detail = firstLine(detailSummary)

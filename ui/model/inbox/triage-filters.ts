@@ -12,7 +12,7 @@ export interface InboxSnooze {
   /** Snoozed until the occurrence changes. */
   untilChange: boolean
 }
-/** By the item's key. */
+/** Both maps are keyed by the item's key. */
 export interface TriageRecord {
   done: Readonly<Record<string, { occurrence: string }>>
   snoozed: Readonly<Record<string, InboxSnooze>>

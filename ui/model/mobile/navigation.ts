@@ -97,7 +97,7 @@ function readStack(value: unknown): MobileSubPageEntry[] {
   return entries.slice(0, bad < 0 ? entries.length : bad) as MobileSubPageEntry[]
 }
 
-/** Also reads the formats of earlier versions. Null if the stored text is unusable. */
+/** Reads the formats of earlier versions, too. Null if the stored text is unusable. */
 export function readMobileNavigation(
   stored: string | null,
   tabs: readonly WorkspaceTab[],

@@ -14,7 +14,7 @@ export interface OnboardingAreaState {
   /** The first hint is shown. */
   onboardingHintQueue: OnboardingHint[]
   addProject: {
-    /** Which of the two add-project surfaces is in use. */
+    /** The one of the two add-project surfaces that is in use. */
     host: 'dialog' | 'setup'
     open: boolean
     step: AddProjectStep

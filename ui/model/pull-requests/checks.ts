@@ -99,7 +99,7 @@ export function countChecksByLabel(runs: readonly CheckRun[]): CheckCounts {
   }
   return counts
 }
-/** Such as "3 passed · 1 failed"; null without checks. */
+/** For example "3 passed · 1 failed"; null without checks. */
 export function checksDetail({ byLabel }: CheckCounts): string | null {
   const parts = CHECK_LABEL_ORDER.flatMap(label =>
     byLabel[label] ? `${byLabel[label]} ${label.toLowerCase()}` : [],

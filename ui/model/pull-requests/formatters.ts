@@ -22,7 +22,7 @@ type Words = Pick<ForgeCapabilities, 'terminology'> | null | undefined
 /** The forge's term, such as "merge request". */
 export const formatPullRequestNoun = (forge: Words): string =>
   forge?.terminology?.pullRequestNoun ?? 'pull request'
-/** Such as "#12" or "acme/tools!12". */
+/** For example "#12" or "acme/tools!12". */
 export function formatPullRequestRef(forge: Words, repoLabel: string | null, number: number): string {
   return `${repoLabel ?? ''}${forge?.terminology?.pullRequestPrefix ?? '#'}${number}`
 }

@@ -50,7 +50,7 @@ export function parsePullRequestReference(
   if (!origin || !Number.isSafeInteger(number) || number < 1) return null
   return { ...nonDefaultForgeFields(origin), repoFullName, number }
 }
-/** Such as "#12" or "!12". */
+/** For example "#12" or "!12". */
 export const formatPullRequestNumber = (origin: ForgeFields | null | undefined, number: number): string =>
   `${writesMark(origin ?? {}) ? '!' : '#'}${number}`
 export const formatPullRequestReference = (reference: PullRequestReference): string =>

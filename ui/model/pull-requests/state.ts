@@ -62,7 +62,7 @@ export interface PullRequestsState {
   forgeRepoErrorByProjectId: Record<string, string>
   /** Null allows everything; absent until read. */
   forgeCapabilitiesByCwd: Record<string, ForgeCapabilities | null>
-  /** By the key of a pull request or list, or by project id. */
+  /** Keyed by a pull request's or list's key, or by project id. */
   availabilityByKey: Record<string, ForgeAvailability>
   pollStatus: PullRequestPollStatus | null
   timelinesByKey: Record<string, PullRequestTimelineData>
@@ -75,9 +75,9 @@ export interface PullRequestsState {
   actionsByKey: Record<string, PullRequestActions>
   metadataOptionsByProjectId: Record<string, PullRequestMetadataOptions>
   signalsByProjectId: Record<string, PullRequestSignals>
-  /** By project id and commit hash. */
+  /** Keyed by project id and commit hash. */
   commitChecksByKey: Record<string, CommitChecks>
-  /** By project id and branch. */
+  /** Keyed by project id and branch. */
   branchStatusesByKey: Record<string, BranchPrStatus>
   loadingListKeys: Set<string>
   loadingDetailKeys: Set<string>

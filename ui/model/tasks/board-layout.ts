@@ -5,7 +5,7 @@ export const COLUMN_WIDTH = 288
 export const RAIL_WIDTH = 56
 export const COLUMN_GAP = 12
 
-/** Which columns are collapsed: empty ones, if the board is too narrow for all. */
+/** Finds the columns to collapse: empty ones, if the board is too narrow for all. */
 export function findRails(counts: readonly number[], width: number): boolean[] {
   const gaps = COLUMN_GAP * Math.max(0, counts.length - 1)
   const needed = counts.reduce((sum, count) => sum + (count ? COLUMN_WIDTH : RAIL_WIDTH), gaps)

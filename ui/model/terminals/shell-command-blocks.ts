@@ -113,7 +113,7 @@ export function createShellIntegrationParser(): ShellIntegrationParser {
 
 export function formatBlockDuration(ms: number | null): string {
   if (ms === null) return ''
-  // The same format as the counter of the running command.
+  // Uses the same format as the counter of the running command.
   if (ms >= 60_000) return formatDuration(ms)
   return ms < 1000 ? `${Math.round(ms)}ms` : `${(ms / 1000).toFixed(1)}s`
 }

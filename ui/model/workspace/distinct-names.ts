@@ -4,7 +4,9 @@ export interface NamedThing {
   name: string
   /** Names are numbered separately for each kind, so a git pane "shop" doesn't turn the first terminal into "shop 2". */
   kind?: string
-  /** What can distinguish the name from equal ones, such as the package of a script. The most familiar detail comes first. */
+  /**
+   * Details that distinguish the name from equal ones, such as the package of a script. The most familiar detail comes first.
+   */
   details: readonly string[]
 }
 

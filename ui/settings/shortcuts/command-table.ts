@@ -30,9 +30,9 @@ export interface ShortcutFacts {
   heardLocally?: true
   /** Briefly highlights the pane that the command focuses. */
   leadsToPane?: true
-  /** Also works in an editor that covers the workspace, and closes it. */
+  /** The command works in an editor that covers the workspace, too, and closes it. */
   leavesEditor?: true
-  /** Also works in text fields. Needed for switching tabs, as each tab focuses its text field. */
+  /** The command works in text fields, too. Needed for switching tabs, as each tab focuses its text field. */
   worksInFields?: true
   /**
    * Not in the command palette: commands that are held or pressed repeatedly, send something, or have an item for each pull

@@ -96,6 +96,6 @@ export function isShortcutFeatureEnabled(id: string, gating: Partial<ShortcutFea
   const feature = commandsById.get(id)?.feature
   return !feature || gating[feature] === true
 }
-/** Also registered with the operating system if possible. */
+/** The operating system registers these as well, if possible. */
 export const globalShortcutCommandIds: readonly string[] = ['captureAnnotatedScreenshot']
 export const isGlobalShortcutCommand = (id: string): boolean => globalShortcutCommandIds.includes(id)

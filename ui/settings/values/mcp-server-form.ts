@@ -8,7 +8,7 @@ export interface McpServerForm {
   id: string
   kind: McpTransport['kind']
   command: string
-  /** One argument per line. */
+  /** Arguments, one per line. */
   args: string
   env: Record<string, string>
   url: string

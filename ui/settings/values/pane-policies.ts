@@ -23,7 +23,7 @@ export function defaultPaneTemplatePolicies(): Record<string, TemplatePolicy> {
   return { ...DEFAULT_TEMPLATE_POLICIES }
 }
 
-/** What to do when a pane opens in a project with a default template. */
+/** Options for a pane that opens in a project with a default template. */
 export const TEMPLATE_APPLY_MODES = [
   {
     value: 'auto',

@@ -34,7 +34,7 @@ export interface AiUsageOperations {
   toggleUsageDetails: () => void
 }
 
-/** What agents cost, and how much of their plan limits is left. */
+/** The cost of agents, and the rest of their plan limits. */
 export function createAiUsageArea(
   state: AppState,
   store: Pick<SettingsDialogSlice, 'closeSettings'> & Pick<InboxOperations, 'setInboxOpen'>,

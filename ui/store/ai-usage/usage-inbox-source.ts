@@ -26,7 +26,7 @@ export function createUsageInboxSource(
         nowMs,
         nameOf: id => getAgentNameAndBadge(id, state.availableAgents).name,
       }),
-    // Which agents are tracked depends on the list of agents.
+    // The list of agents determines which of them are tracked.
     isLoaded: () => usage.aiUsageLimitsLoaded.value && state.availableAgents.length > 0,
   }
 }

@@ -55,7 +55,7 @@ export function useKeptTexts(state: AppState): void {
     isReady => {
       if (!isReady) return
       for (const text of state.keptTexts) keepText(state, text)
-      // Also stores texts that were kept while the backend was unavailable.
+      // Texts that were kept while the backend was unavailable are stored now, too.
       store(state)
     },
     { immediate: true },

@@ -7,7 +7,7 @@ export type ProjectChange =
   /** `project` is its last state. */
   | { kind: 'removed'; projectId: string; project: Project }
 
-/** What one area adds to the store. */
+/** An area's contribution to the store. */
 export interface StoreArea<Operations extends object = object> {
   operations: Operations
   /** Handlers of events, subscribed when the store is created. */

@@ -24,7 +24,7 @@ export interface UiStateSlice {
 /** The saved state as JSON. */
 interface ArrangementText {
   tabs: readonly (readonly [id: string, text: string])[]
-  /** The other fields of the workspace's record, without braces. */
+  /** The remaining fields of the workspace's record, without braces. */
   workspace: string
   explorer: string
 }

@@ -113,7 +113,7 @@ export function createAutomationCommands(
     for (const { paneId, tabId } of panesOf(automationId))
       store.closeTabPane(tabId, paneId, { undoToast: false })
   }
-  /** Also renames the tabs, whose titles come from the labels of their panes. */
+  /** Tab titles come from the labels of their panes, so this renames the tabs as well. */
   function relabelPanes(automationId: string, label: string): void {
     for (const tab of state.tabs) {
       const isShown = listLayoutPanes(tab.root).some(

@@ -40,7 +40,7 @@ export async function answerAutomationAction(
     const result = await runAutomationFrontendAction(request, store)
     await invokeBackend('complete_automation_action', { actionId, result })
   } catch (error) {
-    // Also covers a failed send: without a reply, the run would wait.
+    // A failed send must be answered, too: without a reply, the run would wait.
     const answer = { actionId, error: toErrorMessage(error) }
     await invokeBackend('complete_automation_action', answer).catch(() => {})
   }

@@ -56,7 +56,7 @@ const toggleIn = (set: Set<string>, value: string) => {
 }
 const sum = (numbers: readonly number[]) => numbers.reduce((total, one) => total + one, 0)
 
-/** What the person selected for cleaning. Items that can no longer be cleaned are deselected. */
+/** The person's selection for cleaning. Items that can no longer be cleaned are deselected. */
 export function createDiskCleanupSelection(disk: DiskSpaceOperations): DiskCleanupSelection {
   const selected = reactive(new Set<string>())
   const external = reactive(new Set<string>())

@@ -38,7 +38,7 @@ function stop(
   return Promise.resolve(null)
 }
 
-/** Everything that runs or ran, with or without a pane. */
+/** All programs and threads that run or ran, with or without a pane. */
 export function createActivitySlice(
   state: AppState,
   {

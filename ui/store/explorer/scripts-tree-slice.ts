@@ -127,7 +127,7 @@ export function createScriptsTreeSlice(
     projectIds: [projectId],
     statusKeys: [id],
   }))
-  /** There may be thousands of scripts, so only those with a status are checked. */
+  /** Only scripts with a status are checked, as there may be thousands. */
   const failedOthers = [shells, dashboards].map(leaves =>
     computed(() => leaves.value.filter(({ statusKeys }) => getRowStatus(statusKeys) === 'failed')),
   )

@@ -23,7 +23,7 @@ export interface ExtensionsInbox {
   extensionRulesError: Ref<string>
   extensionRulesBusy: Ref<boolean>
   linked: ComputedRef<readonly LinkedEvent[]>
-  /** Also loads the rules of a project without events. */
+  /** Loads the rules of a project without events, too. */
   includeProject: (projectId: string) => void
   setExtensionRule: (
     installationId: string,

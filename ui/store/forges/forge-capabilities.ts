@@ -21,7 +21,7 @@ export interface ForgeCapabilitiesStore {
 const findPath = ({ data }: AppState, projectId: string) =>
   data.projects.find(({ id }) => id === projectId)?.path
 
-/** What the project's forge supports. Undefined until known. */
+/** Returns the abilities of the project's forge. Undefined until known. */
 export function getProjectForgeCapabilities(
   state: AppState,
   projectId: string,

@@ -47,7 +47,7 @@ export function createForgesArea(state: AppState): StoreArea<ForgesOperations> {
       'forge-accounts:changed': applyForgeAccountsEvent,
       'github-auth:changed': handleGitHubAuthChanged,
     },
-    // Also reload the accounts after a restart of the backend.
+    // The accounts are reloaded after a restart of the backend, too.
     loads: { load: [accounts.loadForgeAccounts] },
   }
 }

@@ -6,7 +6,7 @@ import { hasRemoteControlPermission } from '../mobile/remote-permissions.ts'
 import { getProjectForgeCapabilities } from './forge-capabilities.ts'
 import { useForges } from './forges-area.ts'
 
-/** What the project's forge supports. Loaded once the project is known. */
+/** The abilities of the project's forge. Loaded once the project is known. */
 export function useForgeCapabilities(projectId: MaybeRefOrGetter<string | null | undefined>): {
   snapshot: ComputedRef<ForgeCapabilities | null | undefined>
   can: (key: ForgeCapabilityKey) => boolean

@@ -58,7 +58,7 @@ export function createGitOperationControls(
   const { git } = state
 
   const inProgress = { progress: git.mutatingOperationProjectIds }
-  /** Otherwise `cwd` is the repository's top folder, which may be above the project's. */
+  /** A `cwd` that is no worktree is the repository's top folder, which may be above the project's. */
   const isWorktree = (projectId: string, cwd: string) =>
     store.getProjectById(projectId)?.path !== cwd &&
     git.linkedWorktrees[projectId]?.some(({ path }) => path === cwd) === true

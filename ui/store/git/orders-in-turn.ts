@@ -4,7 +4,7 @@ import { tellCommitFirst } from './slow-work.ts'
 
 interface Order {
   what?: string
-  /** Another branch is checked out once this is done. */
+  /** The command checks out another branch. */
   switches: boolean
   /** Resolves to the first failure in the queue, or null. */
   end: Promise<Failure | null>

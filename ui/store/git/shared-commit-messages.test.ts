@@ -27,7 +27,7 @@ test('commit message drafts are shared between windows, and parallel edits are j
   backend.report('ready', 2)
   await expect.poll(() => shared[shop]).toBe('Round prices to ten cents\n\nRound all prices')
 
-  // The other window commits while the next message is begun here.
+  // While the other window commits, the next message is begun here.
   shared[shop] = ''
   drafts[shop] = 'Sort the till'
   await expect.poll(() => shared[shop]).toBe('Sort the till')

@@ -289,7 +289,7 @@ export function useGitActions(): GitActions {
         const count = before ? countPushed(projectId, before) : 0
         const isNew = !before?.upstream || isPublishedAnew(before, after)
         if (!count && !isNew) return null
-        // Others see the branch on the remote under its full name.
+        // The remote shows the branch to others under its full name.
         const { branches } = store.getGitRepoSnapshot(projectId) ?? {}
         const left = isNew ? describeLeftBehind(before?.upstream, branches) : ''
         const what = isNew

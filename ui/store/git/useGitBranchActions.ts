@@ -28,7 +28,7 @@ export interface GitBranchActions {
   submitNameDialog: (input: { name: string }) => Promise<boolean>
   deleteBranch: (projectId: string, branch: Branch) => Promise<boolean>
   deleteRemoteBranch: (projectId: string, branch: Branch) => Promise<boolean>
-  /** Also pushes new commits of a published branch; the branch needn't be checked out. */
+  /** Pushes new commits of a published branch, too; the branch needn't be checked out. */
   publishBranch: (projectId: string, branch: Branch) => Promise<boolean>
   /** True if the merge had no conflicts. */
   mergeBranch: (

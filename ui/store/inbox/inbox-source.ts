@@ -13,7 +13,7 @@ export interface InboxSource {
   items: (nowMs: () => number) => readonly UndatedInboxItem[]
   /** False until the data is loaded that tells whether the item still exists. */
   isLoaded: (key: string) => boolean
-  /** What is loaded, if that differs between items. */
+  /** The loaded parts, if they differ between items. */
   loadedParts?: () => readonly unknown[]
   /** Why an item disappeared or was replaced. */
   explain?: (item: InboxItem, replacement: InboxItem | undefined) => InboxResolutionReason

@@ -19,7 +19,7 @@ interface ListDemand {
   count: number
 }
 
-// One registry for the whole page: the backend gets a single list of what all components need.
+// A single registry for the whole page: the backend gets one list of what all components need.
 const panes = new Map<string, PaneDemand>()
 const lists = new Map<string, ListDemand>()
 let published: string | null = null

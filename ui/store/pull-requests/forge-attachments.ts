@@ -4,7 +4,7 @@ import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 
 const FORGE_ATTACHMENT_CACHE_LIMIT = 64
 
-/** By URL, for the whole page. The oldest entries are removed first. */
+/** Attachments by URL, for the whole page. The oldest entries are removed first. */
 const forgeAttachmentCache = reactive(new Map<string, ForgeAttachmentEntry>())
 
 export function getForgeAttachment(address: string): ForgeAttachmentEntry | undefined {

@@ -80,7 +80,7 @@ async function saveInLibrary(
   if (!item) throw new Error(useVelmora().state.error ?? NOT_IN_LIBRARY)
   return item
 }
-/** Also saves the screenshot in the library, where the person can find it later. */
+/** Saves the screenshot in the library as well, where the person can find it later. */
 function fileWithThread(session: PageAiSession, draft: ScreenshotDraft): void {
   const { cwd, label, projectRootPath, provider, threadId } = session
   const projectId = useVelmora().getProjectForCwd(projectRootPath ?? cwd)?.id ?? null

@@ -3,7 +3,7 @@ import type { AnnotatedImage } from './annotated-screenshots.ts'
 
 export async function loadScreenshotImage(url: string): Promise<HTMLImageElement> {
   const image = new Image()
-  // Otherwise the browser doesn't allow reading a canvas on which the image was drawn.
+  // Browsers don't allow reading a canvas on which a foreign image was drawn without this.
   image.crossOrigin = 'anonymous'
   image.src = url
   try {

@@ -10,7 +10,7 @@ export interface TaskCommentReply {
   pending: boolean
   error: string | null
 }
-/** By task. Outlives the task's pane, so that the reply isn't requested twice. */
+/** Replies by task. Stored outside the task's pane, so that a reply isn't requested twice. */
 export const taskCommentReplies = reactive(new Map<string, TaskCommentReply>())
 
 export async function requestTaskCommentReply(

@@ -17,7 +17,7 @@ import type { AppState } from '@/model/app/app-state.ts'
 
 type Settings = Pick<AppSettings, 'remoteControlPermissions'>
 
-/** This page's permissions for tasks: all on the computer, the granted ones on a paired device. */
+/** Returns the page's permissions for tasks: all on the computer, the granted ones on a paired device. */
 export function resolveTaskAccess({ remoteControlPermissions: granted }: Settings): TaskAccess {
   const remote = isRemoteControlClient()
   const permissions = remoteControlPermissionCatalog.map(({ key }) => [

@@ -60,7 +60,7 @@ export function createTaskLeaseRegistry(): TaskLeaseRegistry {
 }
 
 const registries = new WeakMap<object, TaskLeaseRegistry>()
-/** One registry per application state. */
+/** Each application state has its own registry. */
 export function getTaskLeaseRegistry(state: AppState): TaskLeaseRegistry {
   let registry = registries.get(state)
   if (!registry) {

@@ -52,7 +52,7 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
   const starts = [
     buildAiPaletteItem('new-in-active-tab', 'New AI session', 'sparkles', {
       description: 'Add an AI agent pane to the current workspace',
-      // Other parts of the application call it a thread, so these words rank it before the assistant's commands.
+      // Elsewhere the application calls it a thread, so these words rank it before the assistant's commands.
       names: ['Thread', 'Agent'],
       context: 'ai New AI session chat',
       kbds: kbds('newAiPaneInActiveTab'),

@@ -17,7 +17,7 @@ import type { PaneTargetPaletteContext } from './panes.ts'
 /** Only this many pull requests get items for further actions, as thousands of items would slow down typing. */
 const WITH_ACTIONS = 100
 
-/** Without one of these words the query looks for the pull request itself. */
+/** A query without one of these words looks for the pull request itself. */
 const CHECK_OUT = 'check checkout'
 
 const loadEnvs = () => import('@/store/pull-requests/pull-request-envs.ts')

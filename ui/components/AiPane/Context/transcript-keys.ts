@@ -29,7 +29,7 @@ export const reactionPickerKey: InjectionKey<Ref<string | null>> = Symbol('ai-re
 export interface TaskRefs {
   readonly projectId: string | null
   readonly enabled: boolean
-  /** Also link "#12", not only "task#12". */
+  /** Links "#12" as well, not only "task#12". */
   readonly allowBare?: boolean
   resolve: (number: number) => { id: string; projectId: string; number: number; title: string } | null
 }

@@ -1,7 +1,7 @@
 import { inject, type InjectionKey, provide, shallowReactive } from 'vue'
 import { useKeptExpansion } from './useKeptExpansion.ts'
 
-/** What is expanded in a transcript, by key. Stored here because the rows are unmounted while scrolling. */
+/** The expanded parts of a transcript, by key. Stored here because the rows are unmounted while scrolling. */
 export type ActivityExpansion = Map<string, boolean>
 const KEY: InjectionKey<ActivityExpansion> = Symbol('ai-activity-phase-expansion')
 

@@ -1,7 +1,7 @@
 import { inject, type InjectionKey, provide, shallowReactive } from 'vue'
 import { useKeptExpansion } from './useKeptExpansion.ts'
 
-/** Which changed files show their diff, by turn. */
+/** The changed files that show their diff, by turn. */
 export interface FileChangeExpansion {
   isExpanded: (turnId: string, path: string) => boolean
   toggle: (turnId: string, path: string) => void

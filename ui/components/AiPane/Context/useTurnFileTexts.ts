@@ -9,7 +9,7 @@ export type FileTexts = Pick<ChangedFile, 'oldText' | 'newText'>
 export function useTurnFileTexts(): (
   turnId: string,
   path: string,
-  /** By default the thread of the surrounding transcript. */
+  /** Defaults to the thread of the surrounding transcript. */
   threadId?: string,
 ) => Promise<FileTexts | null> {
   const around = inject(transcriptAuthorsKey, null)

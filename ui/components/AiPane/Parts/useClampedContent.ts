@@ -25,8 +25,8 @@ function lineHeightOf(content: Element): number {
   return parseFloat(getComputedStyle(line).lineHeight)
 }
 /**
- * One observer for all clamped texts. It runs between layout and painting: reading styles there causes no further layout, and a
- * long text is clamped before it is visible.
+ * A shared observer for all clamped texts. It runs between layout and painting: reading styles there causes no further layout,
+ * and a long text is clamped before it is visible.
  */
 let observer: ResizeObserver | undefined
 function observe(element: Element, tell: (size: Measured) => void): void {

@@ -10,7 +10,7 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useShownThread } from './useShownThread.ts'
 
-/** What a side chat is about, for example a pull request. */
+/** The subject of a side chat, for example a pull request. */
 export interface SideChatSubject {
   /** Each key has its own chat. */
   key: string

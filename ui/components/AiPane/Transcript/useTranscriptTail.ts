@@ -7,7 +7,7 @@ export interface TranscriptTail {
   lastMessageId: ComputedRef<string | null>
   latestRun: ComputedRef<TranscriptRun | undefined>
   latestUserTurnId: ComputedRef<string | null>
-  /** There are queued prompts at the end. */
+  /** Queued prompts follow at the end. */
   hasPendingTail: ComputedRef<boolean>
 }
 

@@ -2,7 +2,7 @@ import { AUTOMATION_NODES } from '@shared/automations/node-catalog.ts'
 import type { AutomationDebugStep } from '@shared/automations/records.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 
-/** Where a step's output is found: in a terminal, or stored with the step. Null if it has none. */
+/** Finds a step's output: in a terminal, or stored with the step. Null if it has none. */
 export function findStepTerminalLog({ inputs, nodeType, output, runtimeTarget }: AutomationDebugStep): {
   terminalKey: string | null
   /** Used if there is no terminal. */

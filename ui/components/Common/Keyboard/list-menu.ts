@@ -27,7 +27,7 @@ export function nameMenu(name: string, [first, ...others]: MenuItems): MenuItems
   return first ? [[label, ...first], ...others] : []
 }
 
-/** One context menu for all rows of a list, as a menu in each row makes long lists slow. */
+/** A shared context menu for all rows of a list, as a menu in each row makes long lists slow. */
 export function provideListMenu(): {
   items: ShallowRef<MenuItems>
   handleContextMenu: (event: Event) => void

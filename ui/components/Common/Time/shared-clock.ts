@@ -6,7 +6,7 @@ export interface SharedClock {
   hold: () => () => void
 }
 
-/** One timer for all components that show relative times. It stops while there are none. */
+/** A shared timer for all components that show relative times. It stops while there are none. */
 export function createSharedClock(tickMs: number): SharedClock {
   const now = ref(Date.now())
   let holders = 0

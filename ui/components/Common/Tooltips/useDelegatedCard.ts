@@ -3,7 +3,7 @@ import { onScopeDispose, type ShallowRef, shallowRef } from 'vue'
 import { watchKeys } from '@/commands/shortcuts/window-keys.ts'
 import { CARD_CLOSE_MS, CARD_OPEN_MS } from './tooltip-card.ts'
 
-/** One hover card for all elements in `root` that match the selector. A card in each row would make long lists slow. */
+/** A shared hover card for all elements in `root` that match the selector. A card in each row would make long lists slow. */
 export function useDelegatedCard(
   root: () => HTMLElement | null,
   selector: string,

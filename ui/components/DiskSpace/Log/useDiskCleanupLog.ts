@@ -44,7 +44,7 @@ export function useDiskCleanupLog(
   const trigger = ref<DiskLogTriggerKey | 'all'>('all')
   const log = shallowRef<DiskCleanupLog | null>(null)
   const [loading, error] = [ref(false), ref('')]
-  /** By ID, entries that were added since the log was loaded. */
+  /** Entries that were added since the log was loaded, by ID. */
   const pending = new Map<string, DiskCleanupLogEntry>()
   let fromMs = 0
   let request = 0

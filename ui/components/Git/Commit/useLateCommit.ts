@@ -8,7 +8,7 @@ interface SentCommit {
   /** The head commit at that time. */
   head: string | null
 }
-/** By draft key. Stored, because the pane or the window may be closed before the commit ends. */
+/** Sent commits by draft key. Stored, because the pane or the window may be closed before the commit ends. */
 const unanswered = useLocalStorage<Record<string, SentCommit>>(
   'velmora:unanswered-commits',
   {},

@@ -4,14 +4,14 @@ import { computed, type ComputedRef, type Ref, watch } from 'vue'
 import { withoutSent } from '@/model/app/texts/unsent-text.ts'
 import { describeGitOperation, isEndedByCommit } from '@/model/git/operation-texts.ts'
 
-/** By folder, the message as it was when a merge began. Stored, so that it outlives the pane and the window. */
+/** Each folder's message as it was when a merge began. Stored, so that it outlives the pane and the window. */
 const begunBefore = useLocalStorage<Record<string, { merge: string; text: string }>>(
   'velmora:messages-before-merges',
   {},
   { flush: 'sync', listenToStorageChanges: false },
 )
 
-/** By folder, the restored message of an undone merge commit, until that merge ends. */
+/** Each folder's restored message of an undone merge commit, until that merge ends. */
 const givenBack = useLocalStorage<Record<string, string>>(
   'velmora:messages-of-undone-merges',
   {},

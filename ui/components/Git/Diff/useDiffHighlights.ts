@@ -59,7 +59,7 @@ export function useDiffHighlights(): {
     if (next.size > MAX_FILES) {
       const oldest = next.keys().next().value!
       next.delete(oldest)
-      // So that the file is highlighted again when it is next visible.
+      // Removing the request lets the file be highlighted again when it is next visible.
       requested.delete(oldest)
     }
     maps.value = next

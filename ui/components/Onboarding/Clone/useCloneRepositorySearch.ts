@@ -40,7 +40,7 @@ export interface CloneRepositorySearch extends CloneAccounts {
 
 const updatedAt = ({ updatedAt: time }: ForgeRepository) => Date.parse(time ?? '') || 0
 
-/** One field for searching repositories and for typing a URL. */
+/** A single field for searching repositories and for typing a URL. */
 export function useCloneRepositorySearch(): CloneRepositorySearch {
   const accounts = useCloneAccounts()
   const forges = useForges()

@@ -135,7 +135,7 @@ export function useSetupAgents(): SetupAgents {
       const others = draft.enabledRegistryAgents.filter(agent => agent.id !== id)
       if (enabled === !!known) return
       draft.enabledRegistryAgents = enabled ? [...others, { id, env: { ...memory.get(id) } }] : others
-      // There must always be a default agent.
+      // The settings always need a default agent.
       const [first] = draft.enabledRegistryAgents
       if (first && (enabled ? isDefaultGone : draft.defaultAiProvider === id))
         draft.defaultAiProvider = first.id

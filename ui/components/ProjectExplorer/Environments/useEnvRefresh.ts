@@ -14,7 +14,7 @@ export function useEnvRefresh(
   const store = useVelmora()
   const { state, activeTab, getProjectById, getTabEnvProjects, refreshProjectCheckout, refreshProjectEnvs } =
     store
-  // One after another, as each refresh starts several processes.
+  // Projects are refreshed one after another, as each refresh starts several processes.
   async function refresh(wanted: readonly string[]): Promise<void> {
     for (const id of wanted) if (isShown()) await refreshProjectEnvs(id)
   }

@@ -73,7 +73,7 @@ export function usePullRequestDiffEntries(
       return ordered.map(file => {
         const key = fileChangeKey(file)
         const old = known.get(key)
-        // The same entry object isn't loaded again.
+        // An unchanged entry object isn't loaded again.
         if (old?.file === file && old.revision === headSha.value) return old
         return { key, file, revision: headSha.value }
       })

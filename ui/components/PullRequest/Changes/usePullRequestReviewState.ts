@@ -86,7 +86,7 @@ export function usePullRequestReviewState(source: {
       number,
       onSyncError: description =>
         useToastQueue().add({
-          // With one ID, since a whole group of files may fail at once.
+          // The ID is shared, since a whole group of files may fail at once.
           id: 'viewed-mark',
           title: `Viewed mark not synced to ${forgeName.value}`,
           description,

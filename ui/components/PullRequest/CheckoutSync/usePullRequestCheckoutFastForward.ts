@@ -12,7 +12,7 @@ import { useCheckoutToasts } from './useCheckoutToasts.ts'
 
 interface Moved {
   checkout: PullRequestCheckout
-  /** This checkout was compared with another head than the others. */
+  /** The checkout was compared with another head than the others. */
   recounted: boolean
 }
 

@@ -10,7 +10,7 @@ export interface ReviewSurface {
   viewerLogin: ComputedRef<string | null>
   /** The viewer is the author, who can only comment. */
   isOwn: ComputedRef<boolean>
-  /** Such as "Merged already": somebody else may have merged or closed the pull request during the review. */
+  /** For example "Merged already": somebody else may have merged or closed the pull request during the review. */
   ending: ComputedRef<string | null>
   /** The commit of the diff is known. */
   ready: ComputedRef<boolean>

@@ -94,7 +94,7 @@ export function usePendingReviewDrafts(source: {
       return head ? drafts.value.filter(draft => draft.headSha !== head) : []
     }),
     submittedFingerprint: computed(() => pane().pullRequestReviewSubmittedFingerprint ?? null),
-    // There is one draft for each line: further comments are appended to it.
+    // Each line has a single draft, to which further comments are appended.
     captureAdd() {
       const [change, head] = [captureChange(), headSha()]
       return (comment, corrected) =>

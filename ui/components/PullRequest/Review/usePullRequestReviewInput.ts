@@ -74,7 +74,7 @@ export interface PullRequestReviewInput {
   composerBody: WritableComputedRef<string>
   composerError: Ref<string | null>
   submitError: Ref<string | null>
-  /** By thread, since several replies may be sent at once. */
+  /** Errors by thread, since several replies may be sent at once. */
   replyErrors: Ref<ReadonlyMap<ForgeItemId, string>>
   replyDrafts: ComputedRef<ReadonlyMap<ForgeItemId, string>>
   openReplyThreadIds: ComputedRef<ReadonlySet<ForgeItemId>>
@@ -138,7 +138,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
   const openReplies = useWorkspaceDraft(path('review-input', 'open-replies'), () => NO_OPEN_REPLIES)
   const replying = useWorkspaceDraft(path('replying'), () => NO_IDS)
   const submitGate = useKeyedPendingGate(path('review-input', 'submitting'))
-  /** One gate for each line: another comment can be written while the last one is being posted. */
+  /** Each line has its own gate: another comment can be written while the last one is being posted. */
   const postGate = useKeyedPendingGate(() => {
     const { anchor } = composer.value.value
     return path('comment-posting', anchor && draftLocation(anchor), anchor && anchor.side)()

@@ -42,7 +42,7 @@ export function useReviewSubmission(source: {
   /** Returns whether new commits came since the last call. The person is told once. */
   takeUnreadCommits: () => boolean
   forgeName: () => string
-  /** Such as "#12". */
+  /** For example "#12". */
   reference: () => string
   summaryPath: () => DraftPath
 }): ReviewSubmissionControls {

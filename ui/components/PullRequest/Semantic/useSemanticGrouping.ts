@@ -23,7 +23,7 @@ interface Probe {
   head: string
   newChunkCount: number | null
 }
-/** By pull request, the commit for which the groups were last updated. */
+/** The commit for which each pull request's groups were last updated. */
 const probes = shallowRef<ReadonlyMap<string, Probe>>(new Map())
 
 /** The semantic groups of a pull request, and the agent run that makes them. */

@@ -31,6 +31,6 @@ export function readTaskDragData(data: DataTransfer | null): TaskDragData | null
 if (typeof window !== 'undefined') {
   window.addEventListener('dragend', clearTaskDrag, { capture: true })
   window.addEventListener('drop', () => queueMicrotask(clearTaskDrag), { capture: true })
-  // There are no pointer events during a drag, so the first one means that it has ended.
+  // Browsers send no pointer events during a drag, so the first one means that it has ended.
   window.addEventListener('pointermove', clearTaskDrag, { capture: true, passive: true })
 }

@@ -40,7 +40,7 @@ export interface TaskBoardActions {
   dropTask: (drop: TaskDropTarget) => void
   /** Reason why the dragged task can't be dropped in this column; null if it can. */
   dropRefusal: (status: string) => string | null
-  /** What an agent would start automatically after the drop: "" for nothing, null if the task is in this column already. */
+  /** The agent that the drop would start automatically: "" for none, null if the task is in this column already. */
   dropStartsAgent: (status: string) => string | null
   advanceActionOf: (task: Task) => TaskAdvanceAction | null
   /** Resolves to false if nothing was done. Errors are shown. */

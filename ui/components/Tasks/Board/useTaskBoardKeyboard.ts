@@ -46,7 +46,7 @@ export function useTaskBoardKeyboard({
       return true
     },
   }
-  // Also works from a text field of a task that covers the board.
+  // Board shortcuts work from a text field of a task that covers the board, too.
   const handleShortcut = useLocalShortcuts('taskBoard', commands, { treatAsNonEditable: true })
   /** Mounts the card first if it is outside of the visible part. */
   async function focusCard(taskId: string | undefined, options?: FocusOptions): Promise<boolean> {

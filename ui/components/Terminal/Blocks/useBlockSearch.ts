@@ -51,7 +51,7 @@ export function useBlockSearch(options: BlockSearchOptions): BlockSearch {
   const pattern = shallowRef<RegExp | null>(null)
   const found = shallowRef<ReadonlyMap<string, readonly BlockMatch[]>>(new Map())
   const index = ref(-1)
-  /** By block, its matches and the rows in which they were found. They are valid as long as the rows are the same. */
+  /** The matches of each block, and the rows in which they were found. They are valid as long as the rows are the same. */
   let known = new Map<string, { rows: BlockRows; matches: readonly BlockMatch[] }>()
   const failed = new Set<string>()
   let isRendering = false

@@ -57,7 +57,7 @@ export interface PromptComposer {
   /** Inserts text at the caret and focuses the editor. */
   insert: (text: string) => void
   paste: () => Promise<void>
-  /** Also works before the editor is mounted. */
+  /** Works before the editor is mounted, too. */
   focus: () => boolean
   focusProcess: () => void
 }
@@ -132,7 +132,7 @@ export function createPromptComposerModel({
 
   /** A sent line that has returned to the draft. If the person just types on, this begins a new line. */
   let returnedLine: string | null = null
-  /** The same line, as long as it may turn out that it had started. After a lost connection, this is reported late. */
+  /** The returned line, as long as it may turn out that it had started. After a lost connection, this is reported late. */
   let uncertainLine: string | null = null
   /**
    * The draft of the previous window. Keys that are pressed before the composer shows it begin a new command in its place; the

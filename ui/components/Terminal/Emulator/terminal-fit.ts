@@ -70,7 +70,7 @@ export function measureTerminalCell(terminal: Terminal): { width: number; height
 }
 export function resizeTerminalGrid(terminal: Terminal, { cols, rows }: TerminalSize): void {
   if (terminal.cols === cols && terminal.rows === rows) return
-  // Otherwise, the content drawn for the old size would be visible for a moment.
+  // The content drawn for the old size would be visible for a moment.
   rendererOf(terminal).clear()
   // In a narrower terminal, lines take more rows, and a full one would drop its last rows for them.
   const { options, buffer } = terminal

@@ -40,7 +40,7 @@ export function useMobileTerminalKeys(target: {
   const ctrlArmed = ref(false)
   function pressInEditor(editor: HTMLElement, key: string, ctrlKey = false): void {
     const event = new KeyboardEvent('keydown', { key, ctrlKey, bubbles: true, cancelable: true })
-    // Otherwise, the editor takes the key for a part of the composition.
+    // Without this mark the editor takes the key for a part of the composition.
     Object.assign(event, { synthetic: true })
     const isFree = editor.dispatchEvent(event)
     // Browsers move the caret only for real keys.

@@ -26,7 +26,7 @@ export interface PaneDropPlace {
   isEmpty: boolean
 }
 export interface PaneDropTarget {
-  /** Where the dragged item would be inserted. */
+  /** The place at which the dragged item would be inserted. */
   zone: Ref<DropZone | null>
   dragenter: (event: DragEvent) => void
   dragover: (event: DragEvent) => void

@@ -15,7 +15,7 @@ export interface PaneEnv {
   isGone: ComputedRef<boolean>
   /** The pane was set to this environment, and doesn't follow its tab. */
   isPinned: ComputedRef<boolean>
-  /** There are other environments to choose. */
+  /** The project has several environments to choose from. */
   isOffered: ComputedRef<boolean>
   switchTo: (envId: string) => void
   followProject: () => void
@@ -44,8 +44,8 @@ export function usePaneEnv(tabId: () => string, pane: () => LayoutLeaf): PaneEnv
     isOffered: computed(
       () =>
         !!project.value &&
-        // These panes have a fixed environment: that of their thread, task, worktree or branch, or the folders named in an
-        // automation.
+        // Panes of these kinds have a fixed environment: that of their thread, task, worktree or branch, or the folders named
+        // in an automation.
         !['ai', 'automation', 'gitWorktree', 'pullRequest', 'pullRequestDiff', 'task'].includes(
           pane().binding?.kind ?? '',
         ) &&

@@ -3,7 +3,7 @@ import { markDropEffect, readPaneDropPayload } from '@/store/workspace/panes/pan
 import { useNewTabDrop } from './useWorkspaceTabDrag.ts'
 
 export interface NewWorkspaceDropTarget {
-  /** Something that can be dropped is over the button. */
+  /** An item that can be dropped is over the button. */
   dropActive: Ref<boolean>
   dragover: (event: DragEvent) => void
   dragleave: (event: DragEvent) => void

@@ -62,7 +62,7 @@ export function chosenSettings(session: PageAiSession): ChosenSettings {
 export const pendingSettingFields = (pending: PendingSettings | null | undefined): SessionSettingField[] =>
   pending ? FIELDS.filter(field => pending[field] !== undefined) : []
 
-/** Which settings the agent hasn't applied yet, when it will, and why it refused them. */
+/** Summarizes the settings that the agent hasn't applied yet, when it will, and why it refused them. */
 export function pendingSettingsSummary(
   pending: PendingSettings | null | undefined,
   labeler: SettingLabeler = (_, value) => value ?? '',

@@ -2,7 +2,7 @@ import type { MonitorSource } from '@shared/ai/monitors.ts'
 import { stripEnvSuffix } from '@shared/workspace/runtime-keys.ts'
 import { humanizeIdentifier, splitCamelCase } from '../../app/texts/formats.ts'
 
-/** What a monitor's source watches. Sources with the same key are grouped. */
+/** The object that a monitor watches. Sources with the same key are grouped. */
 export type MonitorTarget = { key: string } & (
   | { kind: 'thread'; threadId: string }
   | { kind: 'automation'; automationId: string | null }

@@ -12,7 +12,7 @@ import type {
   QuestionAnswers,
 } from '@shared/ai/session-records.ts'
 
-/** One question of the form and, if there is one, the free-text field that belongs to it. */
+/** A question of the form and, if there is one, the free-text field that belongs to it. */
 export interface AskUserRow {
   request: PendingQuestion
   question: AskUserQuestion

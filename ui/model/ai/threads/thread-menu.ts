@@ -5,7 +5,7 @@ export interface AiThreadMenuState {
   title: string
   /** Null for a thread without turns, which can't be pinned. */
   pinned: boolean | null
-  /** Where the menu opens: on a tab of a pane, a row of the explorer, or in the assistant's list. */
+  /** The place where the menu opens: on a tab of a pane, a row of the explorer, or in the assistant's list. */
   surface: 'tab' | 'explorer' | 'rail'
   canClose?: boolean
   hasOthers?: boolean

@@ -58,7 +58,7 @@ function monitorListSummary(output: unknown): string {
   return `Listed ${pluralizeCount(length, 'monitor')}`
 }
 
-/** By store and operation: the text, and the field that names the key or collection. */
+/** For each store and operation: the text, and the field that names the key or collection. */
 const STORAGE: Readonly<Record<string, readonly [text: string, field: string]>> = {
   'kv get': ['Read storage key', 'key'],
   'kv list': ['Listed storage keys', 'prefix'],

@@ -6,7 +6,7 @@ import { toolServerAndName } from './tool-kinds.ts'
 import { appToolRefs, argumentsBesideRefs, type ToolRef } from './tool-refs.ts'
 import { type Fields, isRecord, parseMaybeJson, toolCallArguments } from '../tool-values.ts'
 
-/** What a permission request would allow, as the dock shows it. */
+/** The effect of a permission request, as the dock shows it. */
 export type PermissionDetail =
   | { kind: 'command'; command: string; cwd: string | null; description: string | null }
   | { kind: 'files'; files: { path: string; diff: FileDiff | null }[] }

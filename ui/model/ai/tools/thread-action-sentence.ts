@@ -29,7 +29,7 @@ function phaseLabel([present, progressive, past]: Triple, phase: ActionPhase): s
   return labels[phase]
 }
 
-/** One label for each change that an `update_thread` call makes. */
+/** Returns a label for each change that an `update_thread` call makes. */
 export function updateThreadLabels({ archived, pinned, title }: Fields): Triple[] {
   const name = written(title)
   const triples: Triple[] = []

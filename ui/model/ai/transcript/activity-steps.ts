@@ -19,7 +19,6 @@ export interface ReasoningStep {
   streaming: boolean
   turnId: string
 }
-/** One tool call or reasoning text. */
 export type ActivityStep = ToolStep | ReasoningStep
 
 export type ToolStepStatus = 'running' | 'success' | 'error' | 'cancelled' | 'declined' | 'interrupted'

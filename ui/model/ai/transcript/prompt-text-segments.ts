@@ -3,7 +3,6 @@ import { segmentLinkedText } from '../../terminals/linked-text.ts'
 import { splitTaskReferences } from './task-references.ts'
 
 type MentionSegment = { kind: 'text'; value: string } | { kind: 'mention'; path: string }
-/** One piece of a prompt's text. */
 export type PromptTextSegment<Task> =
   | MentionSegment
   | { kind: 'task'; text: string; task: Task }

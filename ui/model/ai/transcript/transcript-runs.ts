@@ -4,7 +4,7 @@ import type { PartEntry } from './message-render-items.ts'
 import type { UiMessage } from '../ui-message.ts'
 import { sameList } from '../../app/lists.ts'
 
-/** One row of the transcript: a message, or consecutive messages that contain only steps. */
+/** A row of the transcript: a message, or consecutive messages that contain only steps. */
 export type TranscriptEntry =
   | { kind: 'message'; id: string; message: UiMessage }
   | { kind: 'activity'; id: string; messages: UiMessage[]; parts: PartEntry[] }

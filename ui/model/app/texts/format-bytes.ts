@@ -1,4 +1,4 @@
-/** Such as "12 B", "1.5 KB" or "4.0 MB"; empty for 0. */
+/** For example "12 B", "1.5 KB" or "4.0 MB"; empty for 0. */
 export function formatBytes(bytes: number | null | undefined): string {
   if (!bytes || bytes < 0) return ''
   if (bytes < 1024) return `${bytes} B`

@@ -45,7 +45,7 @@ export class DiffSection {
     )
   }
 
-  /** The same rows with the heights that they have when lines wrap at `columns`. */
+  /** Returns the same rows with the heights that they have when lines wrap at `columns`. */
   fit(columns: number): DiffSection {
     if (columns === this.columns) return this
     const { body, places } = this

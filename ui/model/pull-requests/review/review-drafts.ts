@@ -26,7 +26,7 @@ export const draftCommentKey = (draft: ReviewDraftComment): string => {
   const { path, side, line, startSide, startLine, body, headSha } = draft
   return JSON.stringify([path, side, line, startSide ?? null, startLine ?? null, body, headSha ?? null])
 }
-/** There is at most one pending comment for each line. */
+/** A line has at most one pending comment. */
 export const isSameDraftLine = (a: ReviewLineComment, b: ReviewLineComment): boolean =>
   a.path === b.path && a.side === b.side && a.line === b.line
 /** Replaces drafts by their moved versions, given by draft key. A draft isn't moved to a line that another one occupies. */

@@ -5,7 +5,7 @@ import { isOldSide, type ReviewAnchor } from './review-anchors.ts'
 type Shorten = (path: string) => string
 const asItIs: Shorten = path => path
 
-/** Such as "10-12" for several lines. */
+/** For example "10-12" for several lines. */
 const linesText = ({ startLine, line }: { startLine?: number | null; line: number }) =>
   typeof startLine === 'number' && startLine < line ? `${startLine}-${line}` : String(line)
 const sideText = (side: string) => (isOldSide(side) ? ' (old)' : ' (new)')

@@ -18,7 +18,7 @@ export interface RowHighlight {
   isActive: boolean
 }
 
-/** Also finds matches that span several rows of a wrapped line. */
+/** Finds matches that span several rows of a wrapped line, too. */
 export function findBlockMatches(blockId: string, rows: BlockRows, pattern: RegExp): BlockMatch[] {
   const matches: BlockMatch[] = []
   for (let first = 0; first < rows.length;) {

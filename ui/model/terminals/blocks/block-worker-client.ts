@@ -16,7 +16,7 @@ export interface LiveBlockTerminal {
   dispose: () => void
 }
 
-/** There are two workers, so that finished and running commands don't wait for each other. */
+/** Two workers exist, so that finished and running commands don't wait for each other. */
 function createWorkerClient() {
   let worker: Worker | null = null
   let lastId = 0

@@ -28,7 +28,7 @@ const LEVELS = [0, 95, 135, 175, 215, 255]
 const MIN_CONTRAST = 7
 
 export interface TerminalPalette {
-  /** By the colour's number. */
+  /** Indexed by the colour's number. */
   ansi: readonly string[]
   foreground: string
   /** The colour behind the transparent terminal. */

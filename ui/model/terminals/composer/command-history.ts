@@ -7,7 +7,7 @@ type Entry = TerminalCommandHistoryEntry
 
 const newestFirst = (a: Entry, b: Entry) => b.lastUsedAtMs - a.lastUsedAtMs
 
-/** One entry for each command, taken from the nearest scope. */
+/** Returns a single entry for each command, taken from the nearest scope. */
 export function mergeHistoryEntries(entries: readonly Entry[]): Entry[] {
   const merged = new Map<string, Entry>()
   for (const entry of entries) {

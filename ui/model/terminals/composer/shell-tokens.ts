@@ -4,7 +4,7 @@ export interface ShellToken {
   to: number
   kind: ShellTokenKind
 }
-/** What may come next: a command, an argument, or the name and the `in` of a loop. */
+/** The kind of the next word: a command, an argument, or the name and the `in` of a loop. */
 type Expected = 'command' | 'argument' | 'name' | 'in'
 
 const OPERATOR = /&&|\|\||;;|>>|&>|2>|[|;&()><]/y

@@ -1,7 +1,7 @@
 const SCHEME = /^([a-z][a-z\d+.-]*):/i
 const HOST_WITH_PORT = /^[^/:]+:\d+([/?#]|$)/
 const KNOWN_SCHEMES = ['http', 'https', 'file', 'about']
-/** This computer, or a numeric IP address. These rarely have a certificate, so they open with http. */
+/** Matches this computer, or a numeric IP address. These rarely have a certificate, so they open with http. */
 const LOCAL = /^((?:[\w-]+\.)*localhost|\d{1,3}(\.\d{1,3}){3}|\[[\da-f:]+\])(:\d+)?([/?#]|$)/i
 const DOTTED_HOST = /^[^/?#]+\.[^/?#]+/
 

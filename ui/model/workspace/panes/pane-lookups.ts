@@ -25,7 +25,7 @@ export function findDedicatedPane(
   return findPaneShowing(alone, shows) ?? (alsoBeside ? findPaneShowing(inOrder, shows) : null)
 }
 
-/** One pane shows both the conversation and the changes of a pull request. */
+/** The same pane shows the conversation and the changes of a pull request. */
 export function showsPullRequest(shown: PaneBinding, wanted: PullRequestBinding): boolean {
   if (shown.kind !== 'pullRequest' && shown.kind !== 'pullRequestDiff') return false
   return getBindingRuntimeKey({ ...shown, kind: 'pullRequest' }, '') === getBindingRuntimeKey(wanted, '')

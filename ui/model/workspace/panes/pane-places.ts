@@ -77,7 +77,7 @@ export function placeLayout(
   }
 }
 
-/** Where the border of a newly focused pane begins to appear: the side nearest to the previously focused pane. */
+/** The point at which the border of a newly focused pane begins to appear: the side nearest to the previously focused pane. */
 export function borderRevealOrigin(previous: Box, next: Box): { x: number; y: number } {
   const share = (center: number, start: number, length: number) =>
     Math.min(1, Math.max(0, (center - start) / length))
@@ -106,7 +106,7 @@ export function borderedStretch(
   return { from: (first - start) / length, to: (last - start) / length }
 }
 
-/** Such as "top left"; empty for a pane that fills its tab. */
+/** For example "top left"; empty for a pane that fills its tab. */
 export function describePlace(root: LayoutNode | null, paneId: string): string {
   const box = placeLayout(root).panes.find(({ pane }) => pane.id === paneId)?.box
   if (!box) return ''

@@ -46,7 +46,7 @@ export interface TinyPanePillSpec {
   icon?: string
   tone?: TinyPaneTone
 }
-/** One line in the style of a terminal. */
+/** A line in the style of a terminal. */
 export interface TinyPaneWellSpec {
   parts: string[]
   separator?: string

@@ -1,4 +1,4 @@
-/** What a project's icon indicates. */
+/** The states that a project's icon indicates. */
 export interface ProjectAttention {
   folderMissing: boolean
   /** Number of threads that need input. */

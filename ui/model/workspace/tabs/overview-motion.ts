@@ -18,7 +18,7 @@ export interface AxisMotion {
   vel: number
 }
 
-/** One frame of a thrown map: it slows down, and springs back if it is past an edge. */
+/** Computes a frame of a thrown map: it slows down, and springs back if it is past an edge. */
 export function stepInertialAxis(
   { pos, vel }: AxisMotion,
   { min, max }: Range,

@@ -39,7 +39,7 @@ const settingsOf = (view: AiSessionView): Partial<AiSessionView> => {
 }
 
 export function createSessionSettings({ state, ai }: AiContext): SessionSettings {
-  /** By thread, settings that were chosen while it was being loaded: it arrives with the former ones. */
+  /** Settings that were chosen while a thread was being loaded: it arrives with the former ones. */
   const early = new Map<string, SettingsChange>()
 
   /** Sends the change to the backend, and reverts it if that refuses. */

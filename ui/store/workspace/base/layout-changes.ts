@@ -40,7 +40,7 @@ export function setStackIndex(root: LayoutNode, stackId: string, index: number):
   const activeIndex = clampStackIndex(index, stack.panes.length)
   return activeIndex === stack.activeIndex ? root : replaceNode(root, stackId, { ...stack, activeIndex })
 }
-/** Also replaces splits, which `mapLayoutPanes` doesn't visit. */
+/** Replaces splits as well, which `mapLayoutPanes` doesn't visit. */
 export function replaceNode(root: LayoutNode, id: string, node: LayoutNode): LayoutNode {
   if (root.id === id) return node
   if (root.kind !== 'split') return root

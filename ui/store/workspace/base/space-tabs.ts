@@ -21,7 +21,7 @@ import type { WorkspaceSelectors } from './workspace-selectors.ts'
 
 export type SpaceBackOrigin = { kind: 'inbox' } | { kind: 'space'; projectId: string }
 
-/** Which tabs belong to which project's space, and which space is active. */
+/** The assignment of tabs to the projects' spaces, and the active space. */
 export interface SpaceTabs {
   /** The active space's project; null for the space of all projects. */
   activeSpace: ComputedRef<string | null>

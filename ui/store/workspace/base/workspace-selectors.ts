@@ -197,7 +197,8 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
   )
   const named = computed(() => [...panes.value.values(), ...shellsElsewhere.value].flatMap(ownNameOf))
   /**
-   * Everything that was named so far, in order of appearance. Keys sort by their time of creation, so a restart keeps the order.
+   * All named terminals and panes so far, in order of appearance. Keys sort by their time of creation, so a restart keeps the
+   * order.
    */
   const known = computed<ReadonlyMap<string, NamedThing>>(before => {
     const things = named.value.toSorted((a, b) => (a.key < b.key ? -1 : 1))

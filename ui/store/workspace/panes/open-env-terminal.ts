@@ -43,7 +43,7 @@ export function showEnv(store: Switching, tabId: string, projectId: string, envI
     pane => followsEnv(pane.binding) && store.getPaneProject(pane)?.id === projectId,
   )
   if (tab && (isShown || !tab.root)) store.setActiveEnv(tab.id, projectId, envId)
-  // Also if the environment is active already: choosing it again brings the tab to the front.
+  // An environment that is active already is chosen again to bring its tab to the front.
   if (tab && isShown) return store.activateTab(tab.id)
   if (tab?.root) return showEnvTerminal(store, projectId, envId)
   const project = store.getProjectById(projectId)

@@ -27,7 +27,7 @@ export type PanePlacement =
 export interface OpenPaneRequest {
   binding: PaneBinding
   placement: PanePlacement
-  /** Which open panes may be reused instead of a new one. */
+  /** The open panes that may be reused instead of a new one. */
   reuse?: {
     anyOpenPane?: boolean
     dedicated?: boolean

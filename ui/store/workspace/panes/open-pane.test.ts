@@ -125,7 +125,7 @@ test('a terminal beside the changes of a worktree starts in that worktree', asyn
 test('a terminal row in the explorer shows the open terminal of its location, or the one that runs without a pane', async () => {
   const row = createProjectShellBinding(project)
   const { paneId } = (await store.openShellInNewDedicatedTab(row))!
-  // This one, without an instance id, was opened later and is named "Shop 2".
+  // The second terminal, without an instance id, was opened later and is named "Shop 2".
   await store.openShellInNewTab(row)
   await store.openScriptInDedicatedTab('s')
   expect(await store.openShellInDedicatedTab(row)).toMatchObject({ paneId, created: false })

@@ -100,7 +100,7 @@ export function createOpenPaneResolver(
     }
     if (reuse.dedicated && hooks.isDedicatedTo) {
       const shows = (shown: PaneBinding) => hooks.isDedicatedTo!(shown, binding)
-      // Also finds a pane in a tab with other panes, except for git panes, which have their own setting.
+      // Panes in a tab with other panes are found as well, except for git panes, which have their own setting.
       const alsoBeside = !hooks.reuseFamily || hasAnyTemplateDefault(state.data)
       const found = findDedicatedPane(state.tabs, context.activeTab.value, shows, alsoBeside)
       if (found) return { ...found, via: 'dedicated' }

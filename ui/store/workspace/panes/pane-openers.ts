@@ -118,7 +118,7 @@ export function createPaneOpeners(
       }),
     openScriptInDedicatedTab(scriptId, { inCheckout = false, focus } = {}) {
       const binding = createScriptBinding(scriptId)
-      // Also finds the script in a tab with other panes.
+      // `anyOpenPane` finds the script in a tab with other panes as well.
       const reuse = { dedicated: true, anyOpenPane: true }
       return dedicated(inCheckout ? binding : bindHere(store, binding), { reuse, focus })
     },

@@ -62,7 +62,7 @@ export function createPaneOverlays(
     context.focusPane(tabId, paneId)
     context.requestPaneFocus(paneId)
   }
-  /** Also removes the overlays above its own pane. */
+  /** Removes the overlays above its own pane as well. */
   function remove(overlay: PaneOverlay): void {
     for (const { id } of listLayoutPanes(overlay.tab.root)) uncoverPane(id)
     const index = state.paneOverlays.indexOf(overlay)

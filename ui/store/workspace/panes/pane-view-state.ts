@@ -18,7 +18,7 @@ import { allTabs, findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
 import { replaceLeaf } from '../base/layout-changes.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
-/** What a pull request's pane shows when it opens. */
+/** The initial view of a pull request's pane. */
 export interface PullRequestOpenOptions {
   tab?: string
   path?: string
@@ -52,7 +52,7 @@ export interface PaneViewState {
   updateArtifactLabel: (paneId: string, label: string) => void
   /** Renames a branch in all panes that show it. No undo step, as undo wouldn't rename the branch. */
   followBranchRename: (projectId: string, before: string, after: string) => void
-  /** What a graph or blame pane shows can be undone, unlike other view state. */
+  /** The view of a graph or blame pane can be undone, unlike other view state. */
   updateGitCommitGraphPane: (
     paneId: string,
     change: Partial<Pick<GitCommitGraphBinding, 'branchMode' | 'branchRefs'>>,

@@ -17,7 +17,7 @@ import type { OpenPaneRequest } from '../panes/open-pane-request.ts'
 type Kind = OpenIntent['kind']
 type Answer = boolean | Promise<boolean>
 
-/** What a mounted pane accepts. `label`, `detail` and the address may be getters. */
+/** The intents that a mounted pane accepts. `label`, `detail` and the address may be getters. */
 export interface OpenHandler extends PaneAddress, RouteOptions {
   handlerId: string
   label: string
@@ -71,7 +71,9 @@ export interface OpenHandlerRegistry {
     request: OpenPaneRequest,
     environment: RoutingEnvironment,
   ) => { host: OpenHost; overlayType: OverlayType }[]
-  /** Also resolves to true if the pane isn't mounted yet and the intent waits for it. `onDeclined` reports a later refusal. */
+  /**
+   * Resolves to true as well if the pane isn't mounted yet and the intent waits for it. `onDeclined` reports a later refusal.
+   */
   deliver: (
     target: HandlerAddress,
     intent: OpenIntent,

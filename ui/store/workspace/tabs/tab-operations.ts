@@ -80,7 +80,7 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     return { tabId: tab.id }
   }
 
-  /** By tab id: the order of tabs when the tab was closed, its focused pane, and the template that was being edited in it. */
+  /** For each closed tab: the order of tabs at that time, its focused pane, and the template that was being edited in it. */
   const formerPlaces = new Map<
     string,
     { order: string[]; paneId: string | null } & Pick<WorkspaceTab, 'templateEdit'>
@@ -281,7 +281,7 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
             !state.tabs.some(tab => tab.dashboardId === dashboardId)
           : !findTab(state, id),
       )
-      // There were later changes, such as renaming the tab, so the last undo step isn't the closing.
+      // Later changes, such as renaming the tab, mean that the last undo step isn't the closing.
       const panes = context.findClosed()
       if (panes && panes.at >= (closed?.closedAt ?? 0)) panes.putBack()
       else if (closed) reopenClosedWorkspace(closed.id)

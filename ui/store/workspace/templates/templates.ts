@@ -8,7 +8,6 @@ import type { WorkspaceContext } from '../base/workspace-context.ts'
 
 export interface Templates extends TemplateRecords, TemplateApplication, TemplatePrompts, TemplateEditing {}
 
-/** Everything about templates: records, application, dialogs and editing. */
 export function createTemplates(
   context: WorkspaceContext,
   tabs: Pick<TabOperations, 'newWorkspace' | 'closeTab'>,

@@ -79,7 +79,7 @@ export function useAgentEditorAutosave(
   const isSound = computed(
     () => !nameError.value && !handleError.value && draft.value.source !== 'builtin' && !conflict.value,
   )
-  /** There is something to save. A new agent from a template has no edits, but no file either. */
+  /** Whether anything is to be saved. A new agent from a template has no edits, but no file either. */
   const isOpen = computed(() => dirty.value || !draft.value.id || overrules.value)
 
   /** Whether to save automatically. An agent from a template is complete, so it is saved without an edit. */
