@@ -13,7 +13,6 @@ export interface AgentAuthChipModel extends AgentAuthChipState {
 export interface AgentAuthProbing {
   auth: ComputedRef<AgentAuthView>
   chip: ComputedRef<AgentAuthChipModel>
-  /** True while the caller shows the sign-in terminal. */
   signingIn: Ref<boolean>
   probe: () => Promise<void>
   /** Call after a successful sign-in. */

@@ -21,7 +21,6 @@ import type { SessionSettingCycles } from './Settings/useSessionSettingCycles.ts
 import { useAiThreadMenuItems } from './Threads/useAiThreadMenuItems.ts'
 import type { TurnToc } from './Transcript/useTurnToc.ts'
 
-/** Registers the commands that act on a thread, in a pane or in the rail. */
 export function useAiPaneController(options: {
   sessionKey: () => string
   /** Empty in the rail. */

@@ -19,7 +19,6 @@ export interface AiThreadSession {
   sessionKey: ComputedRef<string>
   session: ComputedRef<PageAiSession | undefined>
   chatStatus: ComputedRef<PageAiSession['status']>
-  /** Automated run in which the person can't write. */
   automatedReadOnly: ComputedRef<boolean>
   threadCwd: ComputedRef<string>
   /** Working directory of the next prompt: the project if the thread's worktree is gone, as a new one is made from it. */
@@ -30,7 +29,6 @@ export interface AiThreadSession {
   mergeWorktree: ComputedRef<WorktreeMergeTarget | null>
 }
 
-/** Session of a thread with derived values. Keeps the session fresh while the thread is visible. */
 export function useAiThreadSession(options: {
   threadId: () => string
   binding: () => AiBinding | null

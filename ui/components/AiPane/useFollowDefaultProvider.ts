@@ -4,7 +4,6 @@ import { isAgentAvailable } from '@/model/agents/agents.ts'
 import { normalizeModelId } from '@/model/ai/models/models.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Switches a thread without messages to the new default agent or model when the settings change. */
 export function useFollowDefaultProvider(binding: () => AiBinding | null, sessionKey: () => string): void {
   const { state, updateAiSessionSettings } = useVelmora()
 

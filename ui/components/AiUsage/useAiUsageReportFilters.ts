@@ -21,7 +21,6 @@ export interface AiUsageReportFilters {
   provider: Ref<string>
   open: ComputedRef<boolean>
   report: Readonly<Ref<AiUsageReport | null>>
-  /** The query of the current report. */
   query: Readonly<Ref<AiUsageQuery>>
   projects: ComputedRef<FilterOption[]>
   providers: ComputedRef<FilterOption[]>

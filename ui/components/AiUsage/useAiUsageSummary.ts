@@ -38,7 +38,6 @@ export interface AiUsageSummary {
   openSettings: () => void
 }
 
-/** Remaining usage of the tracked agents. */
 export function useAiUsageSummary(): AiUsageSummary {
   const runner = useAiUsage()
   const { openSettingsAt, state } = useVelmora()

@@ -5,7 +5,6 @@ import { askAppAi } from '@/store/assistant/ask-app-ai.ts'
 
 /** Registers a context for the assistant while the component is mounted. */
 export function useAppAiContext(describe: () => AppAiContext | null): {
-  /** Opens a prompt with this context. */
   ask: () => void
 } {
   const { registerContext, unregisterContext } = useAppAiContexts()

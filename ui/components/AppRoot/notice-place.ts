@@ -51,7 +51,6 @@ function findCovered(holder: Element | null) {
   })
 }
 
-/** The focus is in a place that toasts mustn't cover. */
 export const isTakenUp = (holder: Element | null | undefined): boolean =>
   !!holder && (holder.matches(FIELDS) || !!holder.closest(QUESTION))
 

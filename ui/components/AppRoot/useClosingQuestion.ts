@@ -25,7 +25,6 @@ export function describeWhatEnds(names: readonly string[]): string {
   ].join('\n')
 }
 
-/** Asks before the window closes while something is running or unsaved. */
 export function useClosingQuestion(store: Velmora): void {
   const { window, app } = getActivePlatformAdapter()
 

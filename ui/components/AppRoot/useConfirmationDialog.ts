@@ -3,7 +3,6 @@ import { watch } from 'vue'
 import ConfirmationModal from '@/components/Common/ConfirmationModal.vue'
 import { type ConfirmationOptions, setConfirmationPresenter } from '@/store/app/confirmation.ts'
 
-/** Provides the confirmation dialog to the store. */
 export function useConfirmationDialog(): void {
   const overlay = useOverlay()
   const asked = new Set<string>()

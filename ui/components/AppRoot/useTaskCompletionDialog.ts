@@ -6,7 +6,6 @@ const TaskCompleteModal = defineAsyncComponent(
   () => import('@/components/Tasks/Common/TaskCompleteModal.vue'),
 )
 
-/** Provides the dialog for completing a task to the store. */
 export function useTaskCompletionDialog(): void {
   const overlay = useOverlay()
   setTaskCompletionPresenter(

@@ -34,7 +34,6 @@ export function toastErrorDetails(toast: Partial<Toast>): ToastErrorDetails | nu
   }
 }
 
-/** Adds "Show error details" to each error toast before it is rendered. */
 export function useToastErrorDetails(): void {
   const queue = useToastQueue()
   const overlay = useOverlay()

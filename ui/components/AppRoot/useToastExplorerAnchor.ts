@@ -10,7 +10,6 @@ export interface ToastAnchor {
 const anchored = ref(false)
 let owner: symbol | null = null
 
-/** Whether toasts are shown above the explorer. */
 export const isToastAnchored = readonly(anchored)
 
 /** Position of the toaster above an element: centered, above the status messages at its bottom. */

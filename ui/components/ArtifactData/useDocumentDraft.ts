@@ -20,13 +20,11 @@ export interface DocumentDraft {
   saving: Ref<boolean>
   error: ComputedRef<string | null>
   save: () => Promise<void>
-  /** Discards the draft and loads the current document. */
   reload: () => void
 }
 
 /** Draft of a document that others may change at the same time. */
 export function useDocumentDraft(given: {
-  /** Path under which the draft is stored. */
   path: () => string[]
   doc: () => ArtifactDataDoc | null
   save: (data: ArtifactDocData) => Promise<unknown>

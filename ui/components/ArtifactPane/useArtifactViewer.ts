@@ -17,13 +17,11 @@ export interface ArtifactViewer {
   status: ComputedRef<'ready' | 'missing' | 'loading'>
   type: ComputedRef<ArtifactType | null>
   view: ComputedRef<'desktopOnly' | 'missing' | 'loading' | 'page' | 'unsupported'>
-  /** The page is loaded. */
   ready: Ref<boolean>
   error: Ref<string | null>
   reload: () => Promise<void>
 }
 
-/** Opens an artifact's page, and reloads it when its files have changed. */
 export function useArtifactViewer(
   artifactId: () => string,
   browserId: () => string,

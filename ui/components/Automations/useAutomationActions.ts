@@ -2,7 +2,6 @@ import type { AutomationMenuAction } from '@/model/automations/automation-menu.t
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useAutomationDebugRunsModal } from './Runs/useAutomationDebugRunsModal.ts'
 
-/** Runs the actions of an automation's menu, except renaming. */
 export function useAutomationActions(): { runAction: (action: AutomationMenuAction) => unknown } {
   const store = useVelmora()
   const { showAutomationDebugRuns } = useAutomationDebugRunsModal()

@@ -54,13 +54,11 @@ export function useAutomationGraphEditor({
   persist: (graph: AutomationGraph) => void
   /** Called after the nodes were arranged automatically. */
   whenTidied?: () => void
-  /** The graph can't be edited. */
   readOnly?: () => boolean
 }) {
   const draftGraph = shallowRef<AutomationGraph>(EMPTY)
   const selectedNodeId = ref<string | null>(null)
   const selectedEdgeId = ref<string | null>(null)
-  /** The graph at the last undo step. */
   let current = EMPTY
   const undoList = shallowRef<AutomationGraph[]>([])
   const redoList = shallowRef<AutomationGraph[]>([])

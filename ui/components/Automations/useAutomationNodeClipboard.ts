@@ -2,7 +2,6 @@ import type { AutomationNode } from '@shared/automations/records.ts'
 import { shallowRef } from 'vue'
 
 const copied = shallowRef<AutomationNode | null>(null)
-/** The last copied node, shared by all automations. */
 export function useAutomationNodeClipboard() {
   return {
     copied,

@@ -12,7 +12,6 @@ import { canUseAppAiAssistant } from '@/store/assistant/assistant-access.ts'
 import { useAutomationActions } from './useAutomationActions.ts'
 import type { AutomationGraphEditor } from './useAutomationGraphEditor.ts'
 
-/** Menu items of an automation's pane. */
 export function useAutomationPaneMenu(options: {
   automation: () => Automation | null
   editor: AutomationGraphEditor

@@ -4,7 +4,6 @@ import type { AutomationIssue } from '@/model/automations/issues.ts'
 import { listNodeExpressions } from '@/model/automations/variable-references.ts'
 import { judgeExpression } from '@/store/automations/judge-expression.ts'
 
-/** Issues for invalid expressions, which their fields underline. */
 export function useExpressionIssues(nodes: () => readonly AutomationNode[]): ComputedRef<AutomationIssue[]> {
   const wrong = shallowRef<ReadonlyMap<string, string>>(new Map())
   const written = computed(() => nodes().flatMap(listNodeExpressions))

@@ -17,7 +17,6 @@ export interface AddressField {
   reset: () => void
 }
 
-/** Text of the address field: the page's URL, or what the person is typing. */
 export function useAddressDraft(browserId: () => string, url: () => string): AddressField {
   const { clear, value: draft } = useWorkspaceDraft<AddressDraft | null>(
     () => ['browser', browserId(), 'address'],

@@ -79,7 +79,6 @@ export const removeLineKeys: readonly KeyBinding[] = [
 ]
 
 const atom = Decoration.mark({})
-/** Keeps hidden lines unchanged by any edit. */
 export const guardHiddenLines: Extension = [
   keepLines,
   leaveLines,

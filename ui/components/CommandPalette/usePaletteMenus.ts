@@ -14,7 +14,6 @@ import { findMeantWorktree } from '@/store/git/meant-worktree.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 
-/** Adds the menu items of projects, worktrees, and the active script or terminal to the command palette. */
 export function usePaletteMenus(): void {
   const store = useVelmora()
   const overlay = useOverlay()

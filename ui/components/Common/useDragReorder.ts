@@ -3,7 +3,6 @@ import { type DropPosition, horizontalDropPosition, verticalDropPosition } from 
 
 export interface DragReorder {
   draggedKey: Readonly<Ref<string | null>>
-  /** The item next to which the dragged one would be inserted. */
   indicator: Readonly<Ref<{ key: string; placement: DropPosition } | null>>
   /** `image` is shown next to the pointer, if it isn't the dragged element. */
   onDragStart: (key: string, event: DragEvent, image?: Element | null) => void

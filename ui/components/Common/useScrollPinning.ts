@@ -5,7 +5,6 @@ export interface ScrollPinning {
   /** The scrolling element and the growing content in it. Set by the view. */
   scrollRef: Ref<HTMLElement | null>
   contentRef: Ref<HTMLElement | null>
-  /** The view follows the end of the content. */
   isPinned: Readonly<Ref<boolean>>
   isFarFromBottom: Readonly<Ref<boolean>>
   scrollToBottom: (smooth?: boolean) => void
@@ -21,7 +20,6 @@ export interface HeldPlace {
 
 const INTENT_FRAMES = 30
 
-/** Start and end of the selection. */
 function readSelection(): unknown[] {
   const { anchorNode, anchorOffset, focusNode, focusOffset } = getSelection() ?? {}
   return [anchorNode, anchorOffset, focusNode, focusOffset]

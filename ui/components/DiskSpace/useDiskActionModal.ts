@@ -9,7 +9,6 @@ export interface DiskActionModal {
   openDiskCleanModal: (ids: readonly string[], dryRun?: boolean) => void
 }
 
-/** Opens the dialog that previews a cleanup. */
 export function useDiskActionModal(): DiskActionModal {
   const overlay = useOverlay()
   const { diskSpaceEnabled, diskSpaceOutsideEnabled } = useDiskSpace()

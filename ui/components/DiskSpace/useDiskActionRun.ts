@@ -51,7 +51,6 @@ function untilFinished(
   })
 }
 
-/** Runs a cleanup: first worktrees, then folders elsewhere, then commands. */
 export function useDiskActionRun(options: {
   open: () => boolean
   request: () => DiskCleanupRequest

@@ -6,7 +6,6 @@ import { useDiskSpace } from '@/store/disk-space/disk-space-area.ts'
 
 export interface OutsideCommandOutcome {
   result?: DiskOutsideCommandResult
-  /** The command couldn't be started. */
   error?: string
 }
 export interface DiskOutsideCommands {

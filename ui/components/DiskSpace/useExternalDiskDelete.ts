@@ -16,7 +16,6 @@ type Items = ComputedRef<DiskExternalDeleteItem[]>
 export interface ExternalDiskDelete {
   runner: DiskSpaceOperations
   items: Items
-  /** Items that can be deleted after a confirmation. */
   eligible: Items
   refused: Items
   inUseItems: Items

@@ -28,7 +28,6 @@ export interface ManagedDiskCleanup {
   stop: () => Promise<void>
 }
 
-/** Plans and runs the deletion of worktrees and build output. */
 export function useManagedDiskCleanup(options: {
   open: () => boolean
   ids: () => readonly string[]

@@ -2,7 +2,6 @@ import { computed, shallowReactive } from 'vue'
 import { defaultExpandedIds, type ExplorerTreeNode } from '@/model/explorer/tree-nodes.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** The expanded rows of a tree. */
 export interface TreeExpansion {
   readonly expandedIds: ReadonlySet<string>
   setExpanded: (ids: readonly string[], expanded: boolean) => void

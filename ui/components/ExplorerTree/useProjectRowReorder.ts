@@ -5,7 +5,6 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { workspaceDrag } from '@/store/workspace/panes/pane-drag.ts'
 
 interface Point {
-  /** Index of the row under the pointer. */
   index: number
   /** Position of the pointer within the row, as a share of its height. Negative above the row. */
   share: number

@@ -11,7 +11,6 @@ interface TreeOptions {
   reveal: (index: number) => void
   activate: (row: ExplorerFlatRow) => void
   setExpanded: (row: ExplorerFlatRow, expanded: boolean) => void
-  /** Number of visible rows. */
   pageSize: () => number
 }
 export interface TreeKeys extends Pick<

@@ -9,7 +9,6 @@ import type { TreeExpansion } from './tree-expansion.ts'
 type OfferMenu = (row: ExplorerFlatRow, items: () => DropdownMenuItem[][]) => void
 const OFFER: InjectionKey<OfferMenu> = Symbol('the menu of a row')
 
-/** Lets a row offer its context menu items. */
 export function useRowMenu(): OfferMenu {
   return inject(OFFER, () => {})
 }

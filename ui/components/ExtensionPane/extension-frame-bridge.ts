@@ -21,12 +21,9 @@ export interface ExtensionFrameBridgeOptions {
   theme: () => ExtensionThemeSnapshot | null
   visibility: () => ExtensionFrameVisibility
   request: (id: string, value: unknown, projectId: string | undefined) => Promise<unknown>
-  /** Opens a URL if the extension is allowed to. */
   openLink: (url: string) => Promise<void>
   setup?: (method: SetupMethod, args: unknown) => Promise<unknown>
-  /** Called when the bridge closes itself. */
   invalidate: (reason: string) => void
-  /** Called when the frame can be shown. */
   onReady: () => void
 }
 export interface ExtensionFrameBridge {

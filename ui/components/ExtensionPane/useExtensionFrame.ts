@@ -10,7 +10,6 @@ import { useThemeSnapshot } from './useThemeSnapshot.ts'
 
 interface Options {
   extension: () => InstalledExtension | undefined
-  /** Whether there is a frame to open. */
   isWanted: () => boolean
   /** Opens another frame when this changes. */
   identity: () => string

@@ -10,7 +10,6 @@ import { useVelmora } from '@/store/useVelmora.ts'
 
 export interface ExtensionSetupSession extends ExtensionSettingsDraftHandle {
   session: ShallowRef<ExtensionFrameSession | null>
-  /** All required values are set. */
   ready: Ref<boolean>
   setup: (method: string, args?: unknown) => Promise<unknown>
   finish: () => Promise<void>

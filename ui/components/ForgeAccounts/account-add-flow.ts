@@ -96,7 +96,6 @@ export function createAccountAddFlow(
   return flow
 }
 
-/** For the steps inside a flow. */
 export function useAccountAddFlow(): AccountAddFlow {
   const flow = inject(KEY, null)
   if (!flow) throw new Error('Account add steps require an account add flow')

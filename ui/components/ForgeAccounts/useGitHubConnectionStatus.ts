@@ -24,7 +24,6 @@ export interface GitHubConnectionStatus {
   refreshGitHubAuthStatus: () => Promise<boolean>
 }
 
-/** Status of the connection to github.com. */
 export function useGitHubConnectionStatus(): GitHubConnectionStatus {
   const { loadGitHubAuthStatus } = useForges()
   const { clonePicker } = state.git

@@ -7,7 +7,6 @@ import { useVelmora } from '@/store/useVelmora.ts'
 
 interface Checkout {
   projectId: string
-  /** Null for the project's own folder. */
   worktreePath: string | null
 }
 

@@ -7,10 +7,8 @@ import { useGitCommitActions } from '@/store/git/useGitCommitActions.ts'
 import { useGitStashActions } from '@/store/git/useGitStashActions.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Menu items that all panes of a repository share. */
 export function useGitPaneToolbarItems(
   projectId: () => string | null,
-  /** Null for the project's own folder. */
   worktreePath: () => string | null = () => null,
 ): ComputedRef<DropdownMenuItem[]> {
   const store = useVelmora()

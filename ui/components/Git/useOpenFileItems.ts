@@ -5,7 +5,6 @@ import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import type { FileLinkTarget } from '@/model/workspace/panes/open-intents.ts'
 import type { FilePlace } from '@/store/app/open-local.ts'
 
-/** Menu items that open a file, built when the menu opens. */
 export function useOpenFileItems(): (name: string, place: FilePlace | null) => DropdownMenuItem[][] {
   const scope = usePaneScope()
   const link = shallowRef<FileLinkTarget | null>(null)

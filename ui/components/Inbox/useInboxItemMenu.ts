@@ -8,7 +8,6 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { useInboxDone } from './useInboxDone.ts'
 import { useSnoozeMenuItems } from './useSnoozeMenuItems.ts'
 
-/** Context menu of an item; `row` is its element. */
 export function useInboxItemMenu(): (item: InboxItem, row: HTMLElement) => DropdownMenuItem[][] {
   const store = useVelmora()
   const inbox = useInbox()

@@ -10,7 +10,6 @@ interface Step {
   /** A toast offers to undo it, so the undo shortcut also works while the inbox is closed. */
   isTold?: () => boolean
 }
-/** Undo history, the latest step last. */
 const steps: Step[] = []
 
 /**

@@ -21,7 +21,6 @@ export async function askToDeleteArtifact(title: string): Promise<boolean> {
   return answer === true
 }
 
-/** Actions of an artifact's menu, and the last error. */
 export function useLibraryArtifactActions(): {
   error: Ref<string | null>
   run: (artifact: { id: string; title: string }, action: ArtifactAction) => Promise<void>

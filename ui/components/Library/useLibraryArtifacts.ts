@@ -2,7 +2,6 @@ import type { ArtifactScope, LibraryArtifactSummary } from '@shared/library/arti
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { type LibraryResource, useLibraryResource } from './useLibraryResource.ts'
 
-/** Artifacts of a scope: a project, all projects, or those without one. */
 export function useLibraryArtifacts(
   scope: () => ArtifactScope,
   isActive?: () => boolean,

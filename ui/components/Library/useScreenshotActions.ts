@@ -26,7 +26,6 @@ async function copyImage(item: LibraryScreenshot): Promise<void> {
   }
 }
 
-/** Actions of a screenshot's menu. Each rejects on failure. */
 export function useScreenshotActions(): (item: LibraryScreenshot, action: ScreenshotAction) => Promise<void> {
   const { exportLibraryItemFile } = useLibrary()
   return async (item, action) => {

@@ -9,7 +9,6 @@ import { hasRemoteControlPermission } from '@/store/mobile/remote-permissions.ts
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useMobileThreadSubPage } from './Agents/useMobileThreadSubPage.ts'
 
-/** Opens the page that a tapped notification refers to. */
 export function useMobileRevealRouting(): void {
   const store = useVelmora()
   const { state } = store

@@ -19,7 +19,6 @@ const ICONS: Readonly<Record<MonitorTarget['kind'], string>> = {
   time: 'i-lucide-alarm-clock',
 }
 
-/** Describes the things that monitors watch, and opens them. */
 export function useMonitorTargetLinks(): {
   describe: (target: MonitorTarget) => TargetDescription
   open: (target: MonitorTarget) => Promise<boolean>

@@ -11,13 +11,11 @@ interface Scan {
   folders: readonly string[] | null
 }
 export interface ProjectCandidateDiscovery {
-  /** Folders that were or are being searched. */
   roots: Ref<string[]>
   walkingRoots: ComputedRef<string[]>
   searchingDefaults: ComputedRef<boolean>
   loading: ComputedRef<boolean>
   discover: (folders?: string[]) => Promise<void>
-  /** Removes a folder and cancels its search. */
   removeRoot: (root: string) => void
 }
 

@@ -27,7 +27,6 @@ export interface ProjectCandidates extends Omit<ProjectCandidateDiscovery, 'disc
   addSelected: () => Promise<boolean>
 }
 
-/** Repositories found on this computer, and the selection to be added as projects. */
 export function useProjectCandidates(): ProjectCandidates {
   const { addProjectPaths, state } = useVelmora()
   const candidates = ref<OnboardingCandidate[]>([])

@@ -17,7 +17,6 @@ export interface RouteSelectionMenu {
   capture: (paneId: string) => PaneContext | null
 }
 
-/** Context menu items that send the selection to a pane or task. */
 export function useRouteSelectionMenu(
   beforeRun: (action: RouteSelectionAction) => unknown = () => {},
 ): RouteSelectionMenu {

@@ -4,7 +4,6 @@ import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
 import { useContextProviders } from '@/store/workspace/routing/context-providers.ts'
 import { useContextRouting } from '@/store/workspace/routing/context-routing.ts'
 
-/** Item of a pane's menu that sends its selection to an agent. */
 export function useSendSelectionMenuItems(paneId: () => string): ComputedRef<DropdownMenuItem[]> {
   const providers = useContextProviders()
   const routing = useContextRouting()

@@ -20,14 +20,12 @@ import { useScriptTreeActions } from './Scripts/useScriptTreeActions.ts'
 import { attempt } from '@/store/app/attempt.ts'
 
 export interface ActivityRowActions {
-  /** Focuses the pane that shows the item, or opens one. */
   activate: (node: ActivityTreeNode) => void
   /** Asks for confirmation if work would be lost. */
   stop: (node: ActivityItemNode) => Promise<void>
   menuOf: (node: ActivityItemNode) => DropdownMenuItem[][]
 }
 
-/** The actions for rows of the activity panel. */
 export function useActivityRowActions(): ActivityRowActions {
   const store = useVelmora()
   const { state } = store
@@ -53,14 +51,12 @@ export function useActivityRowActions(): ActivityRowActions {
     if (agreed === true) await stopSeen()
   }
 
-  /** The item's node in the scripts panel. */
   function findTwin({ binding }: ActivityItemNode['item']): ExplorerItem | null {
     const { explorer } = state
     if (binding?.kind === 'shell') return terminalNode(binding, explorer)
     const script = binding?.kind === 'script' ? store.getScriptById(binding.scriptId) : null
     return script && scriptNode(script, script.projectId, explorer.pinnedScriptIds)
   }
-  /** The menu that the item has in its own panel. */
   function homeMenuOf({ item, label }: ActivityItemNode): DropdownMenuItem[][] {
     const { automationId, binding, threadId } = item
     const twin = findTwin(item)

@@ -22,11 +22,8 @@ function mayLeave(target: EventTarget | null, direction: 1 | -1): boolean {
   return direction > 0 ? scrollLeft + clientWidth >= scrollWidth - 1 : scrollLeft <= 0
 }
 
-/** Switches between the panels by horizontal swipes on a trackpad. */
 export function useExplorerPanelScroller(options: {
-  /** The element that receives the swipes. */
   root: Readonly<Ref<HTMLElement | null>>
-  /** The element that contains the panels, and moves. */
   rail: Readonly<Ref<HTMLElement | null>>
   panels: () => readonly ExplorerTreeId[]
   active: () => ExplorerTreeId

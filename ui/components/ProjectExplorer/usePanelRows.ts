@@ -4,7 +4,6 @@ import { computedInSight } from '@/components/Common/computed-in-sight.ts'
 import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Computes the rows of a panel only while the panel is visible. */
 export function usePanelRows<T>(panel: ExplorerTreeId, build: () => T): ComputedRef<T> {
   const { activeExplorerPanel } = useVelmora()
   const { isExplorerVisible } = useExplorerPaneLayout()

@@ -3,7 +3,6 @@ import { type Ref, ref, shallowRef } from 'vue'
 import { type DropPosition, horizontalDropPosition } from '@/model/app/lists.ts'
 import { EXPLORER_PANEL_DRAG } from '@/model/explorer/explorer-trees.ts'
 
-/** Lets the explorer's tabs be reordered by dragging. */
 export function usePanelTabDrag(
   reorder: (dragged: ExplorerTreeId, target: ExplorerTreeId, placement: DropPosition) => void,
 ): {

@@ -5,7 +5,6 @@ export interface GoToSpace {
   goToTab: (tabId: string) => void
 }
 
-/** Opens a space or tab from the rail, and focuses its active pane. */
 export function useGoToSpace(): GoToSpace {
   const { activateTab, activePaneId, openSpace, requestPaneFocus } = useVelmora()
   function focusPane(): void {

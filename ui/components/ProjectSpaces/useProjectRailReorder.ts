@@ -9,7 +9,6 @@ interface Destination {
   placement: DropPosition
 }
 export interface ProjectRailReorder {
-  /** Project before or after which the dragged one would be dropped. */
   destination: Readonly<Ref<Destination | null>>
   dragover: (event: DragEvent) => void
   dragleave: (event: DragEvent) => void
@@ -17,7 +16,6 @@ export interface ProjectRailReorder {
   scroll: () => void
 }
 
-/** Reorders the projects of the rail by drag and drop. */
 export function useProjectRailReorder(section: Readonly<Ref<HTMLElement | null>>): ProjectRailReorder {
   const { spaceProjects, reorderProjects } = useVelmora()
   const destination = shallowRef<Destination | null>(null)

@@ -3,7 +3,6 @@ import type { Project } from '@shared/contract/workspace.ts'
 import { useProjectMenu } from '@/components/ProjectExplorer/useProjectMenu.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Context menu of a project's tile. */
 export function useSpaceMenu(): (project: Project) => DropdownMenuItem[][] {
   const store = useVelmora()
   const projectMenu = useProjectMenu({ isRow: false })

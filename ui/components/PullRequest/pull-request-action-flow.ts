@@ -27,7 +27,6 @@ const FAILED: Record<string, string> = {
   conversation: 'Could not change the conversation',
   deleteEnvironment: 'Could not delete the worktree',
 }
-/** Running actions in the whole page. */
 const running = new Set<string>()
 const keyOf = (action: string, projectId: string, number: number) => `${action}:${projectId}#${number}`
 

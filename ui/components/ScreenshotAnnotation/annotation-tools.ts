@@ -1,6 +1,5 @@
 export type AnnotationTool = 'pen' | 'select' | 'rect' | 'ellipse' | 'arrow' | 'text' | 'crop' | 'eraser'
 
-/** Tools in the order of the toolbar, with their shortcut commands. */
 export const annotationTools: readonly {
   tool: AnnotationTool
   label: string

@@ -25,7 +25,6 @@ export interface AnnotationActions {
   requestClose: () => Promise<void>
 }
 
-/** Saves, copies or sends the annotated image. */
 export function useAnnotationActions(
   image: Ref<HTMLImageElement | null>,
   history: AnnotationHistory,

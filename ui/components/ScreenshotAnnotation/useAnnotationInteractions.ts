@@ -16,7 +16,6 @@ import type { AnnotationTools } from './useAnnotationTools.ts'
 import type { InlineTextEditor } from './useInlineTextEditor.ts'
 
 export interface AnnotationInteractions {
-  /** Context menu items for the clicked annotation. */
   contextItems: ComputedRef<DropdownMenuItem[][]>
   commitInlineText: () => void
   handlePointerDown: (point: Point) => void

@@ -58,7 +58,6 @@ export function useAnnotationTools(
     selection.select(id)
     setTool('select')
   }
-  /** Finds the handle or annotation at a point, and selects the annotation. */
   function grab(point: Point): Gesture['grabbed'] {
     const handle = selection.handleAtPoint(point, 12)
     if (handle) return { id: selection.selectedAnnotation.value!.id, handle }

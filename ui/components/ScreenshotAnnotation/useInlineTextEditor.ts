@@ -1,6 +1,5 @@
 import { type Ref, shallowRef } from 'vue'
 
-/** A text annotation that is being edited. */
 export interface InlineTextEdit {
   /** Null for a new text. */
   id: string | null

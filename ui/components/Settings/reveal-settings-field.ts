@@ -14,7 +14,6 @@ function flash(element: HTMLElement): void {
   )
 }
 
-/** Focuses the first control of a found row. */
 function focusControl(field: HTMLElement): void {
   const control =
     field.querySelector<HTMLElement>(

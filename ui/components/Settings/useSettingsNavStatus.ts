@@ -1,7 +1,6 @@
 import { computed, type ComputedRef } from 'vue'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Status shown in the navigation for tabs that aren't open. */
 export function useSettingsNavStatus(): {
   updateReady: ComputedRef<boolean>
   logErrorCount: ComputedRef<number>

@@ -3,7 +3,6 @@ import type { SettingsSearchEntry } from '@/settings/search/entry.ts'
 import { state } from '@/store/app/state.ts'
 import { settingsEntriesById } from '@/store/settings/settings-entries.ts'
 
-/** Shows the setting for which the settings were opened. */
 export function useSettingsPendingField(
   active: () => boolean,
   open: (entry: SettingsSearchEntry) => void,

@@ -14,7 +14,6 @@ function describeDeletion(entries: readonly SettingsSearchEntry[]): string {
   return names.length ? ` What you added under ${NAMES.format(names)} is deleted.` : ''
 }
 
-/** Resets all settings of a tab, after a confirmation. */
 export function useSettingsTabReset(
   tab: () => string,
   label: () => string,

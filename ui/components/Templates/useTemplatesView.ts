@@ -28,7 +28,6 @@ export interface TemplatesView {
   run: (action: TemplateAction, template: WorkspaceTemplate) => unknown
 }
 
-/** State of the settings page with the templates. */
 export function useTemplatesView(): TemplatesView {
   const store = useVelmora()
   const { state } = store

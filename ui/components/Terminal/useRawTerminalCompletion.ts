@@ -19,7 +19,6 @@ interface RawCompletionOptions {
   sessionId: () => string | null
 }
 export interface RawTerminalCompletion extends TerminalCompletion {
-  /** Position of the cursor in the window. */
   caret: ShallowRef<DOMRect | null>
 }
 

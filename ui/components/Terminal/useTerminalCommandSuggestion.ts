@@ -7,7 +7,6 @@ import { useVelmora } from '@/store/useVelmora.ts'
 
 interface SuggestionOptions {
   readContext: () => Promise<CommandSuggestionContext>
-  /** Returns whether the terminal has accepted the command. */
   run: (command: string) => boolean
   /** Returns the focus to the terminal. */
   onClosed: () => void
@@ -15,7 +14,6 @@ interface SuggestionOptions {
 export interface TerminalCommandSuggestion {
   status: Ref<'idle' | 'input' | 'loading' | 'review' | 'error'>
   isOpen: ComputedRef<boolean>
-  /** Text in the input field. */
   currentPrompt: Ref<string>
   lastPrompt: Ref<string>
   generatedCommand: Ref<string>
@@ -27,7 +25,6 @@ export interface TerminalCommandSuggestion {
   leave: () => void
   submitPrompt: () => void
   confirmCommand: () => void
-  /** Shows the input field again, to ask for changes. */
   requestModification: () => void
   retry: () => void
 }

@@ -6,7 +6,6 @@ import { invokeBackend, subscribeBackendEvent } from '@/platform/backend-bridge.
 /** Shorter than the time for which the backend reports changes. */
 const RENEW_MS = 60_000
 
-/** Git status of the folder in which a terminal works, while `wanted`. */
 export function useTerminalGitStatus(
   cwd: () => string | undefined,
   wanted: () => boolean,

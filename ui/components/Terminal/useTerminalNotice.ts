@@ -1,7 +1,6 @@
 import { type Ref, ref, watch } from 'vue'
 import type { TerminalAttachPhase } from '@/model/terminals/terminal-attach-client.ts'
 
-/** Says what a terminal is waiting for, once that takes noticeably long. */
 export function useTerminalNotice(
   phase: Readonly<Ref<TerminalAttachPhase>>,
   isStarting: () => boolean,

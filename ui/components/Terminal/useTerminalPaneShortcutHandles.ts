@@ -11,7 +11,6 @@ interface HandleOptions {
   /** Opens the menu of links in the terminal's output. */
   openLinks: () => void
   completeCommand: () => boolean
-  /** Opens the dialog in which an agent writes a command. */
   suggestCommand: () => boolean
   stopCommand: () => boolean
   /** Selected text in the blocks around the terminal; null without blocks. */
@@ -25,7 +24,6 @@ interface HandleOptions {
   onError: (error: unknown) => void
 }
 
-/** Registers what shortcuts and menus can do in a terminal's pane. */
 export function useTerminalPaneShortcutHandles({
   paneId,
   emulator,

@@ -12,7 +12,6 @@ import { selectProgrammatically } from './Emulator/terminal-selection.ts'
 export interface TerminalSearch extends SearchEngine {
   /** Called when the terminal has other output: drops the matches and repeats the search. */
   restartSearch: () => void
-  /** Repeats the search because of new output. */
   refreshSearch: () => Promise<void>
 }
 interface SearchContext {

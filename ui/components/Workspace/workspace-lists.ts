@@ -31,7 +31,6 @@ export interface WorkspaceListItems {
   /** The two lists as submenus, without empty ones. */
   submenus: ComputedRef<DropdownMenuItem[]>
 }
-/** Menu items that open saved dashboards and restore closed tabs. */
 export function useWorkspaceListItems(): WorkspaceListItems {
   const store = useVelmora()
   const kbds = useShortcutKbds()

@@ -15,7 +15,6 @@ export interface AppActionStepActions {
   error: Readonly<Ref<string>>
   pending: Readonly<Ref<boolean>>
   available: (action: ToolAction) => boolean
-  /** Resolves to false if the action failed. */
   run: (action: ToolAction) => Promise<boolean>
   /** The assistant couldn't close a pane, as its script is running. */
   canStop: (part: ToolPart) => boolean

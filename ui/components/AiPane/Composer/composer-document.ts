@@ -12,7 +12,6 @@ import { parsePaneContextPayload } from '@/model/ai/prompt/pane-contexts.ts'
 import { mentionTargetOf, plainTextDocument, type PromptNode } from '@/model/ai/prompt/prompt-document.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 
-/** Saved form of a prompt's document. */
 export interface ComposerDocument {
   version: 1
   content: JSONContent

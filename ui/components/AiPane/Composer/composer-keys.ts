@@ -26,7 +26,6 @@ export function useLineBreakKey(): (event: KeyboardEvent) => boolean {
     state.settings.touchEnterSends !== true
 }
 
-/** Runs the composer's actions by their configured shortcuts. */
 export function useComposerKeys(actions: {
   bindings: () => ShortcutBindings
   isSuggesting: () => boolean
@@ -43,7 +42,6 @@ export function useComposerKeys(actions: {
   cyclePermissionMode: () => void
   openFilePicker: () => boolean
   captureScreenshot: () => boolean
-  /** Attaches the queued screenshots. */
   attachScreenshots: () => boolean
   openModelPicker: () => void
   openSettings: () => void
@@ -53,7 +51,6 @@ export function useComposerKeys(actions: {
     matchShortcutEvent(event, ids, actions.bindings(), { extraScopes: ['aiPanePrompt', 'aiPane'] })
   const breaksLine = useLineBreakKey()
 
-  /** Returns true if an action ran. */
   function run(event: KeyboardEvent): boolean {
     if (isTabOnControl(event)) return false
     if (!actions.isSuggesting()) {

@@ -32,7 +32,6 @@ function deleteNodeBefore(editor: Editor, name: string): boolean {
   return editor.commands.deleteRange({ from: $from.pos - before.nodeSize, to: $from.pos })
 }
 
-/** A mention of an agent, thread or file. */
 export const mentionNode = Node.create({
   name: 'mention',
   group: 'inline',

@@ -9,7 +9,6 @@ export interface SuggestionRow {
   key: string
   label: string
   description?: string
-  /** An icon, emoji or avatar before the label. */
   icon?: string
   emoji?: string
   agent?: AgentDefinition
@@ -35,7 +34,6 @@ export interface SuggestionMenu {
   readonly isSmall: boolean
   readonly open: boolean
   readonly rows: readonly SuggestionRow[]
-  /** Shown when no row matches. */
   readonly emptyText: string
   /** -1 while no row is highlighted. */
   readonly active: number
@@ -60,7 +58,6 @@ export function createSuggestionExtension(options: {
   isSmall?: boolean
   rows: (query: string) => readonly SuggestionRow[]
   emptyText?: (query: string) => string
-  /** More rows are being loaded. */
   isSearching?: () => boolean
   /** Returns false where the character is plain text. */
   isOffered?: (textBefore: string) => boolean

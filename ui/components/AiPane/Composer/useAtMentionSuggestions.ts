@@ -45,7 +45,6 @@ export function insertMention(
     .run()
 }
 
-/** Suggests agents, threads and files after an "@". */
 export function useAtMentionSuggestions(options: {
   place: () => ComposerPlace
   /** Sends the prompt. Set where a mentioned agent can get the prompt in a new thread. */

@@ -13,7 +13,6 @@ const FIELD = 'textarea, [contenteditable="true"]'
 export interface ClipboardAttachments {
   isDropHovering: Ref<boolean>
   handlePaste: (event: ClipboardEvent) => void
-  /** For `dragenter` and `dragover`. */
   handleDragOver: (event: DragEvent) => void
   handleDragLeave: (event: DragEvent) => void
   handleDrop: (event: DragEvent) => void

@@ -6,7 +6,6 @@ import { fileToAttachment } from '@/store/ai/prompts/attachment-files.ts'
 import { type ClipboardAttachments, useClipboardAttachments } from './useClipboardAttachments.ts'
 
 export interface ComposerFileDrop extends ClipboardAttachments {
-  /** Why a file wasn't attached. */
   attachmentError: Readonly<Ref<string | null>>
   addFiles: (files: Iterable<File> | Promise<File[]>) => Promise<void>
   /** Takes the files that are still being read, for a prompt that is sent now. The composer doesn't get them then. */
@@ -17,7 +16,6 @@ export interface ComposerFileDrop extends ClipboardAttachments {
 /** Attaches files that are pasted, dropped or chosen, and inserts text from panes. */
 export function useComposerFileDrop(options: {
   isDisabled: () => boolean
-  /** The agent doesn't support attachments. */
   isUnsupported: () => boolean
   /** Returns the function that attaches. Called before reading, as another thread may be shown afterwards. */
   target: () => (attachments: readonly AiAttachment[]) => void

@@ -29,14 +29,12 @@ export interface ComposerSessionState {
   modeLock: ComputedRef<string | null>
 }
 
-/** Derives the composer's state from that of the session. */
 export function useComposerSessionState(options: {
   session: () => PageAiSession | undefined
   dock: () => ComposerDock | null
   /** The prompt is queued behind the request instead of answering it. */
   isFollowUp: () => boolean
   hasNextStep: () => boolean
-  /** Tasks can be mentioned here. */
   offersTasks: () => boolean
 }): ComposerSessionState {
   const { isMobile } = useLayoutMode()

@@ -2,7 +2,6 @@ import type { AvailableCommand } from '@shared/ai/agent-options.ts'
 import { composerText } from './composer-document.ts'
 import { createSuggestionExtension, type SuggestionRow } from './suggestion-menu.ts'
 
-/** A command of the application, listed after a "/". */
 export interface ComposerCommand {
   name: string
   description: string
@@ -11,7 +10,6 @@ export interface ComposerCommand {
   text?: string
   run?: () => unknown
   isAvailable?: boolean
-  /** Marks the current mode. */
   isActive?: boolean
   heading?: string
 }

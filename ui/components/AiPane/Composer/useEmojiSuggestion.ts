@@ -6,14 +6,12 @@ import { createSuggestionExtension } from './suggestion-menu.ts'
 const MAX_SHOWN = 8
 export const isEmojiQuery = (query: string): boolean => /^[\w+-]+$/.test(query)
 
-/** Whether the text ends inside a code block or inline code. */
 export function isInCodeContext(textBefore: string): boolean {
   const fences = textBefore.match(/^```[^`\n]*$/gm) ?? []
   const line = textBefore.slice(textBefore.lastIndexOf('\n') + 1)
   return fences.length % 2 === 1 || line.split('`').length % 2 === 0
 }
 
-/** Suggests emoji by name after a colon. */
 export function useEmojiSuggestion(): ReturnType<typeof createSuggestionExtension> {
   const all = shallowRef<readonly Emoji[]>([])
   const suggestions = createSuggestionExtension({

@@ -17,9 +17,7 @@ export interface FollowUpDraft {
 export function useFollowUpDraft(options: {
   session: () => PageAiSession | undefined
   hasContent: () => boolean
-  /** The id of the request above the prompt. */
   shown: () => string | undefined
-  /** The answer to the request is being sent. */
   isAnswered: () => boolean
   /** The prompt holds a quote that was sent from another pane. */
   hasContext: () => boolean

@@ -7,7 +7,6 @@ import { isAtField } from '@/platform/hand.ts'
 import { AI_PROMPT_SINK } from '@/store/workspace/routing/context-routing.ts'
 import { useContextSinks } from '@/store/workspace/routing/context-sinks.ts'
 
-/** A context with attachments. */
 export type OfferedContext = PaneContext & { attachments?: AiAttachment[] }
 
 export interface PromptContexts {

@@ -5,9 +5,7 @@ import type { SentPrompt } from '@/store/ai/prompts/sent-prompts.ts'
 import { applyComposerContent } from './composer-document.ts'
 
 export interface PromptHistoryRecall {
-  /** Returns true if the key was handled. */
   handleKeyDown: (event: KeyboardEvent) => boolean
-  /** Call when the text is edited. */
   edit: () => void
   /** Call when the prompt is sent. */
   reset: () => void
@@ -24,7 +22,6 @@ export function usePromptHistoryRecall(options: {
   isDisabled: () => boolean
   /** Opens the editor of a prompt that is still queued. A recalled copy would be sent in addition. */
   correctQueued?: (queueId: string) => boolean
-  /** The attachments of the next prompt. */
   files?: {
     waiting: () => AiAttachment[]
     change: (files: AiAttachment[]) => void

@@ -38,7 +38,6 @@ export interface PromptSubmission {
   /** Queues the prompt without answering a pending request. */
   handleQueue: () => Promise<void>
   handleSteer: (interrupt?: boolean) => Promise<void>
-  /** Repeats the last failed action. */
   retryLastSend: () => boolean
 }
 interface PromptPayload {
@@ -84,17 +83,13 @@ export function usePromptSubmission(options: {
   session: () => PageAiSession | undefined
   editor: () => Editor | undefined
   isDisabled: () => boolean
-  /** The agent's pending request. */
   dock: () => ComposerDock | null
-  /** The prompt was written as an answer to the request. */
   isAnswer: () => boolean
-  /** The request's answer with this number. */
   findAnswer: (digit: string) => NumberedAnswer | undefined
   resetHistory: () => void
   syncComposerDraft: () => void
   /** Takes the attachments that are still being read. */
   takeUnread: () => Promise<AiAttachment[]>
-  /** Called for a /goal command without an objective. */
   openGoalEditor: () => void
   /** Called before a prompt is sent to this thread. */
   onSay: () => void

@@ -1,7 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import type { ComposerFileDrop } from './useComposerFileDrop.ts'
 
-/** Attaches files that are dropped anywhere on a thread to its prompt. */
 export function useThreadFileDrop(
   thread: () => HTMLElement | null | undefined,
   { addFiles, handleDragLeave, handleDragOver, isDropHovering }: ComposerFileDrop,

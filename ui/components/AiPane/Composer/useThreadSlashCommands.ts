@@ -4,7 +4,6 @@ import { clearConversation } from '@/store/ai/prompts/clear-conversation.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { ComposerCommand } from './useComposerSlashCommands.ts'
 
-/** The application's own commands in the "/" list of a thread. */
 export function useThreadSlashCommands(options: {
   sessionKey: () => string
   isTurnRunning: () => boolean

@@ -6,7 +6,6 @@ import type { AiSubagentPanel } from './useAiSubagentPanel.ts'
 import type { MessageReactions } from './useMessageReactions.ts'
 
 export interface AiPaneInteractions {
-  /** State of the side panel. */
   selection: AiSubagentPanel
   subagents: AiRunTree
   backgroundTasks: AiBackgroundTasks
@@ -16,7 +15,6 @@ export interface AiPaneInteractions {
   /** Shows a pending request. Returns false if there is none with the id. */
   focusRequest: (requestId: string) => boolean
   focusPendingInput: () => boolean
-  /** Whether a tool call waits for the person's permission. */
   awaitsPermission: (toolCallId: string) => boolean
   /** Moves text into the prompt, after its own editor was closed. Returns false if that isn't possible. */
   writeOnInPrompt: (text: string) => boolean

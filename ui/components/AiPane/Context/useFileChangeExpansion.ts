@@ -1,7 +1,6 @@
 import { inject, type InjectionKey, provide, shallowReactive } from 'vue'
 import { useKeptExpansion } from './useKeptExpansion.ts'
 
-/** The changed files that show their diff, by turn. */
 export interface FileChangeExpansion {
   isExpanded: (turnId: string, path: string) => boolean
   toggle: (turnId: string, path: string) => void

@@ -17,7 +17,6 @@ export interface MessageReactions {
 }
 const isUser = ({ kind }: MessageReaction['actors'][number]) => kind === 'user'
 
-/** Emoji reactions to the messages of a thread. */
 export function useMessageReactions(sessionKey: () => string | null | undefined): MessageReactions {
   const { state } = useVelmora()
   const session = computed(() => state.aiSessions[sessionKey() ?? ''])

@@ -6,7 +6,6 @@ import { onceInReach } from '@/store/app/once-in-reach.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 export interface PendingInputHandlers {
-  /** Whether an answer to the request is being sent. */
   isAnswered: (requestId: string | undefined) => boolean
   handlePermissionResponse: (optionId: string, requestId: string | undefined) => Promise<void>
   handleDismissPermission: (requestId: string | undefined) => Promise<void>

@@ -6,9 +6,7 @@ import { isOnRequest } from '@/commands/shortcuts/way-to-request.ts'
  * the focus would be lost when the request disappears.
  */
 export function useAnsweredRequest(options: {
-  /** Id of the request, if it isn't answered yet. */
   open: () => string | undefined
-  /** The element that contains the requests. */
   root: () => HTMLElement | null
   hasNext: () => boolean
   leave: () => unknown

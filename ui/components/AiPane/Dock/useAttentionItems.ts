@@ -20,7 +20,6 @@ export interface AttentionItems {
   item: ComputedRef<AttentionItem | null>
   requestId: ComputedRef<string | undefined>
   nav: ComputedRef<AttentionNav>
-  /** The question that the form shall show. */
   questionFocus: Ref<{ requestId: string } | null>
   clearQuestionFocus: () => void
   setShownQuestionRequest: (requestId: string) => void
@@ -31,7 +30,6 @@ export interface AttentionItems {
 const identify = (item: AttentionItem) =>
   item.kind === 'question' ? item.kind : attentionRequestIds(item)[0]
 
-/** Navigates through an agent's pending requests. */
 export function useAttentionItems(pending: {
   permissions: () => readonly PendingPermission[]
   plan: () => PendingPlan | null

@@ -38,7 +38,6 @@ function countChanges({ staged, unstaged }: GitWorktreeSnapshot): ChangeCounts |
 export const commitBindingOf = ({ project, worktree }: ThreadCheckout) =>
   worktree ? worktreeBinding(project, worktree, worktreeEnvLabel(worktree)) : gitPanelBinding(project)
 
-/** Actions to review and commit the changes of a thread. */
 export function useThreadChangeActions(sessionKey: () => string): ThreadChangeActions {
   const store = useVelmora()
   const session = computed(() => store.state.aiSessions[sessionKey()])

@@ -4,13 +4,10 @@ import { type GlowCover, glowFrameRate, glowParameters } from './glow-rules.ts'
 
 export interface GlowRegistration {
   canvas: HTMLCanvasElement
-  /** The element that the glow surrounds. */
   host: Element
   surface?: string
   cover: GlowCover
-  /** Draw a still picture. */
   reducedMotion: boolean
-  /** Called with true when WebGL isn't available. */
   onFallback: (isFallback: boolean) => void
 }
 interface Glow extends GlowRegistration, DrawnGlow {
@@ -163,7 +160,6 @@ export function createGlowRenderer(): (request: GlowRegistration) => () => void 
 }
 
 let register: ReturnType<typeof createGlowRenderer> | undefined
-/** The returned function removes the glow. */
 export function registerGlowEffect(request: GlowRegistration): () => void {
   register ??= createGlowRenderer()
   return register(request)

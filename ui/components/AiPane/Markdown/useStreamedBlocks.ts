@@ -19,7 +19,6 @@ const STEP_MS = 14
 const OPEN_BLOCKS = 2
 
 interface PlannedBlock {
-  /** Position in the text. */
   start: number
   /** For a piece of a paragraph the position of the paragraph, otherwise `start`. */
   blockStart: number

@@ -7,7 +7,6 @@ import { useOpenFileRouting } from '@/store/workspace/routing/open-file-routing.
 import { useThreadOpener } from '../Context/useThreadOpener.ts'
 import { attempt } from '@/store/app/attempt.ts'
 
-/** Opens files and URLs from a text. The page shows errors. */
 export function useTranscriptLinks(): {
   /** Opens a file in the first pane next to this one that shows files, or else in the external editor. */
   openFile: (place: FilePlace & { text?: string }) => Promise<unknown>

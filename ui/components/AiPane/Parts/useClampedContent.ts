@@ -59,7 +59,6 @@ export interface ClampedContent {
   setExpanded: (expanded: boolean) => void
 }
 
-/** Shows the beginning of a long text until it is expanded. */
 export function useClampedContent(options: {
   content: Readonly<Ref<HTMLElement | null>>
   /** Identifies the text. When the key changes, the new text is collapsed. */
@@ -124,7 +123,6 @@ export function useClampedContent(options: {
       expanded.value = !expanded.value
       await nextTick()
       onResize()
-      // Keep the button under the pointer.
       if (control?.isConnected)
         findScrollContainer(control)?.scrollBy({ top: control.getBoundingClientRect().top - top! })
     },

@@ -3,7 +3,6 @@ import { copyText } from '@/platform/clipboard.ts'
 
 const SHOWN_MS = 1200
 
-/** Copies a text and sets `copied` for a moment. */
 export function useCopyFeedback(): {
   copied: Readonly<Ref<boolean>>
   copy: (text: string) => Promise<void>

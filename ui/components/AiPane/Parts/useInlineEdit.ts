@@ -14,7 +14,6 @@ export function useInlineEdit(operations: {
   /** `typed` is the text with its surrounding white space. */
   save: (id: string, text: string, typed: string) => unknown
   remove: (id: string) => unknown
-  /** Called when editing is cancelled. */
   cancel?: (id: string) => unknown
 }): InlineEdit {
   const editingId = ref<string | null>(null)

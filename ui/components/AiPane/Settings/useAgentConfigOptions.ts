@@ -2,7 +2,6 @@ import type { AgentConfigOption } from '@shared/ai/agent-options.ts'
 import { computed, type ComputedRef, watch } from 'vue'
 import type { Velmora } from '@/store/store-slices.ts'
 
-/** Options of an agent. Asks the agent if they aren't known. */
 export function useAgentConfigOptions(
   agentId: () => string | null,
   { probeAgentConfigOptions, state }: Pick<Velmora, 'probeAgentConfigOptions' | 'state'>,

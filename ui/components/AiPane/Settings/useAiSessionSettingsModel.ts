@@ -36,7 +36,6 @@ export interface AiSessionSettingsModel {
   cycleMode: () => void
 }
 
-/** Reads and writes the settings of a thread. */
 export function useAiSessionSettingsModel(sessionKey: () => string): AiSessionSettingsModel {
   const { state, updateAiSessionSettings } = useVelmora()
   const session = computed(() => state.aiSessions[sessionKey()])

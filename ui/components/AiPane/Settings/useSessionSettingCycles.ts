@@ -10,7 +10,6 @@ export interface SessionSettingCycles {
   toggleExtendedContext: () => boolean
 }
 
-/** Changes a thread's settings by shortcuts. */
 export function useSessionSettingCycles(model: AiSessionSettingsModel): SessionSettingCycles {
   const { chosen, sessionConfigOptions, sessionEffort, sessionExtendedContext, sessionModel, sessionSpeed } =
     model

@@ -10,7 +10,6 @@ export interface ThreadPlaceholder {
   label: string
   projectRootPath: string | null
 }
-/** Number of embedded views of each thread. */
 const shown = new Map<string, number>()
 
 /** Keeps the session of a thread loaded while a view embeds it. */

@@ -3,7 +3,6 @@ import { useElapsedMs } from '@/components/Common/Time/useElapsedMs.ts'
 import type { AiRunTreeEntry } from '@/model/ai/runs/run-tree.ts'
 import { formatDuration } from '@/model/app/texts/formats.ts'
 
-/** How long an entry has been running, or ran. */
 export function useEntryDuration(entry: () => AiRunTreeEntry, isRunning: () => boolean): ComputedRef<string> {
   const elapsed = useElapsedMs(isRunning, () => entry().announcedAtMs)
   return computed(() => {

@@ -11,7 +11,6 @@ import AiThreadRenameModal from './AiThreadRenameModal.vue'
 
 export interface AiThreadMenu {
   items: (state: AiThreadMenuState) => DropdownMenuItem[][]
-  /** Opens the rename dialog. */
   rename: (threadId: string, title: string) => void
 }
 

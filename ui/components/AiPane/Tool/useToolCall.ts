@@ -27,7 +27,6 @@ export interface ToolCallView {
   isFresh: Readonly<Ref<boolean>>
 }
 
-/** State of a tool call, as needed by the cards of the application's own tools. */
 export function useToolCall(part: () => ToolPart, live: () => boolean): ToolCallView {
   const hasFailed = computed(() => part().state === 'output-error')
   const errorText = computed(() => (hasFailed.value ? toolCallErrorText(part().errorText ?? '') : ''))

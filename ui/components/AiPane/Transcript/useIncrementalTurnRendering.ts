@@ -12,7 +12,6 @@ const NEAR_PX = 600
 const AHEAD = 3
 
 export interface IncrementalTurnRendering {
-  /** Index of the first rendered message. */
   renderFrom: ComputedRef<number>
   /** Index after the last rendered message; infinite unless the person jumped far up. */
   renderTo: ComputedRef<number>
@@ -48,7 +47,6 @@ function pieceAfter(messages: readonly UiMessage[], index: number): number {
   return end
 }
 
-/** Renders the last turns of a thread, and earlier ones as the person scrolls towards them. */
 export function useIncrementalTurnRendering(options: {
   messages: () => readonly UiMessage[]
   sessionKey: () => string | null | undefined

@@ -9,7 +9,6 @@ import type { FileChangeExpansion } from '../Context/useFileChangeExpansion.ts'
 export function useLastTurnReveal(options: {
   paneId: () => string
   messages: () => readonly UiMessage[]
-  /** The scrolling element. */
   viewport: () => Element | null | undefined
   expansion: FileChangeExpansion
 }): void {

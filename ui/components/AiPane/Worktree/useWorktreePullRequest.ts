@@ -10,11 +10,9 @@ export interface WorktreePullRequest {
   /** Number of the branch's pull request, if one is known. */
   number: ComputedRef<number | null>
   canOpen: ComputedRef<boolean>
-  /** Opens the pull request, or the form for a new one. */
   open: () => void
 }
 
-/** The pull request for the worktree of a thread. */
 export function useWorktreePullRequest(target: () => WorktreeMergeTarget | null): WorktreePullRequest {
   const store = useVelmora()
   const worktree = computed(

@@ -50,7 +50,6 @@ const whyWrong = hoverTooltip((view, at, side) => {
 })
 export const expressionMarks = [wrongExpressions, whyWrong]
 
-/** Underlines invalid expressions. */
 export async function markWrongExpressions(view: EditorView, isExpression: boolean): Promise<void> {
   const doc: Text = view.state.doc
   const expressions = listExpressions(doc.toString(), isExpression)

@@ -17,7 +17,6 @@ function focusInstead(event: KeyboardEvent, element: HTMLElement | undefined): v
   element.focus()
 }
 
-/** Moves the focus through the elements of a list. */
 export function handleRovingKeydown(
   event: KeyboardEvent,
   container: HTMLElement | null,

@@ -6,7 +6,6 @@ type MenuItems = DropdownMenuItem[][]
 type OfferMenu = (items: () => MenuItems, name?: string, kind?: string) => void
 const OFFER: InjectionKey<OfferMenu> = Symbol('the menu of a list')
 
-/** Lets a row offer its menu items. The surrounding list shows the menu. */
 export function useListMenu(): OfferMenu {
   return inject(OFFER, () => {})
 }

@@ -1,4 +1,3 @@
-/** Arrow keys move the focus between the tabs of a strip. Enter or Space selects one. */
 export function moveTabFocus(event: KeyboardEvent): void {
   if (event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return
   const strip = event.currentTarget as HTMLElement

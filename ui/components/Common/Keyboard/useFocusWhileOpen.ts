@@ -1,6 +1,5 @@
 import { nextTick, type Ref, watch } from 'vue'
 
-/** Focuses a page when it opens. */
 export function useFocusWhileOpen(page: Readonly<Ref<HTMLElement | null>>, open: () => boolean): void {
   watch(
     open,

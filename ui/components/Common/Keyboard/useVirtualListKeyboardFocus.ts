@@ -12,7 +12,6 @@ export interface VirtualListFocusOptions<T> {
   itemKey: (item: T) => string | null
   /** The key of the row that contains an element. */
   readRowKey: (element: Element, root: HTMLElement) => string | null
-  /** The element of a row, if it is rendered. */
   findRow: (root: HTMLElement, key: string) => HTMLElement | null
   scrollToItem: (index: number) => void
   pageSize?: () => number
@@ -24,13 +23,11 @@ export interface VirtualListFocus {
   handleKeydown: (event: KeyboardEvent) => boolean
   handleFocusin: (event: FocusEvent) => void
   handleFocusout: (event: FocusEvent) => void
-  /** Call after the list has rendered other rows. */
   restoreFocus: () => void
   focusedRowKey: () => string | null
   focusItem: (index: number) => Promise<void>
   /** Returns the focus to the list without scrolling. Only the first time it scrolls to the item. */
   comeBack: (index: number) => void
-  /** Sets the row that gets the focus next time. */
   remember: (key: string) => void
   /** Scrolls to a newly selected row. The focus follows if it was on the previous one. */
   followSelection: (before: string | null, index: number) => void

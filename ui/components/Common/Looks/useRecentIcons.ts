@@ -3,7 +3,6 @@ import type { Ref } from 'vue'
 
 const MOST = 12
 
-/** The icons that were chosen last, the newest first. */
 export function useRecentIcons(): {
   recent: Ref<string[]>
   remember: (icon: string) => void

@@ -2,7 +2,6 @@ import { onScopeDispose, type Ref, ref } from 'vue'
 
 const SHOWN_MS = 4000
 
-/** A message that disappears after a while. */
 export function useTransientNotice(): {
   message: Readonly<Ref<string | null>>
   flash: (text: string, durationMs?: number) => void

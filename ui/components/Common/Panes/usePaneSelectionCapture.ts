@@ -27,7 +27,6 @@ export function usePaneSelectionCapture(options: {
   readText?: (range: Range, text: string) => string
   /** Further information about the pane. */
   origin?: () => Partial<ContextOrigin>
-  /** Closes the dialog that contains the text, if there is one. */
   closeDialog?: () => void
 }): SelectionSource {
   const { buildLocator, readText, root } = options

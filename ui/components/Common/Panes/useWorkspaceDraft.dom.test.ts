@@ -20,7 +20,6 @@ beforeEach(async () => {
   ]
 })
 
-/** A view in a pane, with the draft of a comment. */
 function open(
   paneId = pane.id,
   path: DraftPath = ['comment', 7],

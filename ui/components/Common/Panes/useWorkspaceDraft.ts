@@ -12,7 +12,6 @@ import type { DraftPath, WorkspaceDraftEntry } from '@/store/workspace/drafts/wo
  */
 export interface WorkspaceDraftHandle<T> {
   value: WritableComputedRef<T>
-  /** The draft existed before this component was mounted. */
   isRestored: () => boolean
   clear: () => void
   /** Whether the draft is still the same. */

@@ -27,7 +27,6 @@ test('a half-written name is restored after a crash, and an unedited one isn’t
   const first = show(() => label.value)
   await first.edit()
   expect(first.field.selectionStart).toBe(0)
-  // The label follows the content of the pane.
   label.value = 'shop 2'
   await nextTick()
   expect(first.takeName()).toBeNull()

@@ -8,10 +8,8 @@ export interface TerminalSearchState {
   total: number
   /** False if the match is older than the visible history. */
   activeVisible: boolean
-  /** The search is still running. */
   pending?: boolean
 }
-/** The implementation of the search. */
 export interface SearchEngine {
   searchMatches: Ref<TerminalSearchState>
   setSearchQuery: (term: string, options: TerminalSearchOptions) => Promise<void>
@@ -38,7 +36,6 @@ export interface TerminalSearchBar {
   closeSearch: () => void
 }
 
-/** State of a pane's search bar, for any implementation of the search. */
 export function useTerminalSearchBar(options: SearchBarOptions): TerminalSearchBar {
   const { paneId, searchMatches, gotoSearchMatch } = options
   const searchOpen = ref(false)

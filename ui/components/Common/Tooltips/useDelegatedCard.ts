@@ -9,7 +9,6 @@ export function useDelegatedCard(
   selector: string,
   isDisabled: () => boolean = () => false,
 ): {
-  /** The element for which the card is shown. */
   shown: ShallowRef<HTMLElement | null>
   /** Call when the pointer enters the card. */
   stay: () => void

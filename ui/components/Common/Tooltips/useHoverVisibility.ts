@@ -10,7 +10,6 @@ export interface HoverVisibility {
   setRetainedSourceActive: (source: unknown, isActive: boolean) => void
 }
 
-/** Whether to show controls that are visible only on hover or focus. */
 export function useHoverVisibility({
   initialVisible = false,
   showDelayMs = 0,

@@ -34,7 +34,6 @@ export interface DiskCleanupLogView {
   error: Ref<string>
 }
 
-/** Cleanup log of the selected period, loaded while it is visible. */
 export function useDiskCleanupLog(
   isActive: () => boolean,
   revealedId: () => string | undefined,

@@ -1,7 +1,6 @@
 import { createSharedComposable } from '@vueuse/core'
 import { reactive } from 'vue'
 
-/** Collapsed groups, shared while at least one group is mounted. */
 export const useDiskOutsideCollapse = createSharedComposable(() => {
   const collapsed = reactive(new Set<string>())
   return {

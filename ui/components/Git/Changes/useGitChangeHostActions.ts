@@ -15,7 +15,6 @@ export const sectionPlace = (id: GitChangeSectionId): string => `/${id}`
 
 export interface GitChangeHost {
   projectId: string
-  /** Path of a linked worktree; null for the project's own folder. */
   worktreePath: string | null
   /** Folder in which conflicts are resolved. */
   cwd: string

@@ -11,7 +11,6 @@ import { useLateCommit } from './useLateCommit.ts'
 
 interface Checkout {
   projectId: string
-  /** Null for the project's own folder. */
   worktreePath: string | null
   cwd: string
 }
@@ -19,9 +18,7 @@ interface Checkout {
 /** Queues commits. Each uses the message and files as they were when it was ordered; later changes go into the next commit. */
 export function useCommitOrders(of: {
   checkout: () => Checkout | null
-  /** An agent is generating the message. */
   isWritten: Readonly<Ref<boolean>>
-  /** State of the commit button. */
   isCommitting: Readonly<Ref<boolean>>
   button: () => { run: (work: () => unknown) => Promise<void> } | null
 }): {

@@ -5,11 +5,9 @@ import { registerActiveGitResource } from '@/store/git/active-resources.ts'
 import { subscribeGitWorktreeChanges } from '@/store/git/worktree-watch.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Refreshes the pane's data while it is visible and no command runs. */
 export function useCommitPaneAutoRefresh(
   projectId: () => string | null,
   isBusy: () => boolean,
-  /** Null for the project's own folder. */
   worktreePath: () => string | null,
   /** The worktree's folder is missing; it may come back. */
   isGone: () => boolean,

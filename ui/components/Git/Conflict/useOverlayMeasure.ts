@@ -2,11 +2,9 @@ import { useEventListener, useResizeObserver } from '@vueuse/core'
 import { nextTick, onScopeDispose, type Ref, watch } from 'vue'
 import type { ConflictPanels } from './conflict-panel.ts'
 
-/** Calls `measure` when the panels have scrolled, resized or changed, at most once per frame. */
 export function useOverlayMeasure(options: {
   root: Readonly<Ref<Element | null>>
   panels: () => ConflictPanels
-  /** The data that the overlay draws. */
   shown: () => unknown
   measure: () => void
 }): void {

@@ -1,6 +1,5 @@
 import type { Velmora } from '@/store/useVelmora.ts'
 
-/** Name of a dialog's checkout: the project's name, or the branch of a linked worktree. */
 export function nameCheckout(
   store: Pick<Velmora, 'getGitLinkedWorktrees' | 'getProjectById'>,
   { projectId, worktreePath }: { projectId: string | null; worktreePath: string | null },

@@ -1,7 +1,6 @@
 import type { DiffLine } from '@shared/line-diff.ts'
 import { inject, type InjectionKey, provide } from 'vue'
 
-/** Returns the highlighted HTML of a line; null until it is available. */
 type FindLineHtml = (fileKey: string, line: DiffLine) => string | null
 const KEY: InjectionKey<FindLineHtml> = Symbol('diff-line-html')
 

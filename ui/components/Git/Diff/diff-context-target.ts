@@ -1,6 +1,5 @@
 import type { DiffSide } from '@/model/git/diff-types.ts'
 
-/** The clicked part of a diff. */
 export type DiffContextTarget =
   | { kind: 'fileHeader'; fileKey: string; path: string }
   | { kind: 'line'; fileKey: string; path: string; line: number; side: DiffSide; text: string }

@@ -6,7 +6,6 @@ import type { DiffFile } from '@/model/git/diff-types.ts'
 
 const MAX_FILES = 40
 
-/** The lines of a text, each with its highlighted HTML. */
 interface ColoredText {
   lines: readonly string[]
   markup: readonly string[]

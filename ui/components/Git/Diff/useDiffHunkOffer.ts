@@ -7,7 +7,6 @@ import type { DiffViewerRows } from './useDiffViewerRows.ts'
 
 export interface HunkChange {
   path: string
-  /** The hunk is staged, so the action unstages it. */
   staged: boolean
   hunk: GitHunk
 }

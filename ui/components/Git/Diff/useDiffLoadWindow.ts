@@ -4,7 +4,6 @@ import type { DiffStates } from './useDiffFileTexts.ts'
 /** Number of files loaded beyond the visible ones. */
 const AHEAD = 2
 
-/** Loads and highlights the visible files and the next few. */
 export function useDiffLoadWindow(options: {
   entries: () => readonly DiffFileEntry[]
   isCollapsed: (key: string) => boolean

@@ -4,7 +4,6 @@ import type { DiffScrollAnchor } from './useDiffScrollAnchor.ts'
 import type { DiffSections } from './useDiffSections.ts'
 import type { DiffViewerRows } from './useDiffViewerRows.ts'
 
-/** Moves between hunks, and expands or collapses files while keeping the scroll position. */
 export function useDiffNavigation(viewer: DiffViewerRows, sections: DiffSections, anchor: DiffScrollAnchor) {
   const { rows } = viewer
   /** Files that are collapsed in the same tick, and the file that was at the top. */

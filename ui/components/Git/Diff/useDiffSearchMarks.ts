@@ -28,7 +28,6 @@ export function useDiffSearchMarks(options: {
   list: Readonly<Ref<HTMLElement | null>>
   matches: () => readonly DiffMatch[]
   active: () => DiffMatch | undefined
-  /** The data whose changes render the lines again. */
   drawn: () => unknown[]
 }): void {
   let marked: [Highlight, Range][] = []

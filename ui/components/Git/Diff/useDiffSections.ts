@@ -2,7 +2,6 @@ import { type Ref, shallowRef } from 'vue'
 
 type Keys = ReadonlySet<string>
 
-/** Files and folds that the person expanded or collapsed. */
 export interface DiffSections {
   collapsedKeys: Readonly<Ref<Keys>>
   /** Each is prefixed with its file's key. */

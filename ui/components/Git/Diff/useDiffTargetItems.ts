@@ -17,7 +17,6 @@ export interface DiffWorktreeActions {
   disabled: boolean
 }
 
-/** Context menu items for the clicked part of a diff. */
 export function useDiffTargetItems(options: {
   repository: () => GitFileContext | null
   worktreeActions: () => DiffWorktreeActions | null

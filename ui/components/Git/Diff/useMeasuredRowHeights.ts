@@ -1,7 +1,6 @@
 import { nextTick, type Ref, shallowRef } from 'vue'
 import type { MeasuredHeight, MeasuredHeights } from '@/model/git/diff/diff-row-sizes.ts'
 
-/** Heights that rows report after they are rendered. */
 export interface MeasuredRowHeights {
   heights: Readonly<Ref<MeasuredHeights>>
   measure: (rowId: string, signature: string, height: number) => void

@@ -18,7 +18,6 @@ const ACTIONS: Record<GitChangeSectionId, WorktreeItem> = {
   conflicts: { type: 'resolveConflict', file: 'Resolve conflict', folder: null, icon: 'i-lucide-wrench' },
 }
 
-/** Context menu items for a changed file or folder of a worktree. */
 export function worktreeFileActionItems(
   place: {
     path: string

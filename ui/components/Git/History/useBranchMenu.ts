@@ -16,7 +16,6 @@ import { useVelmora } from '@/store/useVelmora.ts'
 type Place = Pick<Project, 'id' | 'path'>
 
 export interface BranchMenu {
-  /** Opens the commit graph of one branch. */
   openBranch: (project: Place, branch: GitBranch) => unknown
   /** `shownKeys` adds shortcuts to the items, for places where they work. */
   itemsOf: (project: Place, branch: GitBranch, options?: { shownKeys?: boolean }) => DropdownMenuItem[][]

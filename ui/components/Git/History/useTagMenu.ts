@@ -6,7 +6,6 @@ import { onceAtRef } from '@/store/git/slow-refs.ts'
 import { useGitCommitActions } from '@/store/git/useGitCommitActions.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Menu of a tag, for all places that show tags. */
 export function useTagMenu(): {
   itemsOf: (
     projectId: string,

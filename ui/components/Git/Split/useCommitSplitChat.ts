@@ -8,7 +8,6 @@ import { useVelmora } from '@/store/useVelmora.ts'
 
 const DEFAULT_PERCENT = 34
 
-/** Chat about a commit plan. The pane stores whether it is open, and its width. */
 export function useCommitSplitChat(source: {
   paneId: string
   cwd: string
@@ -18,7 +17,6 @@ export function useCommitSplitChat(source: {
 }): {
   open: WritableComputedRef<boolean>
   size: WritableComputedRef<number>
-  /** Null if there is no plan. */
   subject: ComputedRef<SideChatSubject | null>
 } {
   const { cwd, isAvailable, paneId, plan, projectId } = source

@@ -146,7 +146,6 @@ export function useGitCommitSplit(options: {
     staleness,
     failure,
     applyError: computed(() => applyError.value ?? plan.value?.applied?.error ?? null),
-    /** Commit messages can be edited. */
     editable: computed(() => state.value === 'ready' || (state.value === 'failed' && !plan.value?.applied)),
     replaceable: computed(
       () => ['ready', 'failed', 'interrupted'].includes(state.value) && !hasCommits.value,

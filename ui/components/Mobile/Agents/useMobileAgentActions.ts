@@ -10,7 +10,6 @@ import { useMobileThreadSubPage } from './useMobileThreadSubPage.ts'
 export function useMobileAgentActions(): {
   canAllowOnce: (row: MobileAgentRowModel) => boolean
   open: (row: MobileAgentRowModel, answer?: boolean) => void
-  /** Resolves to whether it succeeded. */
   allowOnce: (row: MobileAgentRowModel) => Promise<boolean>
 } {
   const store = useVelmora()

@@ -5,7 +5,6 @@ import { useVelmora } from '@/store/useVelmora.ts'
 const TRIES = 40
 const TRY_MS = 100
 
-/** Opens a thread as a page over the current tab. */
 export function useMobileThreadSubPage(): {
   /** Resolves to false for an unknown thread. `answer` focuses its pending request. */
   openThreadSubPage: (threadId: string, options?: { answer?: boolean }) => Promise<boolean>

@@ -17,7 +17,6 @@ export function useRemotePairingRequests(): {
   const now = ref(Date.now())
   const error = ref<string | null>(null)
   const answering = ref(new Set<string>())
-  /** Expiry times of known requests. */
   const seen = new Map<string, number>()
   let isDisposed = false
   const current = computed(() => queue.value[0] ?? null)

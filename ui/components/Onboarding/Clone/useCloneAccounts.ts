@@ -31,7 +31,6 @@ export interface CloneAccounts {
   useDetectedAccount: (account: CloneAccount) => void
 }
 
-/** The accounts whose repositories can be cloned. */
 export function useCloneAccounts(): CloneAccounts {
   const { openAddAccount } = useAddAccountDialog()
   const forges = useForges()

@@ -34,7 +34,6 @@ export interface CloneRepositorySearch extends CloneAccounts {
   select: (index: number) => void
   clone: () => void
   onKeydown: (event: KeyboardEvent) => void
-  /** URLs of clones that are projects now. */
   addedUrls: ComputedRef<ReadonlySet<string>>
 }
 

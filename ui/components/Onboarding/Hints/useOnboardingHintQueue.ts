@@ -21,7 +21,6 @@ const READ_MS = 5000
 /** Minimum space above the target. With less, the hint would cover the prompt below it or the tabs above. */
 const ROOM = 190
 
-/** Shows the first waiting hint as soon as its target is visible. */
 export function useOnboardingHintQueue(): OnboardingHints {
   const store = useVelmora()
   const { state } = store

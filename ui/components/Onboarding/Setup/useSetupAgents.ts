@@ -14,7 +14,6 @@ import { useOnboardingWizard } from '@/store/onboarding/onboarding-wizard.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 export interface SetupAgents {
-  /** Common, installed and enabled agents. */
   shown: ComputedRef<AgentInfo[]>
   hasMore: ComputedRef<boolean>
   foundIds: ComputedRef<Set<string>>
@@ -33,7 +32,6 @@ type Env = Record<string, string>
 /** Environment variables of agents that were disabled, to restore them. Kept for each run of the setup. */
 const environments = new WeakMap<object, Map<string, Env>>()
 
-/** Enabled agents and the default one. */
 export function useSetupAgents(): SetupAgents {
   const store = useVelmora()
   const { state } = store

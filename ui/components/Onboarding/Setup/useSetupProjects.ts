@@ -9,7 +9,6 @@ import { type ProjectCandidates, useProjectCandidates } from '../useProjectCandi
 export interface SetupProjects {
   source: ProjectCandidates
   primaryLabel: ComputedRef<string>
-  /** Adds the selected repositories, and goes to the next step if all succeeded. */
   addAndContinue: () => Promise<void>
   pickFolder: () => Promise<void>
 }

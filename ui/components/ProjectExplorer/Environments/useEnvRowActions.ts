@@ -21,7 +21,6 @@ export interface EnvRowActions {
   /** Switches the tab to the environment. If the tab has no pane that can follow, opens a terminal there. */
   select: (project: Project, env: WorktreeEnv) => void
   openTerminal: (project: Project, env: WorktreeEnv) => void
-  /** Opens the changes of a worktree, to merge them. */
   openWorktree: (project: Project, env: WorktreeEnv) => void
   canCreatePullRequest: (env: WorktreeEnv) => boolean
   createPullRequest: (env: WorktreeEnv) => void
@@ -35,7 +34,6 @@ export interface EnvRowActions {
 
 type Entry = MenuEntry<() => unknown>
 
-/** The actions for an environment, in any list. */
 export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) => void): EnvRowActions {
   const store = useVelmora()
   const toasts = useToastQueue()

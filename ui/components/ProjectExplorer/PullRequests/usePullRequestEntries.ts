@@ -13,7 +13,6 @@ const byFilter = <T>(read: (filter: PullRequestFilter) => T) =>
     T
   >
 
-/** Known pull requests of the projects in the explorer. */
 export function usePullRequestEntries(): {
   projects: ComputedRef<Project[]>
   entries: ComputedRef<PullRequestProjectEntry[]>

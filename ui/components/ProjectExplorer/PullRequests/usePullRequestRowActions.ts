@@ -45,7 +45,6 @@ export interface PullRequestRowActions {
   markAllItem: (node: PullRequestTreeNode) => DropdownMenuItem
 }
 
-/** The actions for pull requests in the explorer. */
 export function usePullRequestRowActions(): PullRequestRowActions {
   const store = useVelmora()
   const { bringPullRequest, markPullRequestsViewed } = usePullRequests()

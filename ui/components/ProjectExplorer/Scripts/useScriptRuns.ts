@@ -16,9 +16,7 @@ import { bindHere, findWorktreeHere } from '@/store/workspace/panes/bind-here.ts
 import type { WorktreeEnv } from '@/store/workspace/base/project-envs.ts'
 
 interface RunElsewhere {
-  /** Runtime key of the script in that environment. */
   key: string
-  /** Name of the environment. */
   place: string
 }
 export interface ScriptRuns {
@@ -39,7 +37,6 @@ export interface ScriptRuns {
   prepareMenu: (projectId: string | null) => void
 }
 
-/** Runs and stops scripts from their rows in the explorer. */
 export function useScriptRuns(): ScriptRuns {
   const store = useVelmora()
   const { git } = store.state

@@ -2,7 +2,6 @@ import type { ShellBinding } from '@shared/workspace/pane-binding-types.ts'
 import type { ScriptTreeAction } from '@/model/explorer/script-tree-actions.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Functions that open panes. Lists outside the explorer can override them. */
 export interface ScriptTreeOpeners {
   openScript: (scriptId: string, inNewTab: boolean) => unknown
   openShell: (binding: ShellBinding, mode: 'dedicated' | 'newTab' | 'fresh') => unknown

@@ -10,13 +10,11 @@ import { useScriptTreeActions } from './useScriptTreeActions.ts'
 import { attempt } from '@/store/app/attempt.ts'
 
 export interface ScriptsRowActions {
-  /** Activates a row without children. */
   activate: (node: ExplorerItem) => void
   run: (action: ScriptTreeAction) => void
   menuOf: (node: ExplorerItem) => DropdownMenuItem[][]
 }
 
-/** The actions for rows of the scripts panel. */
 export function useScriptsRowActions(): ScriptsRowActions {
   const store = useVelmora()
   const projectMenu = useProjectMenu()

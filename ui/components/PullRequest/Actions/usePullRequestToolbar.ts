@@ -15,7 +15,6 @@ import type { PullRequestWrite } from './usePullRequestWrite.ts'
 
 export interface PullRequestToolbar {
   toolbarItems: ComputedRef<DropdownMenuItem[]>
-  /** The pull request is checked out in an environment of its own. */
   checkedOut: ComputedRef<boolean>
   openOnForge: () => boolean
   /** False without a pull request. */
@@ -24,7 +23,6 @@ export interface PullRequestToolbar {
   shortcuts: NonNullable<PullRequestTabShortcuts['conversation']>
 }
 
-/** Menu items and shortcut actions of a pull request's pane. */
 export function usePullRequestToolbar(source: {
   paneId: () => string
   binding: () => PullRequestBinding | PullRequestDiffBinding | null

@@ -44,7 +44,6 @@ export function usePullRequestWrite(source: {
   number: () => number | null
   /** Used for the merge message. */
   commits?: () => readonly PullRequestCommit[] | null
-  /** Adds the pane's shortcuts to the menu items. */
   shortcutChips?: () => boolean
 }): PullRequestWrite {
   const { commits, number, projectId, shortcutChips } = source

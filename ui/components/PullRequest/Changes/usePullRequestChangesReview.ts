@@ -25,7 +25,6 @@ import { usePullRequestForgeLink } from '../usePullRequestForgeLink.ts'
 import type { PullRequestReviewState } from './usePullRequestReviewState.ts'
 
 type PullRequestAiShortcuts = PullRequestAiReview['shortcuts']
-/** Shortcut actions of the tab with the changes. */
 export interface PullRequestChangesShortcuts extends PullRequestAiShortcuts {
   refresh: () => boolean
   comment: () => boolean

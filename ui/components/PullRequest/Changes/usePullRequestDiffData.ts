@@ -14,7 +14,6 @@ import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { usePullRequestRefreshWithSync } from '../usePullRequestRefreshWithSync.ts'
 
-/** Data of a review. Each part is null until it is loaded. */
 export interface PullRequestDiffData {
   pullRequest: ComputedRef<PullRequestDetail | null>
   diff: ComputedRef<PullRequestDiff | null>

@@ -18,7 +18,6 @@ interface ThreadSummariesSource {
   reviewThreads: () => ReviewThreadsResult | null
   drafts: () => readonly ReviewDraftComment[]
   showResolved: () => boolean
-  /** Threads with an open reply field. */
   answering: () => ReadonlySet<ForgeItemId>
   composerAnchor: () => ReviewAnchor | null
 }
@@ -50,7 +49,6 @@ export function useReviewThreadSummaries(
   }
 }
 
-/** The files of a review in reading order, with the threads at their lines. */
 export function usePullRequestDiffEntries(
   source: ThreadSummariesSource & {
     diff: () => PullRequestDiff | null

@@ -17,7 +17,6 @@ import { type PullRequestDiffData, usePullRequestDiffData } from './usePullReque
 import { usePullRequestPaneDemand } from './usePullRequestPaneDemand.ts'
 import { type PullRequestViewedMarks, usePullRequestViewedMarks } from './usePullRequestViewedMarks.ts'
 
-/** State of a review, shared by the tabs of a pull request's pane. */
 export interface PullRequestReviewState {
   binding: ComputedRef<PullRequestBinding | PullRequestDiffBinding | null>
   origin: ComputedRef<ForgeFields>
@@ -26,7 +25,6 @@ export interface PullRequestReviewState {
   files: ComputedRef<readonly DiffFile[]>
   review: PullRequestReview
   viewedFiles: PullRequestViewedMarks
-  /** The thread on which shortcuts act. */
   activeThreadId: Ref<ForgeItemId | null>
   showResolved: Ref<boolean>
   availabilityCopy: ComputedRef<ForgeAccessNotice | null>

@@ -28,7 +28,6 @@ export interface ReviewDiffViewer {
   toggleFileCollapsed: (key: string) => void
   setFilesCollapsed: (keys: readonly string[], collapsed: boolean) => boolean
 }
-/** Moves between files, hunks and threads. */
 export function useReviewThreadNavigation(source: {
   entries: () => readonly DiffFileEntry[]
   threadAnchors: () => LineThreadSummaries
@@ -37,7 +36,6 @@ export function useReviewThreadNavigation(source: {
   viewer: () => ReviewDiffViewer | null
   toggleViewed: (file: DiffFile) => unknown
 }): {
-  /** Shortcut actions of the diff. */
   controller: PullRequestDiffVerbs
   isPickerOpen: Ref<boolean>
   selectFile: (key: string) => void

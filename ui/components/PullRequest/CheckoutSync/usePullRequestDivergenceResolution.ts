@@ -17,7 +17,6 @@ import type { PullRequestActionFlow } from '../pull-request-action-flow.ts'
 import { useCheckoutToasts } from './useCheckoutToasts.ts'
 import { type DivergenceChoice, usePullRequestDivergenceChoice } from './usePullRequestDivergenceChoice.ts'
 
-/** Resolves a diverged checkout in the way that the person chooses. */
 export function usePullRequestDivergenceResolution(flow: Pick<PullRequestActionFlow, 'refuse'>): {
   /** Null if nothing was changed; the person was told why. */
   resolve: (

@@ -37,7 +37,6 @@ export interface PullRequestConversation {
   conversationId: ComputedRef<string>
 }
 
-/** Data and actions of the conversation tab. */
 export function usePullRequestConversation(source: {
   pane: () => LayoutLeaf
   session: PullRequestReviewState

@@ -22,7 +22,6 @@ export interface PullRequestConversationData {
   commits: ComputedRef<PullRequestCommit[] | null>
   checks: ComputedRef<PullRequestChecks | null>
   availability: ComputedRef<ForgeAvailability | null>
-  /** Loading without any cached data. */
   loading: ComputedRef<boolean>
   /** Refresh by the person, who sees the result in a toast. */
   refresh: () => Promise<unknown>

@@ -31,7 +31,6 @@ export type PullRequestCreateFields = ReturnType<typeof emptyFields>
 const unsentFor = (cwd: string, head: string) =>
   unsentText<Partial<PullRequestCreateFields>>('new', cwd, head)
 
-/** State of the dialog for a new pull request. It fills in the fields that the person hasn't edited. */
 export function usePullRequestCreateForm() {
   const app = useVelmora()
   const store = usePullRequests()
@@ -42,9 +41,7 @@ export function usePullRequestCreateForm() {
   const branches = ref<string[]>([])
   const branchesLoading = ref(false)
   const drafting = ref(false)
-  /** Error of the last attempt, until the dialog closes. */
   const submitError = ref<string | null>(null)
-  /** Fields that the person has edited. */
   const edited = reactive({ title: false, body: false, base: false })
   /** The last generated texts, to recognise whether they were edited. */
   let drafted = { title: '', body: '' }

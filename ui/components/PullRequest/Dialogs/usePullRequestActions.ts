@@ -43,7 +43,6 @@ export interface PullRequestActionCalls {
   postComment: Act<[body: string]>
 }
 
-/** Actions on pull requests, including their confirmations and dialogs. */
 export function usePullRequestActions(): PullRequestActionCalls {
   const app = useVelmora()
   const store = usePullRequests()

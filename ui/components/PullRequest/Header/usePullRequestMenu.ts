@@ -15,7 +15,6 @@ export interface PullRequestMenuTarget {
   number: number
   title: string
   htmlUrl: string | null
-  /** The pull request is checked out in an environment of its own. */
   checkedOut: boolean
   headRef?: string | null
   unread?: boolean
@@ -27,7 +26,6 @@ export interface PullRequestMenuHandlers {
   markRead: () => unknown
 }
 
-/** Menu of a pull request, for all places that show one. */
 export function usePullRequestMenu(
   target: () => PullRequestMenuTarget | null,
   handlers: PullRequestMenuHandlers,
@@ -35,9 +33,7 @@ export function usePullRequestMenu(
     rowShortcuts = () => false,
     shortcuts = () => false,
   }: {
-    /** Shows the shortcuts of a pull request's pane. */
     shortcuts?: () => boolean
-    /** Shows the shortcuts of explorer rows. */
     rowShortcuts?: () => boolean
   } = {},
 ): {

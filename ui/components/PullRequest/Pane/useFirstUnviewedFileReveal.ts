@@ -1,6 +1,5 @@
 import { usePaneRevealRequest } from '@/components/Common/Panes/usePaneRevealRequest.ts'
 
-/** Scrolls to the first unviewed file when another part of the page requests it. */
 export function useFirstUnviewedFileReveal<Entry extends { path: string }>({
   active,
   entries,
@@ -12,10 +11,8 @@ export function useFirstUnviewedFileReveal<Entry extends { path: string }>({
 }: {
   state: object
   paneId: () => string
-  /** The diff tab is visible. */
   active: () => boolean
   ready: () => boolean
-  /** In the order of the diff. */
   entries: () => readonly Entry[]
   viewedPaths: () => { has: (path: string) => boolean }
   reveal: (entry: Entry) => void

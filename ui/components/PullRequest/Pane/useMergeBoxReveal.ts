@@ -1,6 +1,5 @@
 import { usePaneRevealRequest } from '@/components/Common/Panes/usePaneRevealRequest.ts'
 
-/** Scrolls to the merge box when another part of the page requests it. */
 export function useMergeBoxReveal({
   active,
   element,
@@ -9,7 +8,6 @@ export function useMergeBoxReveal({
 }: {
   state: object
   paneId: () => string
-  /** The conversation tab is visible. */
   active: () => boolean
   element: () => HTMLElement | null
 }): void {

@@ -3,7 +3,6 @@ import { computed, type WritableComputedRef } from 'vue'
 import { normalizeChatState, type PullRequestChatState } from '@/model/pull-requests/pane-view-state.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** State of the chat beside a pull request, stored with the pane. */
 export function usePullRequestChatState(pane: () => LayoutLeaf): {
   [Field in keyof PullRequestChatState]: WritableComputedRef<PullRequestChatState[Field]>
 } {

@@ -3,7 +3,6 @@ import { computed, type WritableComputedRef } from 'vue'
 import { normalizeDiffLayout, type PullRequestDiffLayout } from '@/model/pull-requests/pane-view-state.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** View options of a pull request's diff, stored with the pane. */
 export function usePullRequestDiffLayout(pane: () => LayoutLeaf): {
   [Field in keyof PullRequestDiffLayout]: WritableComputedRef<PullRequestDiffLayout[Field]>
 } {

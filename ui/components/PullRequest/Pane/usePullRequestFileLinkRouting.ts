@@ -8,7 +8,6 @@ import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useOpenHandlerRegistry } from '@/store/workspace/routing/open-handler-registry.ts'
 
-/** Opens links to files that the pull request changes in its diff. */
 export function usePullRequestFileLinkRouting(
   binding: () => PullRequestBinding | PullRequestDiffBinding | null,
 ): void {

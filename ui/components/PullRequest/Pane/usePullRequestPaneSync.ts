@@ -8,7 +8,6 @@ import { usePullRequestCheckoutSyncState } from '@/store/pull-requests/checkout-
 import { usePullRequestCheckoutSyncRunner } from '../CheckoutSync/usePullRequestCheckoutSyncRunner.ts'
 import { type PullRequestSyncNoticeItem, usePullRequestSyncNotices } from './usePullRequestSyncNotices.ts'
 
-/** Notices about local checkouts of the pull request, and their actions. */
 export function usePullRequestPaneSync(source: {
   projectId: () => string | null
   number: () => number | null

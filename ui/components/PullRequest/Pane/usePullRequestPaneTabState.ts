@@ -9,7 +9,6 @@ import {
 } from '@/model/pull-requests/pane-view-state.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** The selected tab of a pull request's pane, stored with the pane. */
 export function usePullRequestPaneTabState(source: {
   pane: () => LayoutLeaf
   /** Root element of a tab, once it is mounted. */

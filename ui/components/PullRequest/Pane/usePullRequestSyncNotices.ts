@@ -16,7 +16,6 @@ export interface PullRequestSyncNoticeItem {
   busy: boolean
 }
 
-/** Notices about local checkouts of a pull request. */
 export function usePullRequestSyncNotices(source: {
   projectId: () => string | null
   number: () => number | null

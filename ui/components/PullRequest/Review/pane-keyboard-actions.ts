@@ -9,7 +9,6 @@ import {
 import { offeredPullRequestTabs, type PullRequestPaneTab } from '@/model/pull-requests/pane-view-state.ts'
 
 type Verbs<Verb extends keyof PullRequestPaneVerbs> = Partial<Pick<PullRequestPaneVerbs, Verb>>
-/** Shortcut actions of all tabs. */
 type TabVerb =
   | 'refresh'
   | 'comment'

@@ -8,11 +8,9 @@ export interface ReviewSurface {
   review: PullRequestReview
   comments: PullRequestCommentActions
   viewerLogin: ComputedRef<string | null>
-  /** The viewer is the author, who can only comment. */
   isOwn: ComputedRef<boolean>
   /** For example "Merged already": somebody else may have merged or closed the pull request during the review. */
   ending: ComputedRef<string | null>
-  /** The commit of the diff is known. */
   ready: ComputedRef<boolean>
   sendToAi: (thread: ReviewThread) => unknown
 }

@@ -23,7 +23,6 @@ import { type PullRequestAiSource, usePullRequestAiContexts } from './usePullReq
 
 type Place = NonNullable<ReturnType<PullRequestAiSource['place']>>
 
-/** Actions that send a pull request to an AI agent. */
 export interface PullRequestAiReview {
   canCapture: ComputedRef<boolean>
   canAddressComments: ComputedRef<boolean>
@@ -42,7 +41,6 @@ export interface PullRequestAiReview {
 export function usePullRequestAiReview(
   source: PullRequestAiSource & {
     threadsLoaded: () => boolean
-    /** Loads missing data. */
     ensureData: () => Promise<unknown>
   },
 ): PullRequestAiReview {

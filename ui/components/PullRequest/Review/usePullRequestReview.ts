@@ -20,7 +20,6 @@ import {
 import { type ReviewSubmissionControls, useReviewSubmission } from './useReviewSubmission.ts'
 import { useUnreadCommits } from './useUnreadCommits.ts'
 
-/** State and actions of the review that is being written in a pane. */
 export interface PullRequestReview
   extends
     Pick<PendingReviewDrafts, 'drafts' | 'staleDrafts' | 'discardDraft' | 'reanchorDraft'>,

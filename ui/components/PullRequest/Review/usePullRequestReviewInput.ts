@@ -48,15 +48,12 @@ const NO_OPEN_REPLIES: readonly ForgeItemId[] = []
 const NO_IDS: ReadonlySet<ForgeItemId> = new Set()
 const NO_ERRORS: ReadonlyMap<ForgeItemId, string> = new Map()
 
-/** Selection in a text field. */
 export type Caret = readonly [start: number, end: number]
 
 export interface ReviewInputSource {
   projectId: () => string | null
   number: () => number | null
-  /** Commit of the shown diff. */
   headSha: () => string | null
-  /** Element in which lines can be selected. */
   diffRoot: () => HTMLElement | null
   forgeName: () => string
   captureAdd: () => (comment: ReviewLineComment, corrected?: ReviewDraftComment | null) => void
@@ -67,7 +64,6 @@ export interface ReviewInputSource {
  */
 export interface PullRequestReviewInput {
   anchor: ComputedRef<ReviewAnchor | null>
-  /** The draft that is being edited. */
   corrected: ComputedRef<ReviewDraftComment | null>
   findLines: FindLines
   anchorError: Ref<string | null>
@@ -84,10 +80,8 @@ export interface PullRequestReviewInput {
   posting: ComputedRef<boolean>
   anchorFromSelection: () => void
   anchorAtLine: (click: { path: string; side: DiffSide; line: number; extend: boolean }) => void
-  /** Opens an existing draft for editing. */
   writeOn: (comment: ReviewDraftComment) => void
   clearAnchor: () => void
-  /** Discards the comment, with a toast to undo it. */
   cancelComment: () => void
   /** True once for each new anchor. A field that is mounted again gets its former selection, if it had the focus. */
   claimComposerFocus: () => boolean | Caret

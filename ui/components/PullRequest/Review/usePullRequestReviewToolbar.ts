@@ -6,7 +6,6 @@ import { shortenPath } from '@/model/pull-requests/formatters.ts'
 import type { PullRequestAiReview } from './usePullRequestAiReview.ts'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
 
-/** Menu items of a review, with their shortcuts. */
 export function usePullRequestReviewToolbar(source: {
   controller: PullRequestDiffVerbs
   ai: PullRequestAiReview

@@ -19,7 +19,6 @@ const SENT: Record<ReviewVerdict, string> = {
 }
 
 export interface ReviewSubmissionControls {
-  /** Summary of the review. */
   reviewBody: WritableComputedRef<string>
   /** Resolves to whether the review was sent. */
   submit: (event: ReviewVerdict, body: string) => Promise<boolean>

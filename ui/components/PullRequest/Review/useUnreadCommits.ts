@@ -2,7 +2,6 @@ import { watch } from 'vue'
 
 /** Returns true once if commits were added since the diff was opened, because further down nothing shows them. */
 export function useUnreadCommits(source: {
-  /** Identifies the pull request. */
   subject: () => string
   headSha: () => string | null
   /** Before that, the diff may be an older cached one, whose replacement is no new commit. */

@@ -23,7 +23,6 @@ export interface GroupedDiffViewer extends ReviewDiffViewer {
   setViewedFileCollapsed: (key: string, collapsed: boolean) => void
 }
 
-/** Review of a pull request whose diff is grouped by topic. */
 export function useSemanticChangesReview(source: {
   state: PullRequestReviewState
   shown: () => { stored: StoredSemanticGrouping; chunks: readonly SemanticChunk[] | null } | null

@@ -14,7 +14,6 @@ import { type GroupingRun, useSemanticGroupingRun } from './useSemanticGroupingR
 const LOG = '[semantic-changes]'
 const FORMAT = 2
 
-/** The groups, and the hunks to which they refer. */
 interface ShownGrouping {
   stored: StoredSemanticGrouping
   chunks: readonly SemanticChunk[] | null
@@ -26,10 +25,8 @@ interface Probe {
 /** The commit for which each pull request's groups were last updated. */
 const probes = shallowRef<ReadonlyMap<string, Probe>>(new Map())
 
-/** The semantic groups of a pull request, and the agent run that makes them. */
 export function useSemanticGrouping(source: {
   binding: () => GroupedPullRequest | null
-  /** Commit of the shown diff. */
   headSha: () => string | null
   visible: () => boolean
 }): Pick<GroupingRun, 'status' | 'progress' | 'failure' | 'updating' | 'cancel'> & {

@@ -33,7 +33,6 @@ export interface GroupingRun {
   progress: Readonly<Ref<ReportRunProgress>>
   failure: Readonly<Ref<TurnFailure | null>>
   liveThreadId: ComputedRef<string | null>
-  /** The run updates existing groups. */
   updating: Readonly<Ref<boolean>>
   startWith: (start: () => Promise<SemanticGroupingRun | null>, isUpdate: boolean) => Promise<void>
   /** Follows a run that was started earlier. */
@@ -96,7 +95,6 @@ export function useSemanticGroupingRun(source: {
     failure.value = reason
     status.value = 'error'
   }
-  /** Whether this run has stored its groups. */
   async function hasReported(followed: SemanticGroupingRun): Promise<boolean> {
     const stored = await loadStored()
     if (stored?.threadId !== followed.threadId) return false

@@ -1,7 +1,6 @@
 import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
 import { computed, type ComputedRef, inject, type InjectionKey, provide, type Ref } from 'vue'
 
-/** State shared by the components of a review. */
 export interface ReviewContext {
   commentsOpen: Ref<boolean>
   /** The thread on which shortcuts act. */

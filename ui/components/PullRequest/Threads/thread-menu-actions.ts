@@ -15,7 +15,6 @@ export interface ThreadMenuHandlers {
 }
 const COPIED = { copyLink: 'link', copyPath: 'path', copyMarkdown: 'Markdown' } as const
 
-/** Runs the chosen item of a comment's menu. */
 export function createThreadMenuActionRunner(
   handlers: ThreadMenuHandlers,
 ): (action: ThreadMenuAction) => unknown {

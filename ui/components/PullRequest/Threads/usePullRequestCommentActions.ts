@@ -10,7 +10,6 @@ import { commentDraftPath, providePullRequestDraftIdentity } from './draft-ident
 
 export interface PullRequestCommentActions {
   editing: WritableComputedRef<CommentTarget | null>
-  /** A comment of this pull request is being changed. */
   pending: ComputedRef<boolean>
   startEdit: (target: CommentTarget) => void
   cancelEdit: () => void

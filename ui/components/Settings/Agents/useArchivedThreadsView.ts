@@ -16,7 +16,6 @@ export interface ArchivedThreadsView {
   /** Undefined if the filter already shows a single project. */
   rowProjectName: (entry: AiSessionHistoryEntry) => string | undefined
   dateGroups: ComputedRef<DateGroup<AiSessionHistoryEntry>[]>
-  /** Thread whose deletion waits for confirmation. */
   pendingDeleteId: Ref<string | null>
   restore: (entry: AiSessionHistoryEntry) => void
   requestDelete: (entry: AiSessionHistoryEntry) => void

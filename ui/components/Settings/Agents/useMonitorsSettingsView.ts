@@ -26,7 +26,6 @@ export interface MonitorsSettingsView {
   cancelMany: (ids: readonly string[]) => Promise<void>
 }
 
-/** Monitors of all agents, grouped by the thread that they wake. */
 export function useMonitorsSettingsView(): MonitorsSettingsView {
   const store = useMonitors()
   store.start()

@@ -27,7 +27,6 @@ export interface AiUsageProviderSettings {
   setWindow: (id: string, windowId: string) => void
 }
 
-/** The agents whose usage is shown, and their order. */
 export function useAiUsageProviderSettings(): AiUsageProviderSettings {
   const runner = useAiUsage()
   const tracked = computed(() =>

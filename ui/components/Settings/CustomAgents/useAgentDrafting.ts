@@ -22,13 +22,10 @@ export interface AgentDrafting {
   busy: Readonly<Ref<boolean>>
   /** Generates an agent from a description; null after a failure, which is reported in a toast. */
   draft: (description: string) => Promise<AgentDefinition | null>
-  /** Improves the wording of instructions. */
   improve: (instructions: string) => Promise<string | null>
-  /** Drops the result of the running request. */
   cancel: () => void
 }
 
-/** Generates and improves agents with AI. */
 export function useAgentDrafting(): AgentDrafting {
   const { state } = useVelmora()
   const skills = useSkills()

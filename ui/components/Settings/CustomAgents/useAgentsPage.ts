@@ -20,7 +20,6 @@ export interface AgentsPage {
   answerDelete: (isConfirmed: boolean) => Promise<void>
 }
 
-/** Actions shared by the list of custom agents and their editor. */
 export function useAgentsPage(): AgentsPage {
   const store = useAgentDefinitions()
   const editor = useAgentDraftEditor()

@@ -4,7 +4,6 @@ import { onScopeDispose, ref, type Ref, type ShallowRef, shallowRef, watch } fro
 import { invokeBackend, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Details of the opened extension, loaded again after each change. */
 export function useExtensionDetail(): { detail: ShallowRef<ExtensionDetail | null>; error: Ref<string> } {
   const { extensions } = useVelmora().state
   const detail = shallowRef<ExtensionDetail | null>(null)

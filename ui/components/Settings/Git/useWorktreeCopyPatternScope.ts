@@ -6,7 +6,6 @@ export type WorktreeCopyPatternScope =
 
 const ALL = '__allProjects__'
 
-/** Scope of the shown copy patterns: all projects or a single one. */
 export function useWorktreeCopyPatternScope(projects: () => readonly { id: string; name: string }[]) {
   const chosen = ref(ALL)
   let lastProject: string | null = null

@@ -10,7 +10,6 @@ export function formatLogLine(entry: AppLogEntry): string {
   return `${new Date(lastTimestamp).toLocaleString()} [${level}] ${source}: ${message}${repeats}`
 }
 
-/** Filters of the application's log, and the filtered entries, newest first. */
 export function useLogFilters(entries: () => readonly AppLogEntry[]): {
   level: Ref<LogLevel | 'all'>
   /** While the selected source has no entries, all sources are shown. */

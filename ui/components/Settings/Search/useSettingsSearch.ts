@@ -23,7 +23,6 @@ function listAll(entries: readonly SettingsSearchEntry[]): SettingsSearchResult 
   return { matches, total: entries.length, countByTab }
 }
 
-/** State of the settings search: query, matches, and the match that Enter opens. */
 export function useSettingsSearch(
   tabs: () => readonly SettingsTab[],
   open: (entry: SettingsSearchEntry) => void,

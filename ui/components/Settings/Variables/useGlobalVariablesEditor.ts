@@ -33,7 +33,6 @@ function describeReaders({ name }: GlobalVariable): string {
 const jsonDrafts = ref<Record<string, string>>({})
 const jsonErrors = ref<Record<string, string>>({})
 
-/** State of the table of global variables. */
 export function useGlobalVariablesEditor() {
   const showUndoToast = createUndoToastManager(state, useToastQueue)
   const list = computed({

@@ -4,11 +4,8 @@ import type { WorkflowCell } from '@/model/tasks/workflow-cells.ts'
 import { useEffectiveTaskSettings } from '../Common/useEffectiveTaskSettings.ts'
 import { useTaskWorkflowCells } from '../Common/useTaskWorkflowCells.ts'
 
-/** Data shared by the cards and columns of a board. */
 export interface TaskBoardContext {
-  /** Effective task settings of the project. */
   resolution: Ref<EffectiveTaskSettings | null>
-  /** The agent or person for each workflow step. */
   cells: Ref<WorkflowCell[]>
 }
 const CONTEXT: InjectionKey<TaskBoardContext> = Symbol('taskBoardWorkflow')

@@ -14,7 +14,6 @@ export function useBoardRolling(board: () => HTMLElement | null): { follow: (eve
   let pointer = 0
   let since = 0
   let frame = 0
-  /** Distance of the pointer into the edge, from -1 to 1. */
   function reach(element: HTMLElement): number {
     const { left, right } = element.getBoundingClientRect()
     const into = Math.max(0, pointer - right + EDGE) + Math.min(0, pointer - left - EDGE)

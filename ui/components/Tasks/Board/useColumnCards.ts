@@ -37,7 +37,6 @@ export function useColumnCards(of: {
       return {
         ...shape.value,
         getScrollElement: of.scroller,
-        // Used until the column is measured.
         initialRect: { width: 0, height: 600 },
         gap: GAP_PX,
         paddingStart: GAP_PX / 2,

@@ -48,7 +48,6 @@ export interface TaskBoardActions {
   runColumnAction: (action: TaskColumnAction) => void
   /** ID of a card that stays mounted outside of the visible part, such as the focused one. */
   keptCardId: Ref<string | null>
-  /** The workflow step whose limit is being edited. */
   maxParallelStep: Ref<TaskWorkflowStep | null>
 }
 

@@ -7,7 +7,6 @@ import { useProvidedTaskBoardContext } from './task-board-context.ts'
 import type { TaskBoardActions } from './useTaskBoardActions.ts'
 import { stepModeOverride } from './useTaskCardMenu.ts'
 
-/** Menu of a column's heading: creates a task, and sets who performs its step. */
 export function useTaskColumnMenu(actions: TaskBoardActions): (status: TaskStatus) => DropdownMenuItem[][] {
   const board = useProvidedTaskBoardContext()
   return ({ id: status, role }) => {

@@ -23,7 +23,6 @@ export interface TaskActionAccess {
   canRead: ComputedRef<boolean>
   canWrite: ComputedRef<boolean>
   allows: (action: TaskAction, extra?: Extra) => boolean
-  /** Names of the missing permissions. */
   missing: (action: TaskAction, extra?: Extra) => string[]
 }
 const ACCESS: InjectionKey<TaskActionAccess> = Symbol('taskActionAccess')

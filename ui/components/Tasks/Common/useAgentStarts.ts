@@ -4,7 +4,6 @@ import { agentStartIn, newTaskIn } from '@/model/tasks/task-advance.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useEffectiveTaskSettings } from './useEffectiveTaskSettings.ts'
 
-/** Returns what an agent would start automatically in a status. */
 export function useAgentStarts(
   source: () => { task: Task } | { projectId: string; size: string | null },
 ): (status: string) => string {

@@ -4,7 +4,6 @@ import { useAttempt } from '@/components/Common/useAttempt.ts'
 
 export interface TaskActionState {
   pending: Ref<boolean>
-  /** Error of the last write. */
   error: Ref<string>
   /** Resolves to false if it failed. */
   run: (operation: (task: Task) => unknown) => Promise<boolean>

@@ -17,7 +17,6 @@ import { attempt } from '@/store/app/attempt.ts'
 
 const START_LIMIT_MS = 15_000
 
-/** Menu items that send a task to an AI agent, in an existing prompt or a new thread. */
 export function useTaskAiActions(): (task: Task) => DropdownMenuItem[] {
   const store = useVelmora()
   const { state } = store

@@ -5,7 +5,6 @@ import { placedTaskOf } from '@/model/tasks/task-relations.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useListedWorktrees } from './useListedWorktrees.ts'
 
-/** The environment of a task, and the other ones of its project. */
 export function useTaskEnvironment(task: () => Task) {
   const store = useVelmora()
   const projectId = computed(() => task().projectId)
@@ -21,7 +20,6 @@ export function useTaskEnvironment(task: () => Task) {
     envs,
     env,
     worktree: computed(() => env.value?.env?.worktree),
-    /** Opens the pane with the worktree's changes. */
     openWorktree(): void {
       const project = store.getProjectById(projectId.value)
       const { env: known, label } = env.value ?? {}

@@ -4,7 +4,6 @@ import { describeTaskWorkflowHandlers, type WorkflowCell } from '@/model/tasks/w
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useTaskSizes } from './useTaskSizes.ts'
 
-/** The agent or person for each workflow step and size; empty until loaded. */
 export function useTaskWorkflowCells(projectId: () => string | null): ComputedRef<WorkflowCell[]> {
   const store = useVelmora()
   const { state } = store

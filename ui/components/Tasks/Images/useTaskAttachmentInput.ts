@@ -12,7 +12,6 @@ import { useVelmora } from '@/store/useVelmora.ts'
 
 const TASK_IMAGE_LIMIT = 10
 
-/** Images of a text about a task, including those that are still being saved. */
 export interface TaskImages {
   projectId: () => string | null
   origin: () => LibraryItemOrigin | null

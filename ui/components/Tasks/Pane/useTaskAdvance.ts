@@ -23,7 +23,6 @@ export interface TaskAdvance {
   handleKeydown: (event: KeyboardEvent) => void
 }
 
-/** The next workflow action of a task, and its alternatives. */
 export function useTaskAdvance(of: {
   paneId: string
   task: () => Task

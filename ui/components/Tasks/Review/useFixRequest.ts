@@ -15,7 +15,6 @@ import {
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useTaskActionAccessForTask } from '../Common/task-action-access.ts'
 
-/** The findings of the latest review that the person wants to have fixed. */
 export interface FixRequest {
   active: ComputedRef<boolean>
   instructions: Ref<string>

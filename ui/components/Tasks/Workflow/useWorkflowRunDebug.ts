@@ -2,7 +2,6 @@ import type { Task } from '@shared/contract/task-records.ts'
 import { useAutomationDebugRunsModal } from '@/components/Automations/Runs/useAutomationDebugRunsModal.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Opens the log of a task's last workflow run. */
 export function useWorkflowRunDebug(): { openTaskRun: (task: Task) => Promise<boolean> } {
   const store = useVelmora()
   const { state } = store

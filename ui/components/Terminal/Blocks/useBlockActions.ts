@@ -31,7 +31,6 @@ export interface BlockActions {
   /** Runs the command again, or only inserts it for editing. */
   rerun: (block: HeldTerminalBlock, submits: boolean) => void
   send: (block: HeldTerminalBlock) => void
-  /** Menu items for the block whose header is the target. */
   menuAt: (target: Element | null) => DropdownMenuItem[][]
 }
 

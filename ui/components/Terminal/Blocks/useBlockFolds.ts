@@ -1,7 +1,6 @@
 import { computed, type ComputedRef, ref, shallowRef, watch } from 'vue'
 import type { TerminalBlockSource } from './useTerminalBlockStream.ts'
 
-/** Storage for the folded blocks of a pane. */
 export interface FoldPersistence {
   read: () => string[]
   write: (blockIds: readonly string[]) => void

@@ -9,7 +9,6 @@ import {
   watch,
 } from 'vue'
 
-/** Temporary view of the blocks behind a full-screen program. */
 export interface PaneBlockPeek {
   /** The full-screen program; null without one. */
   readonly command: string | null

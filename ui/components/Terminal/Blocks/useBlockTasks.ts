@@ -7,7 +7,6 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { getGlanceIntentForEvent, withGlanceIntent } from '@/store/workspace/panes/glance-intent.ts'
 import { useOpenTaskRouting } from '@/store/workspace/routing/open-task-routing.ts'
 
-/** References to tasks in the output of commands. */
 export function useBlockTasks(projectId: () => string | null): {
   find: (text: string) => Promise<FoundLink[]>
   /** Returns whether a task was clicked. */

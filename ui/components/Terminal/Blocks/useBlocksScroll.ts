@@ -17,7 +17,6 @@ export interface BlocksScroll {
   scroller: Ref<HTMLElement | null>
   content: Ref<HTMLElement | null>
   scrollTop: Ref<number>
-  /** The items to render. */
   placed: ComputedRef<readonly PlacedItem[]>
   showFollowOutput: Readonly<Ref<boolean>>
   followOutput: () => void

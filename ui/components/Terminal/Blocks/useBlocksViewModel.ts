@@ -42,7 +42,6 @@ export interface BlocksViewModel extends BlockFolds {
   readOutput: (block: HeldTerminalBlock) => Promise<string>
 }
 
-/** Items of the list of blocks, and the rows of each block. */
 export function useBlocksViewModel(options: ViewModelOptions): BlocksViewModel {
   const { stream, size, onError } = options
   const folds = useBlockFolds(stream, options.folds)

@@ -20,7 +20,6 @@ const NO_SCREEN: LiveScreen = { usedRows: 1, alternate: false, lastLine: '', lin
 interface LiveBlockOptions {
   stream: TerminalBlockSource
   size: () => TerminalSize | null
-  /** Stores the rows of a command that has ended. */
   keepRows: (block: HeldTerminalBlock, cols: number, rows: BlockRows) => void
   /** Renders the rows again from the command's output. */
   renderRows: (block: HeldTerminalBlock, cols: number) => Promise<unknown>

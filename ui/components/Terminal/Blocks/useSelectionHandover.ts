@@ -8,7 +8,6 @@ interface HandoverOptions {
   area: Readonly<Ref<HTMLElement | null>>
   model: BlocksViewModel
   terminal: () => Terminal | null
-  /** Stops following the output. */
   stay: () => void
 }
 

@@ -6,7 +6,6 @@ import {
   useTerminalBlockStream,
 } from './useTerminalBlockStream.ts'
 
-/** The blocks of a terminal, and whether they are shown. */
 export interface TerminalBlockMode {
   active: ComputedRef<boolean>
   stream: TerminalBlockStream

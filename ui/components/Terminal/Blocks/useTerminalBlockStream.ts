@@ -25,7 +25,6 @@ export interface TerminalBlockStream {
   blocks: Readonly<Ref<readonly HeldTerminalBlock[]>>
   /** The shell marks its commands. Until then, the terminal is a plain one. */
   sawMarks: Readonly<Ref<boolean>>
-  /** The shell is waiting for a command. */
   atPrompt: Readonly<Ref<boolean>>
   bracketedPaste: () => boolean
   /** The last line that was cancelled because the shell wanted more of it. The composer gets it back. */

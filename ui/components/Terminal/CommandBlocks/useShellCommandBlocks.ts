@@ -24,7 +24,6 @@ export interface ShellCommandBlockEntry {
 }
 interface ShellCommandBlocks {
   entries: ShallowRef<ShellCommandBlockEntry[]>
-  /** The shell waits for a command, and nothing was typed yet. */
   isPromptEmpty: Ref<boolean>
   /** Text behind the prompt with the cursor's position in it; null while the shell isn't waiting for a command. */
   readLine: () => { text: string; cursor: number } | null

@@ -9,14 +9,11 @@ const NOTIFY_MS = 300
 interface AiCompletionOptions {
   line: () => PromptLine
   isRecalled: () => boolean
-  /** Whether the shell is waiting for a command. */
   acceptingInput: () => boolean
   sessionId: () => string | null
 }
 export interface AiCompletionClient {
-  /** Whether an agent is set for completions. */
   enabled: ComputedRef<boolean>
-  /** Suggested rest of the line; empty without one. */
   aiSuggestion: ComputedRef<string>
   loading: ComputedRef<boolean>
   /** Keeps the rest of a suggestion after the person has accepted its first part. */

@@ -15,7 +15,6 @@ import { askConfirmation } from '@/store/app/confirmation.ts'
 import type { TerminalBlockStream } from '../Blocks/useTerminalBlockStream.ts'
 import { createPromptHistoryNavigator, type PromptHistoryNavigator } from './prompt-history-navigator.ts'
 
-/** The composer's editor, while it is mounted. */
 export interface PromptEditorHandle {
   focus: () => void
   element: () => HTMLElement | null
@@ -23,7 +22,6 @@ export interface PromptEditorHandle {
   caret: () => number
   moveTo: (caret: number) => void
 }
-/** Model of the field for a shell's next command. */
 export interface PromptComposer {
   text: Ref<string>
   /** For results that come late: the returned function sets the draft only if the person hasn't changed it since. */

@@ -22,13 +22,11 @@ export interface AutocompleteAnchor {
   flipUp: boolean
 }
 export interface AutocompleteOptions {
-  /** Whether the shell is waiting for a command. */
   enabled: () => boolean
   runtimeKey: () => string | null
   projectId: () => string | null
   sessionId: () => string | null
   applyEdit: (change: { from: number; to: number; insert: string }) => void
-  /** Position of the cursor in the window. */
   readCaret: () => { left: number; top: number; bottom: number } | null
   /** The shell edits the line itself, and has its own use for Tab. */
   isShellsOwn?: boolean
@@ -69,7 +67,6 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
   const isRecalled = ref(false)
   const isChosen = ref(false)
   let requests = 0
-  /** Number of changes by typing. */
   let typedChanges = 0
   /** ID of the request whose answer the list is waiting for. */
   let awaitedRequest = 0

@@ -8,13 +8,11 @@ import {
 
 export interface TerminalCompletion {
   suggest: TerminalAutocomplete
-  /** Suggested text behind the cursor. */
   ghost: ComputedRef<string>
   /** Returns whether the key has accepted a suggestion or was handled by the menu. */
   handleKeyEvent: (event: KeyboardEvent) => boolean
 }
 
-/** Completion of a command: a menu of suggestions, and text by an agent. */
 export function useTerminalCompletion(options: AutocompleteOptions): TerminalCompletion {
   const suggest = useTerminalAutocomplete(options)
   const { line } = suggest

@@ -22,7 +22,6 @@ const NOTHING = new Uint8Array()
 export interface OutputQueue {
   /** `done` is called when the widget has processed the bytes. */
   write: (bytes: Uint8Array, done: () => void) => void
-  /** Drops the pending output. */
   clear: () => void
   leave: () => void
 }
@@ -70,7 +69,6 @@ function wake(): void {
 
 class Turns implements OutputQueue {
   servedAt = 0
-  /** The pending output has a part that can't be skipped. */
   hasUnskippable = false
   private waiting: { bytes: Uint8Array; done: () => void }[] = []
   private size = 0

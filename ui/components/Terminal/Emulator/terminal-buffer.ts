@@ -19,7 +19,6 @@ function readRows({ buffer }: Terminal, start: number, end: number): TerminalRow
   }
   return rows
 }
-/** The rows of the line that contains `row`. */
 function findLine({ buffer }: Terminal, row: number): [start: number, end: number] {
   let start = row
   let end = row + 1

@@ -57,7 +57,6 @@ export interface TerminalEmulator extends TerminalSearch {
   hoveredUrlLink: Ref<TerminalLink | null>
   /** Sends text unchanged. Returns null if no program would read it. */
   writeTerminalData: (text: string) => string | null
-  /** Sends typed text. */
   sendTerminalInput: (text: string) => void
   /** Clears the screen and loads the output from the backend again. */
   clearTerminal: () => void

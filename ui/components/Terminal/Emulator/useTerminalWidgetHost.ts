@@ -37,7 +37,6 @@ import './terminal-widget.css'
 
 export interface TerminalWidgetOptions {
   container: Readonly<Ref<HTMLElement | null>>
-  /** Number of rows. */
   scrollback: MaybeRefOrGetter<number>
   /** The widget follows the size of its element only while this is true. */
   fitGate?: () => boolean
@@ -62,7 +61,6 @@ export interface TerminalWidgetHost {
   /** The size after the last fit. */
   size: ShallowRef<TerminalSize | null>
   fit: () => void
-  /** Returns false without a widget. */
   focus: () => boolean
   /** `done` is called when the widget has processed the bytes. */
   writeBytes: (bytes: Uint8Array, done: () => void) => void

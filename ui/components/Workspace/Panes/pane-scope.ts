@@ -8,7 +8,6 @@ export interface PaneScope {
   readonly paneId: string
   readonly pane: LayoutLeaf
   readonly stack: LayoutStack | null
-  /** The pane is visible. */
   readonly shown: boolean
   /** The pane is the active one, which gets keyboard input. */
   readonly active: boolean

@@ -7,7 +7,6 @@ export interface PaneShellHandle {
   readonly showToolbar: boolean
   /** The pane was painted once. Its buttons are rendered afterwards. */
   readonly isPainted: boolean
-  /** An item that the pane accepts is being dragged over it. */
   readonly hasDrop: boolean
   focusPaneElement: () => boolean
   /** Call after a press on an empty part: moves the focus from the frame to the pane's content. */

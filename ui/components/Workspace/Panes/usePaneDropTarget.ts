@@ -18,7 +18,6 @@ import {
 } from '@/store/workspace/panes/pane-drag.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** The pane that accepts drops on an element. */
 export interface PaneDropPlace {
   tabId: string
   paneId: string

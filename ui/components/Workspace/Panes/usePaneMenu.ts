@@ -8,7 +8,6 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { listTabs } from '@/store/workspace/tabs/describe-tab.ts'
 import type { PaneScope } from './pane-scope.ts'
 
-/** Menu of a pane, beginning with the pane's own items. */
 export function usePaneMenu(
   scope: PaneScope,
   own: () => DropdownMenuItem[],
@@ -32,7 +31,6 @@ export function usePaneMenu(
   })
 }
 
-/** Menus for the tabs of a stack. */
 export function usePaneStackMenu(
   scope: () => { tabId: string; stack: LayoutStack; fullscreen: boolean },
 ): (index: number) => DropdownMenuItem[][] {

@@ -3,14 +3,12 @@ import { markDropEffect, readPaneDropPayload } from '@/store/workspace/panes/pan
 import { useNewTabDrop } from './useWorkspaceTabDrag.ts'
 
 export interface NewWorkspaceDropTarget {
-  /** An item that can be dropped is over the button. */
   dropActive: Ref<boolean>
   dragover: (event: DragEvent) => void
   dragleave: (event: DragEvent) => void
   drop: (event: DragEvent) => void
 }
 
-/** Opens items in a new tab when they are dropped on the button. */
 export function useNewWorkspaceDropTarget(): NewWorkspaceDropTarget {
   const openInNewTab = useNewTabDrop()
   const dropActive = ref(false)

@@ -16,7 +16,6 @@ import { useVelmora } from '@/store/useVelmora.ts'
 /** Time until a tab is activated while something is dragged over it, so that the item can be dropped inside. */
 const HOVER_MS = { pane: 1000, binding: 300, words: 300 }
 
-/** Opens an item in a new tab. */
 export function useNewTabDrop(): (payload: PaneDropPayload, position?: TabPosition) => void {
   const store = useVelmora()
   return (payload, position) => {

@@ -34,7 +34,6 @@ export interface AgentEditorAutosave {
   discard: () => void
 }
 
-/** The edited copy of an agent, which is saved automatically. */
 export function useAgentEditorAutosave(
   agent: AgentDefinition | undefined,
   onSaved: (agent: AgentDefinition) => void,
