@@ -7,10 +7,8 @@ import { state } from '../app/state.ts'
 
 export interface AgentDefinitionsStore {
   readonly agents: readonly AgentDefinition[]
-  /** Files that couldn't be read as an agent. */
   readonly issues: readonly AgentLoadIssue[]
   readonly loading: boolean
-  /** True once the list was loaded from the running backend. */
   readonly loaded: boolean
   readonly error: string | null
   refresh: () => Promise<void>

@@ -39,7 +39,6 @@ noteWordsAtRisk(() => {
   return `${name}${description}${instructions}`.trim() ? name.trim() || 'New agent' : null
 })
 
-/** The agent editor of the settings: which agent it shows, and its unsaved drafts. */
 export function useAgentDraftEditor(): AgentDraftEditor {
   return editor
 }

@@ -4,7 +4,6 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 
 const CANCELLED = 'Sign-in cancelled'
-/** Ids of the servers with a sign-in in progress. */
 const pending = shallowRef<ReadonlySet<string>>(new Set())
 
 export interface McpOAuth {
@@ -13,7 +12,6 @@ export interface McpOAuth {
   cancel: (serverId: string) => Promise<void>
   signOut: (serverId: string) => Promise<void>
 }
-/** Signs in to MCP servers through the system browser. */
 export function useMcpOAuth(): McpOAuth {
   const toasts = useToastQueue()
   const showFailure = (error: unknown) => {

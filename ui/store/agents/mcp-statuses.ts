@@ -117,7 +117,6 @@ function createMcpStatuses(): McpStatusesStore {
 }
 
 let store: McpStatusesStore | undefined
-/** The connection status of the MCP servers. Every caller shares one store. */
 export function useMcpStatuses(): McpStatusesStore {
   return (store ??= effectScope(true).run(createMcpStatuses)!)
 }

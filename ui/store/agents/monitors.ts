@@ -57,7 +57,6 @@ function createMonitors(): MonitorsStore {
 }
 
 let store: MonitorsStore | undefined
-/** The monitors that wake AI threads. Every caller shares one list. */
 export function useMonitors(): MonitorsStore {
   return (store ??= effectScope(true).run(createMonitors)!)
 }

@@ -10,7 +10,6 @@ export interface SkillsStore {
   readonly loading: boolean
   readonly error: string | null
   refresh: () => Promise<void>
-  /** Reads the text of a SKILL.md. */
   read: (path: string) => Promise<string>
   save: (skill: NewSkill) => Promise<Skill>
 }
@@ -63,7 +62,6 @@ function createSkills(): SkillsStore {
 }
 
 let store: SkillsStore | undefined
-/** The skills that agents can use. Every caller shares one list. */
 export function useSkills(): SkillsStore {
   return (store ??= effectScope(true).run(createSkills)!)
 }

@@ -34,7 +34,6 @@ export interface AiUsageOperations {
   toggleUsageDetails: () => void
 }
 
-/** The cost of agents, and the rest of their plan limits. */
 export function createAiUsageArea(
   state: AppState,
   store: Pick<SettingsDialogSlice, 'closeSettings'> & Pick<InboxOperations, 'setInboxOpen'>,

@@ -5,7 +5,6 @@ import { getAgentNameAndBadge } from '@/model/ai-usage/usage-levels.ts'
 import { buildUsageLimitItems } from '@/model/inbox/usage-items.ts'
 import type { InboxSource } from '../inbox/inbox-source.ts'
 
-/** Inbox items for nearly used up plans and budgets of the agents whose usage is tracked. */
 export function createUsageInboxSource(
   state: AppState,
   usage: {

@@ -33,7 +33,6 @@ function textOf(segment: PromptDisplaySegment): string {
   return segment.kind === 'mention' ? formatMentionText(segment.target) : segment.label
 }
 
-/** Sends a prompt to the agent that it mentions, in a new thread. */
 async function launch(
   store: Velmora,
   agent: AgentDefinition,

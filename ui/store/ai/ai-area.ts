@@ -25,7 +25,6 @@ import { createThreadGoals } from './thread-goals.ts'
 import { createThreadSummaries, type ThreadSummaries } from './thread-summaries.ts'
 import { endAllSessionEventObservations, useSessionEventLeases } from './sessions/view-interest.ts'
 
-/** Threads with AI agents. */
 export interface AiOperations
   extends AiController, RuntimeNews, ThreadSummaries, ThreadOpener, ThreadHistory, AiRail {}
 

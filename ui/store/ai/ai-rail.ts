@@ -19,9 +19,7 @@ import { createRailThreadCreation, type RailThreadCreation } from './rail-thread
 
 export interface RailPrefill {
   text?: string
-  /** An agent to mention in the composer. */
   agent?: Pick<AgentDefinition, 'id' | 'handle'>
-  /** An item of the application that the prompt is about. */
   context?: AppAiContextSummary
 }
 
@@ -30,7 +28,6 @@ export interface AiRail extends RailThreadCreation {
   /** Shows a thread of the assistant in the rail, and any other in a pane. */
   openRailThread: (threadId: string) => void
   showRailList: () => void
-  /** Opens a new thread, optionally with a prefilled composer. */
   startRailThread: (prefill?: RailPrefill) => void
   /** Set until the composer has taken it over. */
   railComposerPrefill: ShallowRef<RailPrefill | null>

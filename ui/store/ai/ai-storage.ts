@@ -15,7 +15,6 @@ import {
 import { parsePaneContextPayload } from '@/model/ai/prompt/pane-contexts.ts'
 import type { AiAreaState } from '@/model/ai/state.ts'
 
-/** Settings for the next new AI pane. */
 export interface AiPaneLastSettings {
   provider?: string
   model?: string | null
@@ -97,7 +96,6 @@ export function preferredAgent({
     ? { provider: last.provider }
     : { provider: defaultAiProvider, followsDefaultProvider: true }
 }
-/** Permission mode of new threads. */
 export function usualPermissionMode(
   { agentConfigOptions, settings }: Pick<AppState, 'agentConfigOptions' | 'settings'>,
   provider: string,
@@ -151,7 +149,6 @@ export function loadPromptHistory(kind: PromptHistoryKind): string[] {
   if (!Array.isArray(stored)) return []
   return stored.filter(entry => typeof entry === 'string' && entry !== '').slice(-MAX_PROMPTS) as string[]
 }
-/** Returns the new history. */
 export function pushPromptHistory(kind: PromptHistoryKind, text: string): string[] {
   const history = loadPromptHistory(kind)
   if (!text || history.at(-1) === text) return history

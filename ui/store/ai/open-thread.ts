@@ -91,7 +91,6 @@ export function createThreadOpener(
 type Opener = { state: AppState } & Pick<ThreadOpener, 'openAiThreadFromHistory'> &
   Pick<PaneOpeners, 'openPane'> & { openRailThread: (threadId: string) => void }
 
-/** Focuses the thread's pane, or opens one. */
 export async function openThreadPane(store: Opener, threadId: string): Promise<PaneAddress | null> {
   const entry = resolveAiThreadEntry(store.state, threadId)
   if (!entry) throw new Error('This thread is not known any more.')
@@ -120,7 +119,6 @@ export async function openRunThreadBeside(
   })
 }
 
-/** Opens a thread because an agent asked for it. */
 export async function openRequestedThread(
   store: Opener,
   { placement, threadId }: AiThreadOpenRequest,

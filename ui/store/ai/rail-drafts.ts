@@ -3,7 +3,6 @@ import { isPlainRecord } from '@shared/value-coercers.ts'
 import { reactive, type Reactive, shallowRef, type ShallowRef } from 'vue'
 import { newThreadDefaults, type RailThreadRequest, type RailThreadSettings } from './rail-thread-creation.ts'
 
-/** Unsent text for a new thread of the assistant, by project space. */
 export interface RailDraft {
   text: string
   document?: unknown

@@ -37,7 +37,6 @@ export interface RailThreadCreation {
   createRailThread: (request: RailThreadRequest) => Promise<string>
 }
 
-/** The assistant's default agent. */
 export function appAiPromptModel(settings: AppSettings): RailThreadRequest['agent'] {
   const { appAiPromptModel: own, appAiPromptProvider, defaultAiModel, defaultAiProvider } = settings
   return appAiPromptProvider
@@ -52,7 +51,6 @@ export const newThreadDefaults = (): RailThreadSettings => ({
   extendedContext: false,
 })
 
-/** Whether the prompt only mentions the assistant, without a question. */
 export const assistantMentionOnly = (text: string): boolean => /^@orvo\s*$/i.test(text)
 
 export function createRailThreadCreation(

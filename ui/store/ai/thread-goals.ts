@@ -10,7 +10,6 @@ import { keepSentContexts } from './prompts/sent-prompts.ts'
 import { attachmentPayload } from './sessions/session-marks.ts'
 
 export interface ThreadGoals {
-  /** Starts a goal on which the agent works over several turns. */
   startAiThreadGoal: (
     key: string,
     objective: string,

@@ -25,7 +25,6 @@ import { createUndoToastManager } from '../app/undo-toasts.ts'
 import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 import type { AiThreadTabs } from '../workspace/panes/ai-thread-tabs.ts'
 
-/** Lists of threads, and actions on whole threads. */
 export interface ThreadHistory {
   /** The project's threads without archived ones. */
   getActiveAiSessionEntriesForProject: (projectId: string) => AiSessionHistoryEntry[]
@@ -33,7 +32,6 @@ export interface ThreadHistory {
   listAiThreadGroups: (projects: readonly Project[], withOthers: boolean) => AiHistoryProjectGroup[]
   /** Archived threads by project; those without one come last. */
   getArchivedAiSessionHistoryGroupedByProject: () => AiHistoryProjectGroup[]
-  /** Deletes a thread permanently. */
   deleteAiSessionHistoryEntry: (threadId: string) => Promise<void>
   findLiveAiSession: (threadId: string) => PageAiSession | null
   setAiSessionArchived: (threadId: string, archived: boolean) => Promise<void>
@@ -204,7 +202,6 @@ export function createThreadHistory(
     async setAiSessionArchived(threadId, archived) {
       const entry = resolveAiThreadEntry(state, threadId)
       const summary = state.aiThreadSummaries[threadId]
-      // Lists and badges don't show the requests of archived threads.
       if (archived && summary?.pending.length) {
         const answer = await askConfirmation({
           title: `Archive “${entry ? threadDisplayTitle(entry) : summary.title}”?`,

@@ -1,4 +1,3 @@
-/** Panes whose threads were used recently, the latest first. */
 export let usedThreadPanes: readonly string[] = []
 export function noteThreadUse(paneId: string): void {
   usedThreadPanes = [paneId, ...usedThreadPanes.filter(id => id !== paneId)].slice(0, 20)

@@ -26,7 +26,6 @@ export interface FailureOptions {
   what?: string
   silent?: boolean
 }
-/** Logs an error and, unless `silent`, shows it. */
 export function recordError(
   state: Pick<AppState, 'logs' | 'error'>,
   source: string,

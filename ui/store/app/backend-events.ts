@@ -2,7 +2,6 @@ import type { EventName, EventPayload } from '@shared/contract/index.ts'
 import { subscribeBackendEvent } from '@/platform/backend-bridge.ts'
 import type { StoreArea } from './store-area.ts'
 
-/** Subscribes each area to its events. Several areas may handle the same one. */
 export function wireBackendEvents(areas: readonly StoreArea[]): void {
   for (const { events } of areas)
     for (const [name, handle] of Object.entries(events ?? {}))

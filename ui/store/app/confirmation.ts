@@ -5,7 +5,6 @@ export interface ConfirmationOptions {
   description?: string
   confirmLabel?: string
   cancelLabel?: string
-  /** Label of a third button, between the other two. */
   secondaryLabel?: string
   confirmColor?: 'primary' | 'warning' | 'error'
   /** The question is still being prepared, so it can only be cancelled. */

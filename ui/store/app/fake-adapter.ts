@@ -139,7 +139,6 @@ export class FakeBackend {
     return result === undefined ? null : structuredClone(result)
   }
 
-  /** Loads a new page with its own store. */
   async openPage(): Promise<Velmora> {
     const isReady = () => this.health.status === 'ready'
     this.healthListeners.clear()

@@ -5,11 +5,9 @@ import { useToastQueue } from '@/platform/toast-queue.ts'
 
 const SHOWN_LETTERS = 120
 
-/** Masks a text like a password field. */
 export const hideText = (text: string): string => '•'.repeat(text.length)
 
 type Keeper = Pick<AppState, 'keptTexts'>
-/** Offered texts by the id of their toast. */
 const offers = new Map<string, { text: string; isSecret: boolean }>()
 function store(state: Keeper): void {
   state.keptTexts = [...offers.values()].flatMap(({ isSecret, text }) => (isSecret ? [] : [text]))
@@ -48,7 +46,6 @@ export function keepText(state: Keeper, text: string, { isSecret = false } = {})
   })
 }
 
-/** Restores the toasts that were open when the window closed. */
 export function useKeptTexts(state: AppState): void {
   watch(
     () => state.ready,

@@ -15,7 +15,6 @@ export interface LayoutMode {
 /** The frame of the phone preview: dialogs and menus must open inside it. */
 export const previewFrame = shallowRef<HTMLElement | null>(null)
 
-/** Layout mode and kind of input, for all components. */
 export const useLayoutMode = createSharedComposable((): LayoutMode => {
   const isNarrow = useMediaQuery('(max-width: 1023px)')
   const isCoarse = useMediaQuery('(pointer: coarse)')

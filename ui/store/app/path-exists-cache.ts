@@ -10,7 +10,6 @@ interface Answer {
   checkedAt: number
 }
 const answers = new Map<string, Map<string, Answer>>()
-/** Running requests by folder and path. */
 const pending = new Map<string, Map<string, Promise<void>>>()
 const listeners = new Set<() => void>()
 
@@ -51,7 +50,6 @@ function tell(): void {
   for (const listener of new Set(listeners)) listener()
 }
 
-/** Calls the listener after each change of the cache. */
 export function onPathExistsChange(listener: () => void): () => void {
   listeners.add(listener)
   return () => listeners.delete(listener)

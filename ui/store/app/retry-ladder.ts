@@ -4,7 +4,6 @@ const RETRY_DELAYS_MS = [2000, 5000, 10_000, 30_000]
 export interface RetryLadder {
   /** Runs the next attempt after a delay, unless one is scheduled. */
   schedule: () => void
-  /** Resets the delay. */
   succeeded: () => void
 }
 

@@ -3,7 +3,6 @@ import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 
 export type ProjectFileMatch = CommandResult<'search_project_files'>[number]
 
-/** Searches files by a part of their path; an empty list if that fails. */
 export async function searchProjectFiles(
   cwd: string,
   query: string,

@@ -2,7 +2,6 @@ import type { AppState } from '@/model/app/app-state.ts'
 
 let resets = 0
 
-/** Marks all earlier requests as outdated. */
 export function bumpBackendEpoch(): void {
   resets++
 }

@@ -53,7 +53,6 @@ function isRecord(value: unknown): value is Fields {
 function runAppStateResetHooks(owner: object): void {
   for (const hook of new Set(hooks.get(toRaw(owner)))) hook()
 }
-/** Resets the state to that of a new page. */
 export function resetAppState(): void {
   state.ready = false
   bumpBackendEpoch()

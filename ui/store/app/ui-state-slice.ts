@@ -17,11 +17,9 @@ const LONGEST_UNSAVED_MS = 1000
 
 export interface UiStateSlice {
   restorePersistedState: (stored: StoredUiState, projectIds: ReadonlySet<string>) => void
-  /** Saves pending changes immediately. */
   flushUiState: () => void
 }
 
-/** The saved state as JSON. */
 interface ArrangementText {
   tabs: readonly (readonly [id: string, text: string])[]
   /** The remaining fields of the workspace's record, without braces. */

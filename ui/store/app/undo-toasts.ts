@@ -8,7 +8,6 @@ import { onAppStateReset } from './state-reset.ts'
 const DURATION_MS = 10_000
 
 export interface UndoToast {
-  /** Allows the caller to remove the toast. */
   id?: string
   title: string
   description: string
@@ -28,7 +27,6 @@ interface Offer {
 }
 const lastOffers = new WeakMap<AppState, Offer>()
 
-/** Registers a toast with its own Undo button. */
 export function noteUndoOffer(state: AppState, offer: Omit<Offer, 'at'>): void {
   lastOffers.set(state, { ...offer, at: performance.now() })
 }

@@ -33,5 +33,4 @@ const registry: AppAiContexts = {
   },
 }
 
-/** Open items that can be attached to a prompt for the assistant. */
 export const useAppAiContexts = (): AppAiContexts => registry

@@ -4,7 +4,6 @@ import { useVelmora } from '../useVelmora.ts'
 import { useAppAiContexts } from './app-ai-context-registry.ts'
 import { canUseAppAiAssistant } from './assistant-access.ts'
 
-/** Opens a new thread of the assistant with this text and context. */
 export function askAppAi({ context, text }: { text?: string; context?: AppAiContext }): void {
   const store = useVelmora()
   if (!canUseAppAiAssistant(store.state.settings)) return

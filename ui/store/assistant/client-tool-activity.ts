@@ -37,7 +37,6 @@ const clearActivity = () => {
 /** Items that the assistant is working on, to highlight them. */
 export const useClientToolActivity = (): {
   activeTargets: ComputedRef<readonly ActivityTarget[]>
-  /** Returns a function that ends the activity. */
   beginActivity: (targets: readonly ActivityTarget[]) => () => void
   clearActivity: () => void
 } => ({ activeTargets, beginActivity, clearActivity })

@@ -3,10 +3,8 @@ import type { ClientToolDeed } from '@/model/assistant/client-tool.ts'
 import type { Velmora } from '../useVelmora.ts'
 import { type AppAiContexts, useAppAiContexts } from './app-ai-context-registry.ts'
 
-/** Passed to tools with their input. */
 export interface ClientToolContext {
   runner: Velmora
-  /** The session of the requesting agent. */
   sessionId: string
   appAiPrompt: Pick<AppAiContexts, 'listContexts' | 'resolveContext'>
   /** The confirmed question; absent if none was needed. */

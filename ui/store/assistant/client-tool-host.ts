@@ -19,7 +19,6 @@ import { findClientTool } from './client-tool-lookup.ts'
 import { createClientToolExecutor, refusal } from './client-tool-executor.ts'
 
 export type ClientToolCallEvent = Extract<AiSessionEvent, { kind: 'client-tool-call' }>
-/** A call that waits for confirmation. */
 export interface PendingClientToolCall {
   threadId: string
   backendSessionId: string

@@ -7,7 +7,6 @@ import {
 
 const KEY = 'velmora:appAiPromptHistory'
 
-/** Returns an empty history if none can be read. */
 export function loadPromptHistory(): PromptHistoryEntry[] {
   try {
     return normalizePromptHistory(JSON.parse(localStorage.getItem(KEY) ?? '[]'))

@@ -18,7 +18,6 @@ export interface AutomationChanges {
    * change is saved once the backend is back.
    */
   change: (change: Change) => Promise<void>
-  /** Saves the changes made while the backend was down. */
   storeUnsent: () => void
 }
 

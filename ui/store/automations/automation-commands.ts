@@ -34,7 +34,6 @@ export interface AutomationCommands {
   findProjectForNewAutomation: () => Project | null
   /** Resolves with null if there are no projects. */
   createAutomationForActiveProject: (openIn?: OpenIn) => Promise<Automation | null>
-  /** Creates an automation and shows it in the given pane. */
   createAutomationInPaneTarget: (projectId: string, target: PaneTarget) => Promise<Automation | null>
   duplicateAutomation: (automationId: string) => Promise<Automation | null>
   /** Rejects if the graph couldn't be saved. */

@@ -7,7 +7,6 @@ import type { BrowserViewApi } from '@/platform/guest-views.ts'
 import { state } from '../app/state.ts'
 import { activeBrowserViewId, browserViewStates, ensureBrowserView } from './browser-views.ts'
 
-/** A browser or artifact pane that an agent may control. */
 export interface BrowserTarget {
   tabId: string
   paneId: string

@@ -19,7 +19,6 @@ export interface BrowserToolContext {
   runner: Pick<Velmora, 'openPane' | 'openArtifact'>
   /** Called with each page that the tool call uses. */
   onTarget: (browserId: string) => void
-  /** The page this agent used last. */
   lastTarget?: string
 }
 type Tool = (

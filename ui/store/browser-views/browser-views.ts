@@ -31,9 +31,7 @@ const browserViewEntries = shallowReactive(new Map<string, BrowserViewHostEntry>
 export const browserViewStates = shallowReactive(new Map<string, BrowserViewState>())
 /** The name of the agent that is using a page, by browser id. */
 export const browserViewAgentLabels = shallowReactive(new Map<string, string>())
-/** Open dialogs (alert, confirm, prompt) that block their page. */
 export const browserViewDialogs = shallowReactive(new Map<string, PageDialog>())
-/** Downloads of each page, newest last. */
 export const browserViewDownloads = shallowReactive(new Map<string, readonly PageDownload[]>())
 /** The page that the person or an agent used last. */
 export const activeBrowserViewId = ref<string | null>(null)

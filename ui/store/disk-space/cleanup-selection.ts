@@ -15,7 +15,6 @@ import { type DiskSpaceOperations, useDiskSpace } from './disk-space-area.ts'
 export interface DiskCleanupRequest {
   /** Item ids from the report. */
   managed: string[]
-  /** Paths of folders outside the worktrees. */
   external: string[]
   commands: DiskOutsideEntry[]
 }
@@ -29,7 +28,6 @@ export interface DiskCleanupSelection {
   selected: Set<string>
   external: Set<string>
   commands: Set<string>
-  /** Whether the confirmation is open. */
   confirming: Ref<boolean>
   totals: ComputedRef<{ count: number; bytes: number }>
   request: ComputedRef<DiskCleanupRequest>
@@ -41,7 +39,6 @@ export interface DiskCleanupSelection {
   toggleGroup: (set: Set<string>, keys: readonly string[]) => void
   addManaged: (ids: readonly string[]) => void
   clear: () => void
-  /** Removes what was cleaned from the selection. */
   settle: (done: SettledCleanup) => void
 }
 

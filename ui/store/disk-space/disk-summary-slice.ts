@@ -15,7 +15,6 @@ export interface DiskSummarySlice {
   refreshDiskSummary: () => Promise<void>
 }
 
-/** The cleanup log, and the time of the next automatic cleanup. */
 export function createDiskSummarySlice(
   state: AppState,
   disk: Pick<

@@ -30,7 +30,6 @@ export interface WorktreeSpaceWarning {
 type Preflight = (projectId: string) => Promise<DiskPreflight>
 
 export interface WorktreeSpaceCheck {
-  /** The warning shown now. Others wait in a queue. */
   pending: ComputedRef<WorktreeSpaceWarning | null>
   confirmWorktreeSpace: (
     projectId: string,
@@ -38,9 +37,7 @@ export interface WorktreeSpaceCheck {
     /** Shows the dialog even if there is enough space. */
     force?: boolean,
   ) => Promise<WorktreeSpaceDecision>
-  /** Answers the shown warning. */
   respond: (decision: WorktreeSpaceDecision) => void
-  /** Cancels all warnings. */
   cancelAll: () => void
 }
 
@@ -98,7 +95,6 @@ const preflights = new WeakMap<object, Preflight>()
 export function registerWorktreePreflight(state: AppState, readPreflight: Preflight): void {
   preflights.set(toRaw(state), readPreflight)
 }
-/** The page's check, created on first use. */
 export function worktreeSpaceCheckFor(
   state: AppState,
   readPreflight: Preflight = projectId => invokeBackend('get_disk_preflight', { projectId }),

@@ -7,7 +7,6 @@ import type { ActivitySlice } from './activity-slice.ts'
 /** Opening a project starts or ends many things at once, so they share one refresh. */
 const PAUSE_MS = 250
 
-/** Keeps the activity list up to date while it is visible. */
 export function useActivityRefresh(
   isSeen: () => boolean,
   { refreshActivity, isUnknownActivityKey }: Pick<ActivitySlice, 'refreshActivity' | 'isUnknownActivityKey'>,

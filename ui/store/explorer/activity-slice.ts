@@ -13,12 +13,10 @@ import type { WorkspaceSelectors } from '../workspace/base/workspace-selectors.t
 import type { SpaceTabs } from '../workspace/base/space-tabs.ts'
 
 export interface ActivitySlice {
-  /** Items of the active project, or of all. */
   activityNodes: ComputedRef<ActivityGroupNode[]>
   /** Never rejects: after a failure, the former list stays. */
   refreshActivity: () => Promise<void>
   isUnknownActivityKey: (key: string) => boolean
-  /** Running work of a project, with or without a pane. */
   findProjectWork: (projectId: string) => Promise<ActivityItem[]>
   /** False if the item couldn't be stopped; the error is shown. */
   stopActivityItem: (item: ActivityItem) => Promise<boolean>

@@ -115,7 +115,6 @@ function create(): ExplorerPaneLayout {
 
 let shared: ExplorerPaneLayout | undefined
 
-/** Whether the explorer is docked, collapsed or floating over the workspace. */
 export function useExplorerPaneLayout(): ExplorerPaneLayout {
   return (shared ??= effectScope(true).run(create)!)
 }

@@ -16,13 +16,11 @@ import type { WorkspaceSelectors } from '../workspace/base/workspace-selectors.t
 const FALLBACK: ExplorerTreeId = 'ai'
 
 export interface ExplorerPanelsSlice {
-  /** Panels with a visible tab, in the chosen order. */
   explorerPanels: ComputedRef<ExplorerTreeId[]>
   /** The active panel. Its tab may be hidden. */
   activeExplorerPanel: ComputedRef<ExplorerTreeId>
   /** The explorer row of the focused pane's content, even if its panel isn't visible. */
   activeExplorerRow: ComputedRef<ExplorerRowRef | null>
-  /** Sets the panels that the explorer can render. */
   offerExplorerPanels: (panels: readonly ExplorerTreeId[]) => void
   setExplorerActivePanel: (panel: ExplorerTreeId) => void
   reorderExplorerPanels: (dragged: ExplorerTreeId, target: ExplorerTreeId, placement: DropPosition) => void

@@ -10,7 +10,6 @@ export interface ProjectSpacesSlice {
   /** The projects on the rail, in the order of the explorer. */
   spaceProjects: ComputedRef<Project[]>
   hiddenSpaceProjects: ComputedRef<Project[]>
-  /** Activates a project's space in the explorer and the workspace; null for that of all projects. */
   openSpace: (projectId: string | null) => void
   /** Whether there are tabs with panes in the space of all projects: opening a project's space would hide them. */
   isAtWorkInAll: () => boolean

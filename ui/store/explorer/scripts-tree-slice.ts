@@ -32,11 +32,8 @@ type PinList = 'pinnedGroupIds' | 'pinnedScriptIds' | 'pinnedShellIds'
 export interface ScriptsTreeSlice {
   /** Rows of the scripts panel. They don't contain statuses, so they don't change when something starts or ends. */
   explorerItems: ComputedRef<readonly ExplorerItem[]>
-  /** Combined status of scripts, panes and terminal locations. */
   getRowStatus: (statusKeys?: readonly string[]) => DisplayStatus
-  /** Runtime keys of running scripts in all environments. */
   runningScriptKeys: ComputedRef<readonly string[]>
-  /** Failed rows of the scripts panel, with their projects. */
   failedScriptLeaves: ComputedRef<readonly ScriptsLeaf[]>
   setExplorerRowsExpanded: (ids: readonly string[], expanded: boolean) => void
   /** Expands or shortens a long list; toggles it if `isWhole` is omitted. */

@@ -23,9 +23,7 @@ export type SidebarView = 'explorer' | RailView
 export interface SidebarViewsSlice {
   /** The view in the explorer column. Pinned views are shown beside it instead. */
   sidebarView: ComputedRef<SidebarView>
-  /** The view in the pinned column. */
   pinnedRailShown: ComputedRef<PinnableRailView | null>
-  /** Sets the views that the application shell can render. */
   offerRailViews: (views: readonly RailView[]) => void
   isRailViewAvailable: (view: RailView) => boolean
   isRailViewPinned: (view: PinnableRailView) => boolean

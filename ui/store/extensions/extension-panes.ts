@@ -9,7 +9,6 @@ import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { paneReusePolicyFor } from '@/settings/values/pane-policies.ts'
 import type { Velmora } from '../store-slices.ts'
 
-/** A pane type of an extension, and the project to open it for. */
 export type ExtensionPaneReference = Pick<ExtensionBinding, 'extensionId' | 'paneId' | 'projectId'>
 export type ExtensionPaneStore = Pick<Velmora, 'openPane' | 'focusPane' | 'resolveUnresolvedPane'>
 
@@ -37,7 +36,6 @@ export function findExtensionPane(
   return null
 }
 
-/** Focuses an open pane if the extension's settings allow to reuse it, or else opens a new one. */
 export async function openExtensionPane(
   reference: ExtensionPaneReference,
   state: AppState,

@@ -41,7 +41,6 @@ export interface ExtensionsOperations {
   discardExtension: () => Promise<void>
   setExtensionEnabled: (installationId: string, enabled: boolean) => Promise<void>
   unlinkExtension: (installationId: string) => Promise<void>
-  /** Answers the confirmation to uninstall. */
   uninstallExtension: (confirmed: boolean) => Promise<void>
 }
 

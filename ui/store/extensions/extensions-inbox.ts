@@ -15,7 +15,6 @@ import type { StoreArea } from '../app/store-area.ts'
 import { offerInboxSource } from '../inbox/inbox-source.ts'
 import { lateArea } from '../late-area.ts'
 
-/** An inbox event with a link, and the key of its inbox item. */
 type LinkedEvent = ExtensionInboxOccurrence & { key: string; linkId: string }
 
 export interface ExtensionsInbox {

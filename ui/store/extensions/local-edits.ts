@@ -21,7 +21,6 @@ function withEdit<D extends ExtensionSettingsDraft>(draft: D, { fields, kind }: 
 
 interface LocalEdits<D> {
   draft: Readonly<Ref<D | null>>
-  /** Whether the draft has changes that are neither saved nor discarded. */
   isEdited: ComputedRef<boolean>
   /** Applies an edit to the draft until the reply arrives. */
   keep: <T>(kind: string, fields: Record<string, unknown>, work: () => Promise<T>) => Promise<T>

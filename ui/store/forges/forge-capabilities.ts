@@ -14,7 +14,6 @@ export interface ForgeCapabilitiesStore {
   /** Undefined until known. Null means that nothing is restricted. */
   getForgeCapabilities: (projectId: string) => ForgeCapabilities | null | undefined
   loadForgeCapabilities: (projectId: string) => Promise<ForgeCapabilities | null>
-  /** Reloads the capabilities of all folders looked up so far. */
   refreshForgeCapabilities: () => Promise<void>
 }
 

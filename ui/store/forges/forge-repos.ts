@@ -6,7 +6,6 @@ import { usePullRequests } from '../pull-requests/pull-requests-area.ts'
 
 const AT_ONCE = 4
 
-/** Looks up the forge of every project for which it isn't known yet. */
 export async function resolveForgeRepos(): Promise<void> {
   const { getForgeRepo, resolveForgeRepo } = usePullRequests()
   const unknown = state.data.projects.filter(({ id }) => getForgeRepo(id) === undefined)
@@ -27,7 +26,6 @@ export function useProjectForgeOrigin(projectId: ProjectId): ComputedRef<ForgeOr
     return repo && { forge: repo.forge, instance: repo.instance }
   })
 }
-/** Display name of the project's forge. */
 export function projectForgeLabel(projectId: ProjectId): string {
   return forgeDisplayName(findRepo(projectId))
 }

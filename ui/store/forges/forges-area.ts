@@ -8,7 +8,6 @@ import { createForgeCapabilitiesStore, type ForgeCapabilitiesStore } from './for
 import { createGitHubSignIn, type GitHubSignIn } from './github-sign-in.ts'
 import { createRepositorySearch, type RepositorySearch } from './repository-search.ts'
 
-/** Accounts on code forges such as GitHub, and what the forges of the projects support. */
 export interface ForgesOperations
   extends
     ForgeAccountsStore,
@@ -16,7 +15,6 @@ export interface ForgesOperations
     ForgeCapabilitiesStore,
     Omit<GitHubSignIn, 'handleGitHubAuthChanged'>,
     RepositorySearch {
-  /** Loads the accounts whose repositories can be searched. */
   loadCloneForgeAccounts: () => Promise<void>
 }
 

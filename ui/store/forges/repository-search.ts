@@ -7,7 +7,6 @@ import { recordError } from '../app/app-log.ts'
 
 /** An account whose repositories can be searched. Each forge instance has at most one. */
 export interface CloneAccount extends ForgeOrigin {
-  /** Empty if unknown. */
   login: string
   source: ForgeAccount['source']
 }
@@ -34,11 +33,9 @@ export interface RepositorySearch {
   /** Ignores the reply of the current search, and keeps the results shown. */
   cancelGitCloneSearch: () => void
   clearGitCloneResults: () => void
-  /** Clears the results if no account is left. */
   syncCloneSearchAccounts: () => void
 }
 
-/** Searches the repositories that the person's accounts can access. */
 export function createRepositorySearch(state: AppState): RepositorySearch {
   const { clonePicker } = state.git
   let searches = 0

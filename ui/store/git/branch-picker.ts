@@ -5,7 +5,6 @@ import type { GitStoreContext } from './git-store-context.ts'
 
 type Picker = GitDialogState['branchPicker']
 
-/** Dialog that lists branches and tags, for checkout and other commands. */
 export interface GitBranchPicker {
   openGitBranchPicker: (
     projectId: string,
@@ -18,7 +17,6 @@ export interface GitBranchPicker {
     },
   ) => Promise<void>
   closeGitBranchPicker: () => void
-  /** Reads the lists again if the picker is open for this project. */
   refreshGitBranchPicker: (projectId: string) => Promise<void>
 }
 

@@ -5,11 +5,9 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
 import { subscribeGitWorktreeChanges } from './worktree-watch.ts'
 
-/** State of a git command started by a person in a folder. */
 export interface CommandNews {
   cwd: string
   name: string
-  /** The failure; null while the command runs. */
   failure: Failure | null
   remedies?: readonly CommandRemedy[]
   /** The files that blocked the command are committed, stashed or deleted by now. */

@@ -11,7 +11,6 @@ import type { RepositoryReads } from './repository-reads.ts'
 /** Drafts of aborted merges are never read again, so old ones are dropped. */
 const MAX_DRAFTS = 10
 
-/** The conflict editor, which holds one file at a time. */
 export interface GitConflictSlot {
   openGitConflictEditor: (projectId: string, cwd: string, path: string) => Promise<void>
   closeGitConflictEditor: () => void

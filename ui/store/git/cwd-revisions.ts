@@ -1,6 +1,5 @@
 import { createSupersedingReader, type ReadOutcome, type ReadRequest } from '../app/superseding-reader.ts'
 
-/** Number of known changes in each folder. */
 const revisions = new Map<string, number>()
 const revisionOf = (cwd: string) => revisions.get(cwd) ?? 0
 

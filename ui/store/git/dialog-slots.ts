@@ -8,7 +8,6 @@ import { readMainRemote } from './main-remote.ts'
 import type { RepositoryReads } from './repository-reads.ts'
 import type { GitStashesAndTags } from './stashes-and-tags.ts'
 
-/** Git dialogs and their submit actions. A dialog closes only if its action succeeded. */
 export interface GitDialogOperations {
   openGitTagDialog: (projectId: string, commit: GitStartPoint) => void
   closeGitTagDialog: () => void

@@ -6,7 +6,6 @@ interface Texts {
   newText?: string | null
 }
 
-/** Loads the texts of a changed file, cached by `key`. */
 export async function loadDiffTextsCached(
   key: string,
   file: DiffFile,

@@ -24,7 +24,6 @@ interface GitOutcomeToasts {
   ) => void
   /** Replaces the previous toast for the same folder, for commands that are often repeated. */
   tellLatest: (cwd: string, ...told: Parameters<GitOutcomeToasts['tell']>) => void
-  /** Reports that an operation stopped at conflicts. */
   tellConflicts: (
     projectId: string,
     name: string,
@@ -60,12 +59,10 @@ interface GitOutcomeToasts {
       icon?: string
       /** The project whose git pane lists the failure, with `again` as its retry. */
       projectId?: string
-      /** Path of a worktree, if not the project's own folder. */
       worktreePath?: string | null
       again?: () => unknown
       /** The branch, commit or stash to act on. The same command with another `ref` doesn't count as a repeated press. */
       ref?: string
-      /** Checks out another branch. */
       switches?: boolean
       /** The folder whose queue to use, if not the project's; null if the caller is queued already. */
       turnIn?: string | null
@@ -78,7 +75,6 @@ interface GitOutcomeToasts {
 /** A stopped push may have reached the remote before it was stopped. */
 export const STOPPED_AT_REMOTE = 'The remote may have taken it all the same. A fetch tells.'
 
-/** Title for a command whose result is unknown. */
 export const withoutAnswer = (failed: string): string => failed.replace(/ failed$/, ' got no answer')
 
 const latest = new Map<string, Toast['id']>()
@@ -86,7 +82,6 @@ const latest = new Map<string, Toast['id']>()
 /** The conflict banner is in the repository's panes, none of which may be open. */
 export const CONFLICTS_HINT = 'Resolve the conflicts, then continue from the banner.'
 
-/** Toasts that report how a git command ended. */
 export function useGitOutcomeToasts(): GitOutcomeToasts {
   const store = useVelmora()
   const toasts = useToastQueue()

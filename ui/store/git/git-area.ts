@@ -31,7 +31,6 @@ import { createGitStashesAndTags, type GitStashesAndTags } from './stashes-and-t
 import { createWorktreeEnvsSlice, type WorktreeEnvsSlice } from './worktree-envs.ts'
 import { handleGitWorktreeChanged, rewatchGitWorktrees } from './worktree-watch.ts'
 
-/** Repositories, their worktrees and their changes. */
 export interface GitOperations
   extends
     WorktreeEnvsSlice,

@@ -16,18 +16,15 @@ export interface GitActionOptions {
   onFailure?: (failure: Failure) => void
   /** Called when git is done, before the refresh, so that a dialog can close sooner. */
   onDone?: () => void
-  /** Path of a worktree, if not the project's own folder. */
   worktreePath?: string | null
 }
 
-/** Options of commands that change the checked out branch. */
 export interface GitCheckoutOptions extends GitActionOptions {
   /** The branch that the person saw; the command is refused if another one is checked out. */
   branch?: string | null
 }
 
 export interface GitMutations {
-  /** Runs a command for a project, then refreshes what it may have changed. */
   mutateProject: <T>(
     projectId: string,
     send: (cwd: string) => Promise<T>,

@@ -17,13 +17,11 @@ export interface GitReadScope {
   isSamePlace: () => boolean
 }
 
-/** Dependencies shared by the parts of the git store. */
 export interface GitStoreContext {
   state: AppState
   store: Pick<ProjectResolvers, 'getProjectById'>
   /** Null without a backend or if the project is gone. */
   captureScope: (projectId: string) => GitReadScope | null
-  /** Makes all running reads of the project outdated. */
   invalidateGitProjectReads: (projectId: string) => void
   fail: (error: unknown, options?: FailureOptions) => void
   whileLoading: typeof whileLoading

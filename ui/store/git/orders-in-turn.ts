@@ -4,7 +4,6 @@ import { tellCommitFirst } from './slow-work.ts'
 
 interface Order {
   what?: string
-  /** The command checks out another branch. */
   switches: boolean
   /** Resolves to the first failure in the queue, or null. */
   end: Promise<Failure | null>

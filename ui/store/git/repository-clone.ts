@@ -14,7 +14,6 @@ import { pickFolder } from '../workspace/projects/project-folders.ts'
 export interface RepositoryClone {
   /** Clones a repository and adds it as a project, one at a time. Closing the dialog doesn't stop it. */
   cloneGitRepository: (url: string) => Promise<void>
-  /** Asks for the folder in which clones are created; null if cancelled. */
   pickGitCloneParentDirectory: () => Promise<string | null>
 }
 

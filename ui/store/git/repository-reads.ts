@@ -29,7 +29,6 @@ export interface RefreshGitProjectOptions {
   includeCommits?: boolean
   includeBranches?: boolean
   includeWorktrees?: boolean
-  /** Only logs a failure. */
   silent?: boolean
 }
 export interface RefreshAfterMutation {

@@ -4,7 +4,6 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createSharedTexts, type SharedTexts } from '../app/shared-texts.ts'
 import { hasRemoteControlPermission } from '../mobile/remote-permissions.ts'
 
-/** Shares the drafts of commit messages with other windows. */
 export const createSharedCommitMessages = (state: AppState): SharedTexts =>
   createSharedTexts(state, {
     all: () => state.git.commitMessageDrafts,

@@ -103,7 +103,6 @@ export const whileCommitting = <T>(
   const told = { id: `slow-commit:${cwd}`, title: `The ${what} takes its time`, description }
   return whileOffered(commitPlace(cwd), told, commit)
 }
-/** Offers to stop a worktree's push or pull that takes long. */
 export const whileAtRemote = <T>(cwd: string, what: 'Push' | 'Pull', run: () => Promise<T>): Promise<T> => {
   const description = `${folderName(cwd)}: ${what} still waits for an answer.`
   return whileOffered(

@@ -12,7 +12,6 @@ export interface ThreadCheckout {
   worktree: GitLinkedWorktree | null
 }
 
-/** The checkout that contains a thread's changes. */
 export function findThreadCheckout(
   store: Pick<Velmora, 'getGitLinkedWorktreeForPath' | 'getProjectById' | 'getProjectForCwd'>,
   {

@@ -49,7 +49,6 @@ function findRemedies(
   ]
 }
 
-/** Folders with an open question. */
 const asking = new Set<string>()
 /** Ignores a second press while the question is being prepared or open. */
 async function askOnce(path: string, ask: () => Promise<boolean>): Promise<boolean> {

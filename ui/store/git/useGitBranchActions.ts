@@ -14,7 +14,6 @@ type Branch = Pick<GitBranch, 'name' | 'shortName' | 'kind' | 'remote'> &
 /** The worktree in which the person asked for a checkout. It keeps its branch; the project's own folder switches. */
 type AskedIn = string | null
 
-/** Branch commands. Each reports its result, and asks before anything is lost. */
 export interface GitBranchActions {
   checkoutBranch: (projectId: string, branch: Branch, askedIn?: AskedIn) => Promise<boolean>
   /** Creates a branch from the branch picker and checks it out. */
@@ -24,7 +23,6 @@ export interface GitBranchActions {
     startPoint: string | null,
     askedIn?: AskedIn,
   ) => Promise<boolean>
-  /** Creates or renames a branch, depending on the dialog's mode. */
   submitNameDialog: (input: { name: string }) => Promise<boolean>
   deleteBranch: (projectId: string, branch: Branch) => Promise<boolean>
   deleteRemoteBranch: (projectId: string, branch: Branch) => Promise<boolean>

@@ -23,7 +23,6 @@ type NamedCommit = Pick<GitLogCommit, 'sha' | 'shortSha' | 'subject'>
 type ControlOperation = (projectId: string, cwd: string) => Promise<boolean>
 type ChangeTag = (projectId: string, name: string) => Promise<boolean>
 
-/** Commands for commits, tags and operations in progress. Each reports its result. */
 export interface GitCommitActions {
   /** True if the operation continued without conflicts. */
   continueOperation: ControlOperation

@@ -20,7 +20,6 @@ import { addWorktree } from './new-worktrees.ts'
 import { readCommitMessage } from './sent-commit-messages.ts'
 
 export interface WorktreeEnvsSlice {
-  /** Reads a project's worktrees and the state of its own checkout. */
   refreshProjectEnvs: (projectId: string) => Promise<void>
   /** Reads only the state of the project's own checkout, for when only files changed. */
   refreshProjectCheckout: (projectId: string) => Promise<void>
@@ -142,7 +141,6 @@ export function createWorktreeEnvsSlice(
     return call
   }
 
-  /** Whether a program runs in the environment. */
   const isBusy = (envId: string) =>
     Object.values(state.paneStatuses).some(
       ({ key, displayStatus }) => key.endsWith(`@env:${envId}`) && displayStatus === 'running',

@@ -27,7 +27,6 @@ export function handleGitWorktreeChanged(notice: GitWorktreeChangedNotice): void
   watched.get(notice.cwd)?.forEach(listener => listener(notice))
 }
 
-/** Watches a checkout until the returned function is called. */
 export function subscribeGitWorktreeChanges(cwd: string, listener: Listener): () => void {
   const own: Listener = notice => listener(notice)
   let listeners = watched.get(cwd)

@@ -36,7 +36,6 @@ export interface InboxDetail {
   inboxDetailPane: ComputedRef<InboxDetailPane | null>
   /** Whether the pane belongs to the selected item. Until then, nothing in it may be answered. */
   isInboxDetailPaneCurrent: ComputedRef<boolean>
-  /** Whether the pane is focused. */
   inboxDetailPaneActive: ComputedRef<boolean>
   setInboxPaneFocused: (focused: boolean) => void
 }

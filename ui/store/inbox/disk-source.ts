@@ -5,7 +5,6 @@ import { keepEqualItems } from '@/model/inbox/keep-equal-items.ts'
 import type { Velmora } from '../store-slices.ts'
 import type { InboxSource } from './inbox-source.ts'
 
-/** Items for low disk space and automatic cleanups. */
 export function createDiskSource({ state }: Pick<Velmora, 'state'>): InboxSource {
   const items = computed<readonly UndatedInboxItem[]>(before => {
     const news = state.diskInboxNews ? buildDiskInboxItems(state.diskInboxNews) : []

@@ -20,7 +20,6 @@ export interface InboxItems extends Pick<ThreadSource, 'keepWritten'> {
   /** Includes kinds that are switched off in the settings, so that they can be switched on again. */
   allInboxItems: ComputedRef<readonly InboxItem[]>
   inboxItems: ComputedRef<readonly InboxItem[]>
-  /** Items that are neither done nor snoozed. */
   inboxVisibleItems: ComputedRef<readonly InboxItem[]>
   inboxSnoozedItems: ComputedRef<readonly InboxItem[]>
   sourceOf: (key: string) => InboxSource | undefined
@@ -28,7 +27,6 @@ export interface InboxItems extends Pick<ThreadSource, 'keepWritten'> {
   loadedSources: ComputedRef<string>
 }
 
-/** All items, computed from data that the page has loaded. */
 export function createInboxItems(store: Velmora): InboxItems {
   const { state } = store
   const threads = createThreadSource(store)

@@ -144,7 +144,6 @@ export function createInboxNavigation(
     if (inboxOpen.value && item?.source.kind === 'extension') return void openExtension(item, newWorkspace)
     const pane = inboxOpen.value && item ? settleInboxDetailPane() : null
     if (!item || !pane) return
-    // The focus moves to the pane's own tab.
     setInboxPaneFocused(false)
     const projectId = store.getProjectById(item.projectId)?.id ?? null
     try {

@@ -2,9 +2,7 @@ import { shallowReactive } from 'vue'
 import type { InboxItem, UndatedInboxItem } from '@/model/inbox/inbox-item.ts'
 import type { InboxResolutionReason } from '@/model/inbox/resolutions.ts'
 
-/** A part of the application with items for the inbox. */
 export interface InboxSource {
-  /** Prefixes of the keys of the source's items. */
   prefixes: readonly string[]
   /**
    * Returns the same list unless an item has changed. Sources that depend on the time read it from `nowMs`, which is updated when

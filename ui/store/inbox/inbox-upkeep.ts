@@ -137,7 +137,6 @@ function wakeInTime(store: Store, items: InboxItems): void {
   onScopeDispose(() => clearTimeout(timer))
 }
 
-/** Updates the stored records when items or the time change. */
 export function keepInboxInStep(store: Store, items: InboxItems): void {
   followItems(store, items)
   recordResolutions(store, items)

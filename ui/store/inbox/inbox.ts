@@ -15,7 +15,6 @@ import { createInboxListModel, type InboxListModel } from './list-model.ts'
 
 export interface Inbox extends InboxItems, InboxTriage, InboxListModel, InboxDetail, InboxNavigation {}
 
-/** All items that need attention, from all projects. */
 function createInbox(state: AppState, store: Velmora): StoreArea<Inbox> {
   const items = createInboxItems(store)
   const list = createInboxListModel(store, items)

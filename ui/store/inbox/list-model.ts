@@ -20,7 +20,6 @@ const MAX_WAIT_MS = 5000
 
 type Setting<K extends keyof InboxTriageState> = WritableComputedRef<InboxTriageState[K]>
 
-/** The filtered and sorted list, and its selection. */
 export interface InboxListModel {
   inboxFilter: Setting<'filter'>
   inboxProjectFilter: Setting<'projectFilter'>

@@ -17,7 +17,6 @@ type Opener = Pick<ThreadOpener, 'openAiThreadFromHistory'> &
   Pick<PaneOpeners, 'openPane' | 'openTaskPane'> &
   Pick<ActivitySlice, 'refreshActivity'>
 
-/** Focuses the pane that shows the item's terminal or script, or opens one. */
 async function openTerminal(state: AppState, store: Opener, inboxKey: string): Promise<void> {
   await store.refreshActivity()
   const binding = state.activity.items.find(({ key }) => scriptInboxKey(key) === inboxKey)?.binding

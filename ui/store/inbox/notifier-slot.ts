@@ -1,7 +1,6 @@
 import { toRaw } from 'vue'
 import type { InboxNotificationTarget, NotificationOptions } from './system-notifications.ts'
 
-/** Connects notifications with the inbox's items. */
 export interface InboxNotifier {
   isEnabled: () => boolean
   /** True if a toast was shown, false if there is nothing to report, null if the system should show it. */
@@ -10,7 +9,6 @@ export interface InboxNotifier {
   canNotify: (target: InboxNotificationTarget) => boolean
   /** Opens the target of a clicked notification; false if there is nothing to open. */
   open: (target: InboxNotificationTarget) => boolean
-  /** The item of a script that has just failed. */
   scriptItemForRuntimeKey: (runtimeKey: string) => Promise<InboxNotificationTarget | null>
 }
 const notifiers = new WeakMap<object, InboxNotifier>()
@@ -19,7 +17,6 @@ const notifiers = new WeakMap<object, InboxNotifier>()
 export function getInboxNotifier(state: object): InboxNotifier | undefined {
   return notifiers.get(toRaw(state))
 }
-/** Returns a function that removes the notifier. */
 export function setInboxNotifier(state: object, notifier: InboxNotifier): () => void {
   notifiers.set(toRaw(state), notifier)
   return () => notifiers.delete(toRaw(state))

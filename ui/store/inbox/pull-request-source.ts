@@ -13,7 +13,6 @@ import type { InboxSource } from './inbox-source.ts'
 const PREFIX = 'pr:'
 const LISTS = ['reviewRequested', 'assigned', 'yours', 'allOpen']
 
-/** Items for pull requests, from the signals that were loaded. */
 export function createPullRequestSource({ state }: Pick<Velmora, 'state'>): InboxSource {
   const { pullRequests } = state
   const itemsOf = computedEach((signals: PullRequestSignals) =>

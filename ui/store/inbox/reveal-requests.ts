@@ -1,7 +1,6 @@
 /** How long a click on a notification waits for a layout that is still loading. */
 const REVEAL_REPLAY_WINDOW_MS = 15_000
 
-/** The subject of a notification. */
 export interface RevealTarget {
   inboxKey: string
   requestId?: string

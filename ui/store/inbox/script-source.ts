@@ -16,7 +16,6 @@ import { paneStatusEntry } from '@/model/terminals/script-status.ts'
 import type { Velmora } from '../store-slices.ts'
 import type { InboxSource } from './inbox-source.ts'
 
-/** Items for scripts, dashboards and terminal locations in which a command has failed. */
 export function createScriptSource(store: Velmora): InboxSource {
   const { state } = store
   function statusesOf(key: string): PaneStatus[] {

@@ -3,7 +3,6 @@ import type { InboxItemKind } from '@/model/inbox/item-kinds.ts'
 import { getActivePlatformAdapter, hasBackend } from '@/platform/backend-bridge.ts'
 import { playNotificationSound } from './notification-sound.ts'
 
-/** The inbox item of a notification. */
 export interface InboxNotificationTarget {
   inboxKey: string
   occurrence?: string

@@ -22,7 +22,6 @@ export interface ThreadSource extends InboxSource {
   keepWritten: (item: InboxItem) => void
 }
 
-/** Items for the requests, results and notifications of threads. */
 export function createThreadSource(store: Velmora): ThreadSource {
   const { state } = store
   // Busy agents update their summary many times a second, but rarely change an item.

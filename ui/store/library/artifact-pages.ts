@@ -22,7 +22,6 @@ export function noteArtifactChange({ contentChanged, id, kind, viaDataApi }: Lib
 }
 export const isArtifactPageOld = (browserId: string): boolean => old.has(browserId)
 
-/** Returns the artifact's page with this id, and creates it if needed. */
 export function ensureArtifactPage(
   api: BrowserViewApi,
   browserId: string,

@@ -17,7 +17,6 @@ import {
 
 type Listener = (change: LibraryChange) => void
 
-/** Screenshots and artifacts that the person saved. */
 export interface LibraryOperations {
   /** Resolves with null on failure, after showing the error. */
   saveLibraryScreenshot: (

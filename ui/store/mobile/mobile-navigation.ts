@@ -37,7 +37,6 @@ export interface MobileNavigation {
   currentSubPage: ComputedRef<MobileSubPageEntry | null>
   /** Replaces the pages opened on top. */
   openSubPage: (entry: MobileSubPageEntry) => void
-  /** Opens another page on top. */
   pushSubPage: (entry: MobileSubPageEntry) => void
   back: () => void
   /** Registers a view within the current page, which `back` closes first. Returns a function to unregister it. */

@@ -11,7 +11,6 @@ export interface MobileTab {
   tab: MobilePrimaryTab
   label: string
   icon: string
-  /** Number of threads or tasks that wait for the person. */
   badge: number
 }
 const LOOKS: Readonly<Record<MobilePrimaryTab, { label: string; icon: string }>> = {

@@ -3,7 +3,6 @@ import type { AddProjectStep } from '@/model/onboarding/state.ts'
 
 export interface AddProjectSlice {
   openAddProject: (step?: AddProjectStep) => void
-  /** Changes the step of the open dialog. */
   showAddProjectStep: (step: AddProjectStep) => void
   closeAddProject: () => void
 }

@@ -23,7 +23,6 @@ export interface OnboardingWizard {
     /** Steps completed with "next". */
     completedSteps: SetupStep[]
   }
-  /** The first project added during the setup. */
   firstProject: ComputedRef<Project | null>
   startSetup: () => void
   goTo: (step: SetupStep) => void
@@ -37,7 +36,6 @@ function create(): OnboardingWizard {
   const store = useVelmora()
   const { state } = store
   const { isMobile } = useLayoutMode()
-  /** Ids of the projects that existed before the setup. */
   const known = shallowRef<ReadonlySet<string>>(new Set())
   const flow: OnboardingWizard['flow'] = reactive({
     step: 'welcome',
@@ -124,7 +122,6 @@ function create(): OnboardingWizard {
 }
 
 let shared: OnboardingWizard | undefined
-/** The first-run setup, shown before the workspace. */
 export function useOnboardingWizard(): OnboardingWizard {
   return (shared ??= effectScope(true).run(create)!)
 }

@@ -6,7 +6,6 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import type { PullRequestStoreContext } from './store-context.ts'
 
-/** Loads the pull request of a branch from the forge. `pullRequestOfBranch` reads the stored result. */
 export interface BranchStatusOperations {
   /** Without `branch`, uses the one checked out in `cwd`. Null if the request fails. */
   refreshBranchPrStatus: (

@@ -52,7 +52,6 @@ export interface PullRequestCheckoutSync {
   pullRequestIsCrossRepository: (projectId: string, number: number) => boolean | null
 }
 
-/** Local folders in which pull requests are checked out. */
 export function usePullRequestCheckoutSync(): PullRequestCheckoutSync {
   const store = useVelmora()
   const summaryOf = (projectId: string, number: number) =>
@@ -147,7 +146,6 @@ export interface PullRequestCheckoutSyncState {
   dismiss: (projectId: string, number: number, path: string) => void
 }
 
-/** Loaded state of checkouts, shared by all components. */
 export function usePullRequestCheckoutSyncState(): PullRequestCheckoutSyncState {
   const get = (projectId: string, number: number) => entries.get(pullRequestKey(projectId, number)) ?? null
   function set(projectId: string, number: number, patch: Partial<PullRequestCheckoutSyncEntry>): void {

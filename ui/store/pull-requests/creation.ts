@@ -14,20 +14,17 @@ import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 
 type OfBranches<T> = (cwd: string, base: string, head: string) => T
 
-/** State and actions of the dialog for new pull requests. */
 export interface PullRequestCreateOperations {
   /** Without `cwd`, uses the environment in which the active tab shows the project. */
   openPullRequestCreate: (projectId: string, cwd?: string | null) => void
   closePullRequestCreate: () => void
   /** Without `head`, uses the branch that is checked out. */
   loadPullRequestCreateDefaults: (head?: string) => Promise<void>
-  /** The commits and files that the pull request would contain. */
   loadPullRequestCreatePreview: OfBranches<Promise<BranchMergePreview | null>>
   /** Reloads the preview, as there may be new commits. The former one is shown meanwhile. */
   refreshPullRequestCreatePreview: OfBranches<Promise<BranchMergePreview | null>>
   getPullRequestCreatePreview: OfBranches<BranchMergePreview | null>
   isPullRequestCreatePreviewLoading: OfBranches<boolean>
-  /** Rejects if the request fails. */
   createPullRequest: (cwd: string, draft: PullRequestCreateDraft) => Promise<CreatedPullRequest>
 }
 

@@ -10,7 +10,6 @@ import { hasBackend, invokeBackend, waitForBackendCapabilities } from '@/platfor
 interface PaneDemand {
   cwd: string
   number: number
-  /** Number of users per data family. */
   families: Map<PullRequestDataFamily, number>
 }
 interface ListDemand {
@@ -39,7 +38,6 @@ export function listListDemands(): { cwd: string; filter: PullRequestFilter }[] 
   return [...lists.values()].map(({ cwd, filter }) => ({ cwd, filter }))
 }
 
-/** Publishes the demand after the current code has run, one request at a time. */
 function syncDemand(): Promise<void> {
   isSyncWanted = true
   running ??= Promise.resolve()
@@ -118,7 +116,6 @@ export function releasePullRequestPaneDemand(
   demandChanged()
 }
 
-/** Returns a function that releases the demand. */
 export function acquirePullRequestListDemand(cwd: string, filter: PullRequestFilter): () => void {
   const key = keyOf(cwd, filter)
   const demand = lists.get(key) ?? { cwd, filter, count: 0 }

@@ -7,7 +7,6 @@ export async function openPullRequestCreate(projectId: string, cwd?: string): Pr
   usePullRequests().openPullRequestCreate(projectId, cwd)
 }
 
-/** Loads the pull request of the branch, if there is one. */
 export async function askBranchPullRequest(projectId: string, cwd: string, branch: string): Promise<void> {
   const { usePullRequests } = await import('./pull-requests-area.ts')
   await usePullRequests().refreshBranchPrStatus(projectId, cwd, branch)

@@ -108,7 +108,6 @@ export async function checkoutPullRequest(
   return done?.branch ?? null
 }
 
-/** Returns the pull request's worktree environment, and creates it if necessary. */
 export async function ensurePullRequestEnv(
   projectId: string,
   number: number,

@@ -44,7 +44,6 @@ export interface LoadOptions {
   forceRefresh?: boolean
 }
 
-/** The repository of each project on its forge. */
 export interface ForgeRepoOperations {
   /** Undefined until the repository was looked up, null if the project has none on a forge. */
   getForgeRepo: (projectId: string) => ForgeRepo | null | undefined
@@ -52,7 +51,6 @@ export interface ForgeRepoOperations {
   resolveForgeRepo: (projectId: string) => Promise<ForgeRepo | null>
 }
 
-/** Lists and details of pull requests. */
 export interface PullRequestReadOperations {
   getPullRequests: (projectId: string, filter: PullRequestFilter) => PullRequestList | null
   loadPullRequests: (
@@ -87,7 +85,6 @@ export interface PullRequestReadOperations {
   forgetPullRequestProject: (projectId: string) => void
 }
 
-/** Changes, review comments and viewed files. */
 export interface PullRequestReviewReadOperations {
   getPullRequestDiff: Getter<PullRequestDiff>
   getPullRequestDiffError: Getter<string>
@@ -110,17 +107,14 @@ export interface PullRequestReviewReadOperations {
   loadPullRequestViewedFiles: Loader<PullRequestViewedFiles>
 }
 
-/** Permitted actions, and options for labels, assignees and reviewers. */
 export interface PullRequestActionReadOperations {
   getPullRequestActions: Getter<PullRequestActions>
   loadPullRequestActions: (projectId: string, number: number) => Promise<PullRequestActions | null>
-  /** Whether a change or a reaction is being sent. */
   isPullRequestActionPending: (projectId: string, number: number) => boolean
   getPullRequestMetadataOptions: (projectId: string) => PullRequestMetadataOptions | null
   loadPullRequestMetadataOptions: (projectId: string) => Promise<PullRequestMetadataOptions | null>
 }
 
-/** Changes on the forge. Further effects arrive as events. */
 export interface PullRequestWriteOperations {
   mergePullRequest: Write<[request: PullRequestMergeRequest], CommandResult<'merge_pull_request'>>
   enablePullRequestAutoMerge: Write<[request: PullRequestMergeRequest]>
@@ -154,7 +148,6 @@ export interface PullRequestWriteOperations {
   setPullRequestFileViewed: Write<[path: string, viewed: boolean], void>
 }
 
-/** Registers visible pull requests, so that the backend keeps their data up to date. */
 export interface PullRequestDemandOperations {
   registerPullRequestPane: (
     projectId: string,

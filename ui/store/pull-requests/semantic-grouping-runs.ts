@@ -13,7 +13,6 @@ export function groupingPlace({ cwd, number, repoFullName }: GroupedPullRequest)
 }
 export interface FoundGroupingRun extends SemanticGroupingRun {
   view: AiSessionView
-  /** The agent updates existing groups. */
   update: boolean
 }
 
@@ -43,7 +42,6 @@ export async function findSemanticGroupingRun(binding: GroupedPullRequest): Prom
     (view?.revision ?? 0) >= (found?.revision ?? 0)
   return view && isSame ? toFound(view) : null
 }
-/** The state of a known run. */
 export async function readSemanticGroupingRun(
   binding: GroupedPullRequest,
   { threadId }: SemanticGroupingRun,

@@ -7,7 +7,6 @@ import { createStaleResultGuard, getBackendGenerationKey } from '../app/stale-re
 import { createSupersedingReader } from '../app/superseding-reader.ts'
 import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 
-/** Shared by the files of this area. */
 export interface PullRequestStoreContext {
   state: AppState
   /** Null without a backend, or if the project doesn't exist. */
@@ -19,7 +18,6 @@ export interface PullRequestStoreContext {
   read: <T>(projectId: string, name: string, args: unknown[], request: PullRequestRead<T>) => Promise<void>
   /** Ignores results of the project's running requests. */
   forgetReads: (projectId: string) => void
-  /** Ignores results of all running requests. */
   invalidateReads: () => void
 }
 export interface PullRequestRead<T> {

@@ -21,7 +21,6 @@ import type { PullRequestReads } from './reads.ts'
 import { catchUpPullRequestData } from './signals-slice.ts'
 import type { PullRequestStoreContext } from './store-context.ts'
 
-/** Handles the backend's events, and reloads data. */
 export interface PullRequestUpdates {
   operations: Pick<
     PullRequestReadOperations,

@@ -23,7 +23,6 @@ type Target =
   | { attach: (attachment: AiAttachment) => void }
   | { library: ScreenshotLibraryTarget }
   | null
-/** The screenshot with its annotations. */
 export interface AnnotatedImage {
   dataBase64: string
   width: number
@@ -39,7 +38,6 @@ const NOT_IN_LIBRARY = 'Unable to save screenshot to the project Library.'
 const screenshots = shallowReactive({
   modePickerOpen: false,
   annotationOpen: false,
-  /** The screenshot being annotated. */
   captureSource: null as ScreenshotCapture | null,
   captureError: null as string | null,
   globalShortcutError: null as string | null,
@@ -102,7 +100,6 @@ function open(next: Target, ofAnother = false): void {
   screenshots.captureError = null
   screenshots.modePickerOpen = true
 }
-/** Opens the mode picker. */
 export const requestCapture = (sessionKey?: string): void =>
   open(sessionKey && findSession(sessionKey) ? { sessionKey } : null)
 export const requestCaptureTo = (attach: (attachment: AiAttachment) => void): void => open({ attach })
@@ -138,7 +135,6 @@ export function closeAnnotator(): void {
 const saveImage = ({ mode, name }: ScreenshotCapture, image: AnnotatedImage) =>
   invokeBackend('save_annotated_screenshot', { mode, name: `annotated-${name}`, ...image })
 
-/** Saves the screenshot and passes it to its target. */
 export async function saveAnnotatedScreenshot(image: AnnotatedImage): Promise<void> {
   const { captureSource } = screenshots
   if (!captureSource) return
@@ -178,7 +174,6 @@ function takeQueue(): readonly ScreenshotDraft[] {
   screenshots.queuedScreenshots = []
   return queued
 }
-/** Returns the number of attached screenshots. */
 export function attachQueuedScreenshots(sessionKey: string): number {
   const session = findSession(sessionKey)
   const queued = session ? takeQueue() : []

@@ -9,7 +9,6 @@ export interface ProjectSettingsPanelsSlice {
   closeProjectNotifications: () => Promise<void>
   openProjectScriptScanning: (projectId: string) => void
   closeProjectScriptScanning: () => Promise<void>
-  /** Closes the dialogs of a removed project. */
   closeProjectPanelsOf: (projectId: string) => void
 }
 

@@ -21,7 +21,6 @@ export const settingsEntries = computed(() =>
 export const settingsEntriesById = computed(
   () => new Map(settingsEntries.value.map(entry => [entry.id, entry])),
 )
-/** The entries shown on the settings pages. */
 export const offeredSettingsEntries = computed(() => settingsEntries.value.filter(isOfferedSettingsEntry))
 /** Entries that differ from their default and may be changed here. */
 export const modifiedSettingsEntries = computed(() =>

@@ -12,13 +12,11 @@ import { createSettingsSlice } from './settings-slice.ts'
 
 interface Request {
   settings: AppSettings
-  /** Names of the changed settings. */
   changed: string[]
   answer: () => Promise<void>
   fail: (message: string) => Promise<void>
 }
 let requests: Request[] = []
-/** The settings that the fake backend has stored. */
 let stored: Partial<AppSettings> = {}
 let scope = effectScope()
 /** Whether the backend replies by itself. Otherwise the test settles each request. */

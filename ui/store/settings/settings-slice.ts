@@ -45,7 +45,6 @@ export interface SettingsSlice {
   flushSettingsAutosave: (options?: { source?: SettingsChangeSource }) => Promise<void>
   /** Reverts only the edits that block saving, and returns the reasons. */
   dropInvalidSettings: () => string[]
-  /** Discards edits that block saving. */
   syncSettingsDraftFromSaved: () => void
   /** Applies the layout of the explorer trees and saves it immediately, without other edits. */
   persistExplorerPanelLayout: (layout: ExplorerTreeLayout) => Promise<void>

@@ -8,7 +8,6 @@ import { noteUndoOffer } from '../app/undo-toasts.ts'
 import { type PaintedScheme, useSystemColorScheme } from './useSystemColorScheme.ts'
 
 export interface ColorSchemeState {
-  /** The scheme of the operating system; null until it is known. */
   system: ComputedRef<PaintedScheme | null>
   preference: WritableComputedRef<ColorScheme>
   resolved: ComputedRef<PaintedScheme>
@@ -61,7 +60,6 @@ function create(): ColorSchemeState {
 
 let shared: ColorSchemeState | undefined
 
-/** The page's color scheme, shared by all callers. */
 export function useColorScheme(): ColorSchemeState {
   return (shared ??= effectScope(true).run(create)!)
 }

@@ -4,7 +4,6 @@ import { resolveAiThreadEntry } from '@/model/ai/threads/thread-entries.ts'
 
 const NO_QUESTIONS = new Set(['agentCall', 'nextStep'])
 
-/** The task's thread with an open question, of any step. */
 export function findAskingThread(
   state: AppState,
   { workflow }: Task,

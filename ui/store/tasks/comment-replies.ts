@@ -4,7 +4,6 @@ import { applyTaskTimelineChanges } from '@/model/tasks/task-changes.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 
-/** An agent's reply to a comment. */
 export interface TaskCommentReply {
   entryId: string
   pending: boolean

@@ -28,7 +28,6 @@ import { runTaskCommandWithEnvCheck } from './env-space-check.ts'
 
 type Changed = Promise<Task>
 export interface TaskMoveOptions extends Omit<TaskPlace, 'status'> {
-  /** Stops the agent that is working on the task. */
   cancelRunningStep?: boolean
   /** Set when a move is undone. */
   isWayBack?: boolean
@@ -36,7 +35,6 @@ export interface TaskMoveOptions extends Omit<TaskPlace, 'status'> {
   from?: string
 }
 
-/** Commands of the backend. The tasks they return are applied at once. */
 export interface TaskCommands {
   createTask: (projectId: string, draft: TaskDraft) => Changed
   /** `over` is the text being replaced, here and below. The command fails if it was changed meanwhile. */

@@ -24,7 +24,6 @@ export interface TaskDeletion {
   restoreTaskBatch: (batchId: string) => Promise<Task[]>
   restoreTaskComment: (entryId: string) => Promise<TaskTimelineEntry>
   purgeDeletedTasks: (batchId: string) => Promise<void>
-  /** Offers Undo for tasks that were deleted by another command. */
   offerTaskDeletionUndo: (title: string, reply: Deleted) => void
   /** Offers Undo if a new plan has deleted sub-tasks. */
   offerSlicePlanDeletionUndo: (taskId: string, entries: readonly TaskTimelineEntry[]) => void

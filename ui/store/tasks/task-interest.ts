@@ -2,7 +2,6 @@ import { updateBackendInterest } from '@/platform/backend-bridge.ts'
 
 const counts = new Map<string, number>()
 
-/** Projects whose tasks are visible. */
 export function listTaskInterestProjects(): string[] {
   return [...counts.keys()].toSorted()
 }
@@ -18,7 +17,6 @@ function count(projectId: string, change: 1 | -1): void {
   else counts.delete(projectId)
   if (!before || !counts.has(projectId)) syncTaskInterest()
 }
-/** Subscribes to a project's tasks until the returned function is called. */
 export function registerTaskInterest(projectId: string): () => void {
   let isReleased = false
   count(projectId, 1)

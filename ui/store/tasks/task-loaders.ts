@@ -17,7 +17,6 @@ import { canReadTasks } from './task-access.ts'
 import { registerTaskInterest, whenTaskInterestIsTold } from './task-interest.ts'
 import { getTaskLeaseRegistry, type TaskLeaseKind } from './task-leases.ts'
 
-/** Loads data of tasks when it is needed. All functions reject if a request fails. */
 export interface TaskLoaders {
   ensureTaskStatuses: () => Promise<void>
   ensureProjectTasks: (projectId: string, force?: boolean) => Promise<void>

@@ -15,7 +15,6 @@ import type { FinishedTaskStore } from './tell-finished-task.ts'
 import { createTaskWorkflowCommands, type TaskWorkflowCommands } from './task-workflows.ts'
 import { followWantedCompletions } from './wanted-completions.ts'
 
-/** Tasks, their boards and their timelines. */
 export interface TasksOperations
   extends
     TaskCommands,

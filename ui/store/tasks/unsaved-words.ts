@@ -4,7 +4,6 @@ import type { StoredPaneDraft } from '@/model/workspace/pane-drafts.ts'
 import { useSharedDrafts } from '../workspace/drafts/shared-drafts.ts'
 import type { TaskCommands } from './task-commands.ts'
 
-/** Text fields of a task's page. */
 const FIELDS: readonly (readonly [field: RegExp, words: string])[] = [
   [/^title$/, 'new title'],
   [/^body\.text$/, 'new description'],

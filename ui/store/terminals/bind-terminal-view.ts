@@ -45,7 +45,6 @@ export interface TerminalViewBinding {
   setHeld: (held: boolean) => void
   /** Closes the view; the next size opens a new one. */
   reset: () => void
-  /** Closes the view permanently. */
   dispose: () => void
 }
 
@@ -56,7 +55,6 @@ let counter = 0
 export const newTerminalViewId = (paneId: string): string =>
   `${paneId}:view:${Date.now().toString(36)}:${++counter}`
 
-/** Connects a pane's view with the backend's terminal. */
 export function bindTerminalView(options: TerminalViewOptions): TerminalViewBinding {
   const { paneId, onError, onState } = options
   let current: { viewId: string; client: TerminalAttachClient; close: () => void } | null = null

@@ -11,13 +11,11 @@ type Handler<N extends keyof TerminalsEvents> = (event: TerminalsEvents[N]) => v
 export interface SessionEvents {
   handleSessionRegistered: Handler<'session:registered'>
   handleSessionStatus: Handler<'session:status'>
-  /** A command in a shell has ended. */
   handleSessionCommandExit: Handler<'session:command-exit'>
   handleSessionExit: Handler<'session:exit'>
   handleSessionShellIntegration: Handler<'session:shell-integration'>
 }
 
-/** Handles events of terminal sessions, with or without a pane. */
 export function createSessionEvents(state: AppState, notifications: NotificationDispatcher): SessionEvents {
   const bus = usePaneEventBus()
 

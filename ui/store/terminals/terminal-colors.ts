@@ -13,7 +13,6 @@ export function useTerminalTheme(): ComputedRef<TerminalTheme> {
   ))
 }
 
-/** Sends the colours to the backend, for programs that query their terminal. */
 export function pushTerminalColors(): void {
   if (isRemoteControlClient()) return
   const colors = useTerminalTheme()

@@ -17,7 +17,6 @@ export interface TerminalSessionsSlice {
   loadTerminalHistories: () => Promise<void>
   /** Applies a pane's state unless a newer one is known. */
   handleTerminalState: (event: { state: TerminalPaneState }) => void
-  /** Registers the pane in the backend without starting anything. */
   ensureTerminalPane: (paneId: string) => Promise<void>
   runScript: (paneId: string) => Promise<void>
   restartScript: (paneId: string) => Promise<void>
@@ -51,7 +50,6 @@ export function isStaleTerminalPaneState(next: TerminalPaneState, held: Terminal
   return next.epoch < held.epoch || (next.epoch === held.epoch && next.stateSeq <= held.stateSeq)
 }
 
-/** State of the terminals and scripts that run in the backend. */
 export function createTerminalSessionsSlice(
   state: AppState,
   statuses: { loadPaneStatuses: () => Promise<void> },

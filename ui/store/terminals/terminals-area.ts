@@ -10,7 +10,6 @@ import { createSessionEvents } from './session-events.ts'
 import { createTerminalSessionsSlice, type TerminalSessionsSlice } from './terminal-sessions-slice.ts'
 import { createTunnelsSlice, type TunnelsSlice } from './tunnels-slice.ts'
 
-/** Terminals, scripts, and the statuses of everything that runs. */
 export interface TerminalsOperations
   extends KillPortSlice, PaneStatusesSlice, TerminalSessionsSlice, TunnelsSlice {}
 

@@ -9,7 +9,6 @@ import { onAppStateReset } from '../../app/state-reset.ts'
 
 /** Asks whether to send prompts although a budget is spent, one question at a time. */
 export interface BudgetAskQueue {
-  /** The current question. */
   pending: Ref<AiUsageBudgetBlock | null>
   ask: (block: AiUsageBudgetBlock) => Promise<boolean>
   respond: (sendAnyway: boolean) => void

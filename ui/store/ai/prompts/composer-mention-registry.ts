@@ -10,7 +10,6 @@ const keyOf = (sessionKey: string, paneId: string | null) => JSON.stringify([ses
 
 /** Mounted composers, so that other components can insert mentions. */
 export const composerMentionRegistry = {
-  /** Returns a function that unregisters the composer. */
   register(sessionKey: string, paneId: string | null, composer: ComposerMentions): () => void {
     const key = keyOf(sessionKey, paneId)
     composers.set(key, composer)

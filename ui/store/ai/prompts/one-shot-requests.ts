@@ -5,7 +5,6 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { state } from '@/store/app/state.ts'
 import { askOverBudgetInWords } from './budget-check.ts'
 
-/** A single question to an agent, in a temporary thread. */
 export interface EphemeralAiRequest {
   agentId: string
   model: string | null
@@ -14,7 +13,6 @@ export interface EphemeralAiRequest {
   threadPrefix: string
   prompt: string
   timeoutMs: number
-  /** Readable purpose of the request. */
   purpose: string
   systemPrompt?: string | null
   maxTurns?: number | null

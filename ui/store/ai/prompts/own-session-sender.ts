@@ -13,7 +13,6 @@ import type { PromptSender, Submission } from './prompt-sender.ts'
 /** Above this share of its context, a page-owned session restarts with a summary. */
 const AUTO_COMPACT_THRESHOLD = 0.8
 
-/** Adds the prompt and an empty answer to the transcript. */
 function appendTurns(session: PageAiSession, sent: Submission): void {
   const { attachments, displayText, displaySegments, submittedAtMs } = sent
   session.turns = [

@@ -48,7 +48,6 @@ export function createPendingAnswerSync(
 ): PendingAnswerSync {
   interface Typed {
     answers: QuestionAnswers
-    /** Fields that were typed here. */
     keys: ReadonlySet<string>
     /** Null once sent. */
     timer: ReturnType<typeof setTimeout> | null

@@ -26,7 +26,6 @@ export type QueueResult = { ok: true } | { ok: false; error: string }
 export interface PromptQueueActions {
   removeQueuedPrompt: (key: string, promptId: string) => void
   editQueuedPrompt: (key: string, promptId: string, text: string) => Promise<QueueResult>
-  /** Moves the prompt directly before or after another one. */
   moveQueuedPrompt: (key: string, promptId: string, targetId: string, placement: DropPosition) => void
   steerQueuedPrompt: (key: string, promptId: string) => Promise<void>
   resendQueuedPrompt: (key: string, promptId: string) => Promise<void>

@@ -22,7 +22,6 @@ export interface PromptSendOptions {
   nextStepId?: string
 }
 
-/** A prompt with everything that is sent along. */
 export interface Submission extends PromptSendOptions {
   prompt: string
   attachments: AiAttachment[]
@@ -35,7 +34,6 @@ export interface Submission extends PromptSendOptions {
 /** When a busy agent gets the prompt: after its turn, after its current step, or immediately. */
 export type QueuePolicy = 'queue' | 'steer' | 'interrupt'
 
-/** Sends prompts to a backend thread or to a page-owned session. */
 export interface PromptSender {
   /** Prepares a session for a new turn. Threads have none, so that no other turn can begin between the check and `begin`. */
   prepare?: (session: PageAiSession) => Promise<void>

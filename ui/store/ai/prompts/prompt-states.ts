@@ -12,7 +12,6 @@ import { createStaleResultGuard } from '../../app/stale-results.ts'
 import type { AiContext } from '../ai-context.ts'
 
 export interface PromptStates {
-  /** Writes the fields into the bindings of all panes that show the session. */
   updateSessionBindings: (key: string, fields: AiBindingFields) => void
   /** Sends the settings of a thread's composer to the other windows. */
   broadcastPromptState: (session: AiSession) => void
@@ -50,7 +49,6 @@ export function promptStatePayload(session: AiPromptState): AiPromptState {
     extendedContext,
   }
 }
-/** Returns whether anything changed. */
 export function syncSessionSpecFromView(session: AiSession, promptState: AiPromptState): boolean {
   const wanted = promptStatePayload(promptState)
   const changed = FIELDS.filter(field => (session[field] ?? null) !== (wanted[field] ?? null))

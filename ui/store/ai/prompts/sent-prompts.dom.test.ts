@@ -8,7 +8,6 @@ function selected(text: string) {
   const locator = { kind: 'terminal', sourceLabel: 'lint', startRow: 1, endRow: 1 } as const
   return createPaneContext(text, locator as never, { tabId: '', paneId: '' })
 }
-/** A turn with the prompt "Fix <label> now" and a file. */
 function fixing(error: string): AiTurn {
   const context = selected(error)
   const { detail, id: contextId, label, locator, origin } = context

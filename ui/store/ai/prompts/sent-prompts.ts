@@ -11,7 +11,6 @@ import { queuedAttachments, queuedPromptDocument } from '@/model/ai/prompt/queue
 import { loadSentContexts, storeSentContexts } from '../ai-storage.ts'
 import type { PromptSendOptions } from './prompt-sender.ts'
 
-/** A sent prompt with its contexts, mentions and files. */
 export interface SentPrompt {
   document: PromptNode
   attachments: readonly AiAttachment[]
@@ -48,7 +47,6 @@ export function readWholeMessage({ copyText = '', displaySegments = [] }: UiMess
   return [copyText, ...contexts.map(({ label, text }) => `${label}:\n${text}`)].join('\n\n')
 }
 
-/** The user's prompt of a turn, with its contexts and files. */
 export function readSentTurn(
   { displaySegments, items }: AiTurn,
   contexts = loadSentContexts(),

@@ -46,7 +46,6 @@ export function showOptimisticTurn(
   return turn
 }
 
-/** Fields of all prompts, whether they begin a turn or join a running one. */
 function requestOf(session: PageAiSession, sent: Submission): AiPromptRequest {
   keepSentContexts(sent)
   return {
@@ -63,7 +62,6 @@ function requestOf(session: PageAiSession, sent: Submission): AiPromptRequest {
   }
 }
 
-/** Sends prompts to threads, whose turns the backend keeps. */
 export function createThreadSender({ state, ai, syncPaneStatusesAround: synced }: AiContext): PromptSender {
   /**
    * Sends a prompt and returns the thread's new view. If a phone loses the connection before the reply, it waits until it is back

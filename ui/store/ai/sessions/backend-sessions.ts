@@ -32,7 +32,6 @@ export interface BackendSessions {
    * thread.
    */
   ensureBackendSessionView: (key: string, session: AiSession) => Promise<AiSessionView | null>
-  /** Starts the agent. */
   ensureBackendSessionStarted: (key: string, session: PageAiSession) => Promise<void>
   /** False if the session needs a new worktree, but belongs to no project. */
   ensureWorktreeTarget: (key: string, session: AiSession) => boolean
@@ -45,7 +44,6 @@ export interface BackendSessions {
    * Updates panes and worktrees after the backend has moved a thread, for example to a new worktree in place of a removed one.
    */
   followMovedThread: (key: string, view: AiSessionView) => Promise<void>
-  /** Reloads the worktrees if the thread's one is missing from the list, as it may exist again. */
   findRemadeWorktree: (key: string, view: AiSessionView) => void
   /** Releases the agent, so that the next prompt starts a new one. */
   resetBackendSession: (

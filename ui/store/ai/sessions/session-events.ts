@@ -59,7 +59,6 @@ function updateTurnFileChanges(session: PageAiSession): void {
   const index = session.turns.findLastIndex(({ role }) => role === 'assistant')
   const turn = session.turns[index]
   if (turn) session.turns = session.turns.with(index, { ...turn, fileChanges: turnFileChanges(turn) })
-  // Links to files that the agent has just created must work.
   forgetMissingPaths()
 }
 
@@ -85,7 +84,6 @@ export function applySessionEventWithHooks(
   if (session.error && session.error !== error) hooks.onSessionError(session)
 }
 
-/** Routes agent events to page-owned sessions. */
 export function createLegacySessionEventRouter(
   state: AppState,
   hooks: SessionEventHooks,

@@ -27,12 +27,9 @@ export interface ComposerChange {
 /** Changes of a thread without a prompt: drafts, read marks, reverted files and dismissed suggestions. */
 export interface SessionMarks {
   updateAiSessionComposer: (key: string, change: ComposerChange) => void
-  /** Marks the thread as read. */
   clearAiSessionBadge: (key: string) => void
-  /** Restores the files that a turn changed; rejects with the reason if that fails. */
   revertTurnFiles: (key: string, turnId: string) => Promise<void>
   dismissAiNextStep: (key: string, nextStepId: string) => Promise<void>
-  /** The agent for new panes. */
   getPreferredAiPaneAgent: () => Exclude<AiPaneAgent, string>
 }
 
@@ -66,7 +63,6 @@ export function createSessionMarks({ state, ai, inflight, unsavedDrafts }: AiCon
   function joinWithOther(key: string, before: string, stands: ComposerDraft, run: Promise<unknown>): void {
     const session = state.aiSessions[key]
     const draft = session?.composer
-    // A newer change is being saved. Its reply has the other device's text, too.
     if (!draft || inflight.get(`composer:${session.threadId}`) !== run) return
     session.composer = stands
     unsavedDrafts.delete(session.threadId)

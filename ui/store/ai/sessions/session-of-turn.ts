@@ -1,7 +1,6 @@
 import type { AppState } from '@/model/app/app-state.ts'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
 
-/** The session that contains one of these turns, including a prompt that was just sent. */
 export function findSessionOfTurns(
   { aiSessions }: Pick<AppState, 'aiSessions'>,
   turnIds: ReadonlySet<string>,

@@ -10,7 +10,6 @@ import { aiSessionViewInterest, endAllSessionEventObservations } from './view-in
 export interface SessionRecovery {
   /** Null if the session stays page-owned, or the reply is outdated. */
   ensureWithTimeout: (key: string, session: AiSession) => Promise<AiSessionView | null>
-  /** Shows on the session that its thread couldn't be loaded, and offers a retry. */
   markRecoveryFailed: (key: string, error: unknown) => void
   retryAiSessionRecovery: (key: string) => Promise<void>
   /** Call when the backend has ended: marks its running turns as failed. */
@@ -24,7 +23,6 @@ const CUT_SHORT = ['submitted', 'streaming', 'cancelling', 'awaiting-input', 'au
 
 export function createSessionRecovery(context: AiContext): SessionRecovery {
   const { state, ai, leases, inflight, losses, unsavedDrafts } = context
-  /** Keys of page-owned sessions for which the warning was logged. */
   const warned = new Set<string>()
 
   async function ensureWithTimeout(key: string, session: AiSession): Promise<AiSessionView | null> {

@@ -25,9 +25,7 @@ export interface SessionSettings {
   applyAiSessionSettings: (key: string, update: SettingsChange) => Promise<void>
   /** Like `applyAiSessionSettings`, but sets the session's error instead of rejecting. */
   updateAiSessionSettings: (key: string, update: SettingsChange) => void
-  /** Applies the settings that were chosen while the thread was being loaded. */
   applyEarlySettings: (key: string) => Promise<void>
-  /** Sends settings again that the agent didn't accept. */
   retryPendingAiSettings: (key: string, update: AiSessionSettingsUpdate) => Promise<void>
 }
 

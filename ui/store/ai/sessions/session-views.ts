@@ -39,7 +39,6 @@ export interface SessionViews {
   refreshAiSessionView: (key: string) => Promise<void>
   /** Reloads a thread, or recovers one that was lost with its backend. */
   refreshAiSessionThread: (threadId: string) => Promise<void>
-  /** Reloads all visible threads. */
   loadAiSessionViews: () => Promise<void>
   handleAiSessionViewChanged: (payload: { threadId: string; view: AiSessionView }) => void
   handleAiSessionViewPatch: (patch: AiViewPatch) => void

@@ -7,7 +7,6 @@ export interface ViewInterestRegistry {
   threadIds: () => string[]
   /** Calls the listener now and after each change. */
   subscribe: (listener: Listener) => () => void
-  /** Adds the key until the returned function is called. */
   acquire: (key: string) => () => void
   /** Publishes the keys at once, even if nothing changed. */
   resync: () => void
@@ -68,7 +67,6 @@ export function createViewInterestRegistry(
   }
 }
 
-/** Visible threads. */
 export const aiSessionViewInterest = createViewInterestRegistry((threadIds, isResync) =>
   updateBackendInterest('ai-session-view:changed', {
     threadIds,

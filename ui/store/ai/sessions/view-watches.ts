@@ -11,7 +11,6 @@ const EVICTION_GRACE_MS = 60_000
 const RECENT_THREADS = 8
 
 export interface StalenessWatch {
-  /** Notes that the thread's view was updated. */
   touchAiSessionView: (sessionKey: string) => void
   /** Reloads the view if it is busy but has had no update for long, until the returned function is called. */
   watchAiSessionStaleness: (sessionKey: string) => () => void

@@ -31,7 +31,6 @@ export type WorktreeEnv = ProjectEnv<GitLinkedWorktree>
 export interface ProjectEnvs {
   /** The project's own checkout, then its worktrees. */
   getProjectEnvs: (projectId: string) => WorktreeEnv[]
-  /** The environment in which a tab shows the project. */
   getActiveEnvId: (tabId: string, projectId: string) => string
   getTabEnvProjects: (tabId: string) => Project[]
   listThreadPanes: (tabId: string, projectId: string) => AiLeaf[]

@@ -24,7 +24,6 @@ export interface ProjectResolvers {
   /** Depends only on the projects' folders, so that other changes of a project don't cause a recomputation. */
   getProjectIdForCwd: (path: string | null | undefined) => string | null
   getProjectForBinding: (binding: PaneBinding | null) => Project | null
-  /** The project with the most panes in the layout. */
   getLayoutProject: (root: LayoutNode | null) => Project | null
   /** The project chosen for a saved dashboard, or else that of its layout. */
   getDashboardProject: (dashboardId: string | null | undefined) => Project | null

@@ -29,12 +29,10 @@ export interface SpaceTabs {
   pendingProject: ComputedRef<PendingProjectSpace | null>
   /** Key of the project or pending project to whose space new tabs belong. */
   openSpaceKey: () => string | null
-  /** Tabs shown in the active space. */
   visibleTabs: ComputedRef<WorkspaceTab[]>
   isTabVisible: (tabId: string) => boolean
   /** The project whose space must be entered to see the tab; null if the active one shows it. Also for closed tabs. */
   findSpaceElsewhere: (tab: WorkspaceTab) => string | null
-  /** Tabs of a project's space; all tabs for null. */
   tabsOfSpace: (projectId: string | null) => WorkspaceTab[]
   /** Whether the tab shows only this project, or is an empty tab of its space. */
   isTabOfOneProject: (tab: WorkspaceTab, projectId: string) => boolean
@@ -46,7 +44,6 @@ export interface SpaceTabs {
   lastAutoSwitchFrom: Ref<string | null>
   /** Activates a space, and remembers the current tab of the one before. */
   enterSpace: (projectId: string | null) => void
-  /** Enters the tab's space if the active one doesn't show the tab. */
   switchForTab: (tabId: string) => void
   /** If the active space has no tabs, gives it an empty one: an existing one without a space, or a new one. */
   ensureSpaceTab: () => void

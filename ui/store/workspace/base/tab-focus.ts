@@ -23,7 +23,6 @@ interface FocusOptions {
 
 export interface TabFocus {
   selectTab: (tabId: string, options?: FocusOptions) => void
-  /** Activates the tab and focuses its preferred pane. */
   activateTab: (tabId: string, options?: FocusOptions) => void
   focusPane: (tabId: string, paneId: string, options?: FocusOptions) => void
   /** Moves the keyboard focus into the pane, or into the overlay on top of it. */
@@ -31,7 +30,6 @@ export interface TabFocus {
   togglePaneFullscreen: (tabId: string, paneId: string) => void
   exitPaneFullscreen: () => void
   exitFullscreenBeforeTabMutation: (tabId: string) => void
-  /** Leaves full screen if its pane is gone. */
   validateFullscreenPane: () => void
   normalizeRecentTabIds: () => void
   /** Activates another tab after the one at `index` was removed. */

@@ -10,7 +10,6 @@ import type { ProjectEnvs } from './project-envs.ts'
 import type { TabFocus } from './tab-focus.ts'
 import type { WorkspaceSelectors } from './workspace-selectors.ts'
 
-/** Shared by the operations of the workspace. */
 export interface WorkspaceContext
   extends
     WorkspaceSelectors,

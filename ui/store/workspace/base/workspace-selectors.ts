@@ -25,13 +25,10 @@ import { sameList } from '@/model/app/lists.ts'
 
 export interface WorkspaceSelectors extends ProjectResolvers {
   activeTab: ComputedRef<WorkspaceTab | null>
-  /** The active tab's focused pane. */
   activePaneId: ComputedRef<string | null>
-  /** The script that the active pane shows. */
   activeScriptId: ComputedRef<string | null>
   /** Visible panes, including glances and overlays. */
   visiblePaneIds: ComputedRef<ReadonlySet<string>>
-  /** Threads visible in the active tab. */
   visibleAiThreadIds: ComputedRef<ReadonlySet<string>>
   dashboards: ComputedRef<readonly SavedDashboard[]>
   /** Ids of failed terminals, scripts and dashboards in the explorer. */
@@ -56,7 +53,6 @@ export interface WorkspaceSelectors extends ProjectResolvers {
   listKeysWithStatus: (status: string) => string[]
   /** Keys of terminals at a location: the open ones, and closed ones that still run. */
   listShellKeys: (locationKey: string) => readonly string[]
-  /** Combined status of all terminals at a location. */
   getShellStatus: (locationKey: string) => string
   /** Combined status of all panes in the saved layout, open or not. */
   getDashboardStatus: (dashboardId: string) => string

@@ -43,9 +43,7 @@ export interface AiThreadTabs {
   addAiThreadTab: (tabId: string, paneId: string, place?: ThreadPlace) => void
   activateAiThreadTab: (tabId: string, paneId: string, threadId: string) => void
   closeAiThreadTabs: (tabId: string, paneId: string, threadIds: readonly string[]) => void
-  /** The binding of a pane that shows only this thread. */
   bindThreadAlone: (binding: AiBinding, threadId: string) => AiBinding
-  /** Removes a thread that moves to another pane. */
   takeOutThread: (tabId: string, paneId: string, threadId: string) => void
   reorderAiThreadTabs: (
     tabId: string,
@@ -68,9 +66,7 @@ export interface AiThreadTabs {
   closeArchivedAiThreads: (threadIds: readonly string[]) => (() => void) | null
   /** False when there is no other thread to show. */
   cycleAiThreadTab: (direction: 'next' | 'previous') => boolean
-  /** Replaces the shown thread with a new one. */
   newAiThreadInPane: (tabId: string, paneId: string) => void
-  /** Shows a thread in an existing pane of any kind. */
   reuseAiPaneForThread: (
     tabId: string,
     paneId: string,
@@ -118,7 +114,6 @@ export function createAiThreadTabs(
       focusPane(tabId, paneId)
     })
   }
-  /** Switches the tab to the thread's environment. */
   function followShownThread(tabId: string, thread: AiBinding): void {
     const project = getProjectForBinding(thread)
     if (!project) return

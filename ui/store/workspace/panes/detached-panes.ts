@@ -8,7 +8,6 @@ import { createWorkspaceTab } from '../../app/state.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
 export interface DetachedPanes {
-  /** Releases the threads and terminals of a removed layout that no other pane shows. */
   releaseDetachedPane: (root: LayoutNode) => void
   /** Moves the pane of a glance or overlay into a tab: a new one, or beside the panes of an existing one. */
   adoptDetachedPane: (

@@ -21,7 +21,6 @@ export interface Glances {
   openGlance: (binding: PaneBinding, options?: { callerThreadId?: string }) => PaneAddress
   /** Closes the glance; without an id, the topmost one. Glances above it stay open. */
   dismissGlance: (tabId?: string) => void
-  /** Closes all glances above this one. */
   returnToGlance: (tabId: string) => void
   dismissAllGlances: () => void
   /** Moves the glance's pane into a tab. Returns null, and keeps the glance, if no tab can take it. */

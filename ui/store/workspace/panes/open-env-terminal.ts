@@ -17,7 +17,6 @@ import type { Velmora } from '../../useVelmora.ts'
 type Store = Pick<Velmora, 'focusPane' | 'getProjectById' | 'getProjectEnvs' | 'openPane' | 'state'>
 type Switching = Store & Pick<Velmora, 'activateTab' | 'getPaneProject' | 'setActiveEnv'>
 
-/** Opens a new terminal in an environment of the project, in a new tab. */
 export function openEnvTerminal(store: Store, projectId: string, envId: string): void {
   const project = store.getProjectById(projectId)
   const env = findEnv(store.getProjectEnvs(projectId), envId)
@@ -26,7 +25,6 @@ export function openEnvTerminal(store: Store, projectId: string, envId: string):
   const binding = retargetBindingToEnv(shell, env, [project.path])
   void attempt(store.state, store.openPane({ binding, placement: { mode: 'newTab' } }))
 }
-/** Focuses an open terminal of the environment, or opens a new one. */
 export function showEnvTerminal(store: Store, projectId: string, envId: string): void {
   const tabs = store.state.tabs.filter(({ kind }) => kind === 'workspace')
   const open = findPaneShowing(

@@ -9,12 +9,10 @@ import type { PullRequestOpenOptions } from './pane-view-state.ts'
 export interface PaneTarget {
   tabId: string
   paneId?: string
-  /** Replaces the pane's binding instead of adding a pane beside it. */
   replace?: boolean
 }
 export interface OverlayPlacement {
   mode: 'paneOverlay'
-  /** The pane that is covered. */
   host: { paneId: string }
   overlayType: OverlayType
 }
@@ -39,7 +37,6 @@ export interface OpenPaneRequest {
   /** With false, a new tab is opened in the background. */
   focus?: boolean
   activation?: PaneActivation
-  /** The pane from which the request came. */
   source?: PaneAddress
   /** A new pane starts its command unless this is "never". */
   effects?: { autoRunCommand?: 'never' }
@@ -49,15 +46,12 @@ export interface OpenPaneRequest {
   retargetOnHit?: boolean
 
   // The fields below are read by the hooks of one kind of pane.
-  /** The thread to show; absent for a new one. */
   callerThreadId?: string
   /** The project whose AI pane may be reused. */
   aiProjectCwd?: string
   pullRequestOptions?: PullRequestOpenOptions
-  /** Initial fields of a new task. */
   taskSeed?: TaskSeed
 }
-/** How the pane was found or created. */
 export type OpenPaneVia =
   | 'anyOpenPane'
   | 'dedicated'

@@ -25,7 +25,6 @@ export interface PaneDialogs {
   cancelRenameShell: () => void
 }
 
-/** Dialogs for custom scripts and for renaming shells. */
 export function createPaneDialogs(context: WorkspaceContext, openPane: OpenPane): PaneDialogs {
   const { state, commitHistoryMutation } = context
 

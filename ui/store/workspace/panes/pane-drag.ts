@@ -3,7 +3,6 @@ import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { shallowRef } from 'vue'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 
-/** The item being dragged within this window. */
 export type WorkspaceDrag =
   | { kind: 'tab'; tabId: string }
   /** A pane or, by its id, a whole stack. */
@@ -27,7 +26,6 @@ export function readPaneDropPayload(): PaneDropPayload | null {
 }
 
 let source: Element | null = null
-/** Whether the drag began within the element. */
 export function containsDragSource(element: Element): boolean {
   return element.contains(source)
 }
@@ -93,10 +91,8 @@ export function markDropEffect(event: DragEvent, kind: WorkspaceDrag['kind']): v
 
 export const PANE_HEADER_PX = 36
 
-/** Kind of drop target: an empty tab, a pane, or the content area of a stack. */
 export type DropPlace = 'empty' | 'pane' | 'stack'
 
-/** The drop zone at this point of the target. */
 export function dropZoneAt(
   { clientX, clientY }: Pick<MouseEvent, 'clientX' | 'clientY'>,
   target: DOMRect,

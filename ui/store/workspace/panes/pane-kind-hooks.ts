@@ -30,7 +30,6 @@ export interface PaneKindHooks<K extends PaneBindingKind> {
   reuseFamily?: 'git' | 'ai'
   /** Runs when a new pane was placed. */
   onPanePlaced?: PaneHook<K>
-  /** Runs for new and reused panes. */
   afterOpen?: PaneHook<K>
   /** Runs for a new pane after its undo step is complete; skipped for requests with `autoRunCommand: 'never'`. */
   afterCreateCommitted?: PaneHook<K>

@@ -37,7 +37,6 @@ type PullRequestFields = FieldsOf<PullRequestBinding>
 
 export interface PaneOpeners extends GitPaneOpeners, TaskPaneOpeners {
   openPane: OpenPane
-  /** Focuses the script's open pane, or opens it in the active tab. */
   openScript: (scriptId: string) => Opened
   /** With `inCheckout`, runs in the project's own folder even if the active tab shows a worktree. */
   openScriptInDedicatedTab: (scriptId: string, options?: { inCheckout?: boolean; focus?: boolean }) => Opened
@@ -64,7 +63,6 @@ export interface PaneOpeners extends GitPaneOpeners, TaskPaneOpeners {
   addBindingToPaneTarget: (target: PaneTarget, binding: PaneBinding) => Promise<string | null>
 }
 
-/** Functions with which other areas open panes. */
 export function createPaneOpeners(
   openPane: OpenPane,
   state: AppState,

@@ -62,7 +62,6 @@ export function createPaneOverlays(
     context.focusPane(tabId, paneId)
     context.requestPaneFocus(paneId)
   }
-  /** Removes the overlays above its own pane as well. */
   function remove(overlay: PaneOverlay): void {
     for (const { id } of listLayoutPanes(overlay.tab.root)) uncoverPane(id)
     const index = state.paneOverlays.indexOf(overlay)

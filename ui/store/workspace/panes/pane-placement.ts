@@ -13,7 +13,6 @@ import { createDefaultTemplateGate } from '../templates/default-template-gate.ts
 import { insertBindingBeside, replaceLeaf, replaceLeafContent } from '../base/layout-changes.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
-/** Adds bindings to layouts, for opening panes, drops and templates. */
 export interface PanePlacer {
   /** Creates a tab at the end of the list, without activating it. */
   createWorkspaceForBinding: (

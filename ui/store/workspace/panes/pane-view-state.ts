@@ -35,7 +35,6 @@ export interface PaneViewState {
   setPullRequestReviewDrafts: (
     paneId: string,
     drafts: View<'pullRequestReviewDrafts'>,
-    /** Fingerprint of the submitted review. */
     fingerprint?: string | null,
   ) => void
   setPullRequestViewedFiles: (paneId: string, viewed: View<'pullRequestViewedFiles'> | null) => void

@@ -21,7 +21,6 @@ interface TaskPaneOptions {
   placement?: PanePlacement
   activation?: PaneActivation
   source?: PaneAddress
-  /** Title of the task, in case it isn't loaded. */
   label?: string
 }
 

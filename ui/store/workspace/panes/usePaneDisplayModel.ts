@@ -18,7 +18,6 @@ export interface PaneDisplayModel {
   showScriptStatus: ComputedRef<boolean>
 }
 
-/** How a pane is represented in tabs, previews and maps. */
 export function usePaneDisplayModel(pane: () => LayoutLeaf): PaneDisplayModel {
   const store = useVelmora()
   const binding = computed(() => pane().binding)

@@ -17,7 +17,6 @@ import { createPanePlacer } from './pane-placement.ts'
 import { createPaneViewState, type PaneViewState } from './pane-view-state.ts'
 import { createTerminalFoldState, type TerminalFoldState } from './terminal-fold-state.ts'
 
-/** Opens, arranges and closes panes, and keeps their view state. */
 export interface WorkspacePanes
   extends
     PaneOperations,

@@ -28,18 +28,15 @@ export type ProjectActionType =
   | 'openProjectScriptScanning'
   | 'removeProject'
 
-/** Decides which actions a project's menu offers. */
 export interface ProjectActionState {
   folderMissing: boolean
   scanning: boolean
-  /** The project's folder is on this device. */
   canOpenLocalPaths: boolean
   canManageScripts: boolean
   canViewTasks: boolean
   canCreateTask: boolean
   canConfigureTasks: boolean
   canApplyDefaultTemplate: boolean
-  /** The state of the project's repository is loaded. */
   hasGitSnapshot: boolean
   canInitGitRepository: boolean
   syncing: boolean
@@ -74,7 +71,6 @@ const hasFolder = ({ folderMissing }: ProjectActionState) => !folderMissing
 const hasRepository = (state: ProjectActionState) => hasFolder(state) && state.hasGitSnapshot
 const hasFolderHere = (state: ProjectActionState) => hasFolder(state) && state.canOpenLocalPaths
 
-/** The project menu, in groups. */
 const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
   [
     {

@@ -19,7 +19,6 @@ import { changeAppData } from '../base/app-data.ts'
 
 /** Custom scripts of a project. Scripts from the project's own files can't be changed here. */
 export interface ProjectScriptsSlice {
-  /** Opens the dialog for a new script. */
   createProjectScript: (projectId: string) => void
   editProjectScript: (projectId: string, scriptId: string) => void
   /** Saves the script in the dialog. If that or the restart fails, the dialog stays open and shows the error. */

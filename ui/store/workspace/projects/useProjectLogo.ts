@@ -12,7 +12,6 @@ export interface ProjectLogo {
   isFullBleed: ComputedRef<boolean>
   /** CSS variables for the background behind the image, in light and dark mode. */
   tile: ComputedRef<Record<string, string>>
-  /** The project's colour. */
   accent: ComputedRef<string>
 }
 

@@ -85,7 +85,6 @@ function create(): ProjectLogoStore {
 
 let shared: ProjectLogoStore | undefined
 
-/** Logos of all projects; created on first use. */
 export function useProjectLogoStore(): ProjectLogoStore {
   return (shared ??= effectScope(true).run(create)!)
 }

@@ -12,7 +12,6 @@ export interface PaneSelection {
 export interface SelectionSource extends PaneAddress {
   kind: ContextLocator['kind']
   selection: Readonly<Ref<PaneSelection | null>>
-  /** True while the selection is being dragged. */
   isPointerSelecting: Readonly<Ref<boolean>>
   /** Position of the selection, for a toolbar beside it. */
   measureAnchorRect: () => DOMRect | null
@@ -21,7 +20,6 @@ export interface SelectionSource extends PaneAddress {
   /** The dialog that contains the selection. It is closed when the selection is sent, as it would cover the thread. */
   readonly dialog?: { element: HTMLElement; close: () => void } | null
   clear: () => void
-  /** Returns the focus to the element with the selection. */
   refocus: () => void
 }
 

@@ -59,13 +59,11 @@ export interface ContextRouting {
     open: () => Promise<PaneAddress | null>,
   ) => Promise<PaneAddress | null>
   openNewAiThreadFor: (context: PaneContext, promptText?: string) => Promise<void>
-  /** Shows an error toast. */
   setRoutingError: (message: string) => void
   openSinkPicker: (context: PaneContext, clearsSelection?: boolean) => void
   closeSinkPicker: () => void
 }
 
-/** Handler id of the composer in AI panes. */
 export const AI_PROMPT_SINK = 'aiPrompt'
 
 type Store = Pick<
@@ -239,7 +237,6 @@ export function createContextRouting(
 }
 
 let routing: ContextRouting | undefined
-/** Sends selections from one pane to the thread in another. */
 export function useContextRouting(): ContextRouting {
   return (routing ??= createContextRouting(useOpenHandlerRegistry(), useContextSinks(), useVelmora()))
 }

@@ -26,7 +26,6 @@ export interface ContextSink extends PaneAddress, RouteOptions {
 }
 
 export interface ContextSinks {
-  /** Returns a function that unregisters the sink. */
   register: (paneId: string, sink: ContextSink) => () => void
   get: (paneId: string) => ContextSink | null
   /** Panes that accept the context, the most suitable first. */

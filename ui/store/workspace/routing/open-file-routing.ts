@@ -10,7 +10,6 @@ export interface OpenFileTargets {
   candidates: RoutingCandidate[]
 }
 export interface OpenFileRouting {
-  /** Panes that can show the file, except the one with the link. */
   resolveOpenFileTargets: (link: FileLinkTarget, source?: PaneAddress | null) => OpenFileTargets
   /** False if the pane is closed or refuses the file. */
   openFileIn: (targets: OpenFileTargets, target: RoutingCandidate | 'editor') => Promise<boolean>

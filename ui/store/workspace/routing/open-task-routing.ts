@@ -12,7 +12,6 @@ interface TaskReference {
   taskId: string
 }
 export interface OpenTaskRouting {
-  /** Focuses the task's open pane, or opens it as an overlay of a visible board or in a new tab. */
   openTask: (task: TaskReference, source?: PaneAddress | null) => Promise<void>
   /** Panes that can show the task as an overlay, except the requesting one. */
   resolveOpenTaskTargets: (task: TaskReference, source?: PaneAddress | null) => OpenHostCandidate[]

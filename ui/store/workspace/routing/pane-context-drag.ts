@@ -8,7 +8,6 @@ const MAX_JSON_LENGTH = 100_000
 /** The current drag. `bare` means that its `dataTransfer` doesn't contain the context. */
 const dragged = shallowRef<{ context: PaneContext; bare: boolean } | null>(null)
 
-/** Adds a text selection and its origin to a drag. */
 export function beginPaneContextDrag({ dataTransfer }: DragEvent, context: PaneContext): void {
   dragged.value = { context, bare: false }
   if (!dataTransfer) return

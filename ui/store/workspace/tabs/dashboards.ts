@@ -38,7 +38,6 @@ export interface Dashboards {
   syncDashboardTabs: () => void
 }
 
-/** Layouts saved under a name. */
 export function createDashboards(context: WorkspaceContext): Dashboards {
   const { state, commitHistoryMutation, upsertDashboard } = context
   const findSaved = (id: string | null | undefined) => state.data.dashboards.find(saved => saved.id === id)

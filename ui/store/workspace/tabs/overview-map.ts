@@ -1,13 +1,11 @@
 import { type CSSProperties, reactive } from 'vue'
 
-/** Controls of the open map, for shortcuts and gestures. */
 export interface OverviewMapCamera {
   zoomIn: () => void
   zoomOut: () => void
   fitAll: () => void
   /** Activates the tab whose tile contains the element; false if there is none. */
   enterTileAt: (element: Element | null) => boolean
-  /** Resolves when the map has faded out. */
   leave: () => Promise<void>
 }
 /** The animation of the workspace while the map opens or closes. */
@@ -22,7 +20,6 @@ const STILL: ShellMotion = { transform: null, armed: false, faded: false, durati
 /** State of the overview map of all tabs, and of the workspace's animation behind it. */
 export const overviewMap = reactive({
   open: false,
-  /** The map is fading out. */
   isClosing: false,
   camera: null as OverviewMapCamera | null,
   shellMotion: { ...STILL },

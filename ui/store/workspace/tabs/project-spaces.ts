@@ -14,7 +14,6 @@ export interface ProjectSpaces {
   setActiveSpace: (projectId: string | null) => void
   /** Assigns a tab to a project's space; for null it belongs to the projects of its panes. */
   setTabSpace: (tabId: string, projectId: string | null) => void
-  /** Removes references to deleted projects. */
   pruneProjectSpaces: () => void
 }
 

@@ -4,7 +4,6 @@ import { createPendingProjects, type PendingProjects } from './pending-projects.
 import { createProjectSpaces, type ProjectSpaces } from './project-spaces.ts'
 import { createTabOperations, type TabOperations } from './tab-operations.ts'
 
-/** Operations on whole tabs, and the spaces that contain them. */
 export interface WorkspaceTabs
   extends Omit<Dashboards, 'saveWorkspaceAsDashboard'>, TabOperations, ProjectSpaces, PendingProjects {}
 

@@ -11,7 +11,6 @@ import type { TemplateRecords } from './template-records.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
 export interface TemplateApplication {
-  /** Replaces the tab's panes. */
   applyTemplateToTab: (templateId: string, tabId: string, projectId: string) => Promise<void>
   /** Resolves to the new tab's id; null if the template has no panes or can't be used. */
   instantiateTemplateAsNewWorkspace: (templateId: string, projectId: string) => Promise<string | null>

@@ -88,7 +88,6 @@ export function adoptStampedPanes({ settings }: AppState, root: LayoutNode, keep
     return bindLeaf(leaf, { ...pane, ...preferredAgent(settings) })
   })
 }
-/** The panes of a template for one project. */
 export async function stampWorkspaceTemplate(
   state: AppState,
   templateId: string,
@@ -119,7 +118,6 @@ export async function buildTemplateFromTab(
   }
 }
 
-/** The gallery's initial selection. */
 export function getApplyTemplatePromptDefaults(
   { activeTabId, tabs }: AppState,
   requestedTemplateId: string | null,

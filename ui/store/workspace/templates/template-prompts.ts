@@ -20,7 +20,6 @@ export interface TemplatePrompts {
   promptSaveTemplate: (tabId?: string) => void
   confirmSaveTemplate: () => Promise<void>
   cancelSaveTemplate: () => void
-  /** Opens the gallery, optionally with a selected template. */
   promptApplyTemplate: (
     templateId?: string | null,
     options?: { projectId?: string | null; tabMode?: TargetTabMode },

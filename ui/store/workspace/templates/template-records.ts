@@ -21,7 +21,6 @@ export interface TemplateRecords {
   getDefaultTemplateForProject: (projectId: string) => WorkspaceTemplate | null
 }
 
-/** Stored templates and their use as defaults. */
 export function createTemplateRecords({ state, showUndoToast }: WorkspaceContext): TemplateRecords {
   const find = (id: string | null) => findWorkspaceTemplate(state, id)
   const save = (template: WorkspaceTemplate, options?: { asNew?: boolean; preserveId?: boolean }) =>

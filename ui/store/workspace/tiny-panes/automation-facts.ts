@@ -10,7 +10,6 @@ import type { Velmora } from '../../store-slices.ts'
 
 const STATES: Record<string, TinyPaneState> = { succeeded: 'done', failed: 'failed', running: 'running' }
 
-/** The latest known runs of an automation. */
 export function buildAutomationTinyPaneFacts(
   { state }: Velmora,
   { automationId }: AutomationBinding,

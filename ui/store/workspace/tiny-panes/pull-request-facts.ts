@@ -49,7 +49,6 @@ function badgeToPill(badge: ToneBadge | null): TinyPanePillSpec[] {
   return [{ text: badge.label, state: state ?? 'pending' }]
 }
 
-/** Preview of a pull request from loaded data. */
 export function buildPullRequestTinyPaneFacts(
   state: State,
   { number, projectId, repoFullName }: PullRequestPane,
