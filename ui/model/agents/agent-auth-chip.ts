@@ -1,7 +1,6 @@
 import type { AgentAuthMethod, AgentAuthStatus } from '@shared/contract/agents.ts'
 import type { StatusFaceMood } from '../app/status-moods.ts'
 
-/** Sign-in state of an agent, as a small label with an action. */
 export interface AgentAuthChipState {
   label: string
   mood: StatusFaceMood | null

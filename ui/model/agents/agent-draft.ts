@@ -1,7 +1,6 @@
 import type { AgentDefinition, AgentToolRule } from '@shared/agents/agent-definition.ts'
 import { isRecord, textOf } from '../ai/tool-values.ts'
 
-/** A proposed agent, which the person hasn't created yet. */
 export interface AgentDraft {
   definition: AgentDefinition | null
   tryTarget: string
@@ -39,7 +38,6 @@ export function toolRuleChips({ tools }: Pick<AgentDefinition, 'tools'>): ToolRu
   ].filter(({ rule }) => !!rule)
 }
 
-/** Describes who may call an agent. */
 export function callingSummary({ calling }: Partial<Pick<AgentDefinition, 'calling'>>): string {
   if (!calling) return ''
   const { askFirst, callableBy, callers, mention } = calling

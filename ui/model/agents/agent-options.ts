@@ -6,7 +6,6 @@ import { isAgentAvailable, type ListedAgent } from './agents.ts'
 export interface AgentOption {
   label: string
   value: string
-  /** The agent can't run now, or was removed. */
   unavailable?: true
 }
 type AgentSettings = Pick<AppSettings, 'customAgents' | 'agentProfiles' | 'enabledRegistryAgents'>

@@ -14,7 +14,6 @@ export function agentsUsingMcpServer(
       permissionLevel(tools.mcp, id) !== 'off',
   )
 }
-/** Command line or URL of a server, with secrets hidden. */
 export function summarizeMcpServer({ transport }: McpServer): string {
   if (transport.kind === 'http') return hideSecretsInUrl(transport.url)
   return [transport.command, ...hideSecretArguments(transport.args)].join(' ')

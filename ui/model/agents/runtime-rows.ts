@@ -3,7 +3,6 @@ import type { AgentInfo, AgentRegistryStatus } from '@shared/contract/agents.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { isAgentAvailable } from './agents.ts'
 
-/** A program that runs agents, as a row of the settings. */
 export interface RuntimeRow {
   id: string
   name: string
@@ -12,7 +11,6 @@ export interface RuntimeRow {
   source: 'registry' | 'builtin' | 'custom'
   command: string
   status: 'Installed' | 'Found' | 'Not found'
-  /** Why the program can't be used. */
   detail?: string
   env: Record<string, string>
 }
@@ -62,7 +60,6 @@ export function buildRuntimeRows(
   return [...enabled, ...builtin, ...custom]
 }
 
-/** Agents of the registry that can still be added. */
 export function listRegistryOffers(
   settings: Pick<AppSettings, 'customAgents' | 'enabledRegistryAgents'>,
   registry: readonly AgentInfo[],

@@ -1,7 +1,6 @@
 import type { AgentAuthStatus, AgentInfo, AgentRegistryStatus } from '@shared/contract/agents.ts'
 
 export interface AgentsAreaState {
-  /** Agents that are installed or enabled. */
   availableAgents: AgentInfo[]
   registryAgents: AgentInfo[]
   agentRegistryStatus: AgentRegistryStatus

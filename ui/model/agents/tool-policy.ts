@@ -66,7 +66,6 @@ export function presetOfToolPolicy(tools: AgentToolPolicy): AgentPermissionPrese
   return names.find(name => equals(PRESETS[name]())) ?? null
 }
 
-/** Number of permissions that aren't off. */
 export function countEnabledPermissions(
   tools: AgentToolPolicy,
   mcpServers: readonly string[] = Object.keys(tools.mcp),

@@ -30,7 +30,6 @@ export type HeldSessionView = AiSessionView & PageFields
 export function isAiSessionView(session: PageAiSession | null | undefined): session is HeldSessionView {
   return typeof (session as Partial<AiSessionView> | undefined)?.revision === 'number'
 }
-/** Whether a prompt was submitted or queued in the session. */
 export const isSessionBegun = ({ optimisticSubmittedTurn, queuedPrompts, turns }: PageAiSession): boolean =>
   turns.length > 0 || !!queuedPrompts?.length || !!optimisticSubmittedTurn
 /** Whether the session has prompts, or a draft or attachment that isn't sent yet. */

@@ -1,6 +1,5 @@
 import { isPlainRecord } from '@shared/value-coercers.ts'
 
-/** View of the assistant's side panel. */
 export interface AiRailState {
   view: 'list' | 'new' | 'thread'
   /** The last opened thread. It is kept while the list or a new thread is shown. */

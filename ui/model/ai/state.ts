@@ -6,12 +6,9 @@ import { type AiRailState, defaultAiRailState } from './rail-state.ts'
 export interface AiAreaState {
   /** Sessions that the page shows or drives, by session key. Only `holdSession` writes here. */
   aiSessions: Record<string, PageAiSession>
-  /** Summaries of all threads, by thread id. */
   aiThreadSummaries: Record<string, AiThreadSummary>
-  /** The last known options of each agent, by agent id. */
   agentConfigOptions: Record<string, AgentConfigOption[]>
   agentAvailableCommands: Record<string, AvailableCommand[]>
-  /** Agents whose options are being loaded. */
   agentProbing: Record<string, true>
   agentProbeErrors: Record<string, string>
   aiRail: AiRailState

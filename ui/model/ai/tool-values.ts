@@ -56,7 +56,6 @@ export function mcpTextLines(value: unknown): string[] | undefined {
   return blocks && mcpContentTexts(blocks)
 }
 
-/** The error message inside a failed call's JSON result. */
 export function toolCallErrorText(text: string): string {
   if (!/^["{[]/.test(text)) return text
   const value = parseMaybeJson(text)

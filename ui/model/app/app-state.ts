@@ -18,7 +18,6 @@ import type { TerminalsAreaState } from '../terminals/state.ts'
 import type { WorkspaceAreaState } from '../workspace/state.ts'
 import type { AppAreaState } from './state.ts'
 
-/** The page's whole state. Each area declares its own part. */
 export interface AppState
   extends
     AppAreaState,

@@ -1,4 +1,3 @@
-/** Kinds of the dots on a rail item, the most important first. */
 export const RAIL_PIP_KINDS = ['input', 'folder', 'checks', 'running', 'info'] as const
 export type RailPipKind = (typeof RAIL_PIP_KINDS)[number]
 

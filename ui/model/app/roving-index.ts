@@ -29,7 +29,6 @@ export function rovingIndexForKey(
   return wrap ? (next + count) % count : Math.min(count - 1, Math.max(0, next))
 }
 
-/** Index of the nearest cell in the next row up or down; null at the edge. */
 export function nextRowCellIndex(
   boxes: readonly Pick<DOMRect, 'top' | 'left'>[],
   index: number,

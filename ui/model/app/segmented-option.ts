@@ -6,12 +6,10 @@ export interface SegmentedOption<T = string | boolean | null> {
   value: T
   label?: string
   icon?: string
-  /** Colour of the selected option. Replaces that of the control. */
   tone?: SegmentTone
   disabled?: boolean
   disabledReason?: string | null
   description?: string
-  /** Selected, but not applied yet. */
   pending?: boolean
   pendingHint?: string
   bolts?: number

@@ -3,7 +3,6 @@ import { type BackendHealthSnapshot, createInitialBackendHealthSnapshot } from '
 export interface AppLogEntry {
   id: string
   timestamp: number
-  /** Time of the latest occurrence. */
   lastTimestamp: number
   occurrenceCount: number
   level: 'info' | 'warn' | 'error'
@@ -38,12 +37,10 @@ export interface UpdateState {
   dismissedVersionThisSession: string | null
 }
 
-/** Start-up, backend health, log and updates. */
 export interface AppAreaState {
   ready: boolean
   /** Starting: the page waits for the backend or loads data. */
   initializing: boolean
-  /** The current error message; empty when there is none. */
   error: string
   logs: AppLogEntry[]
   /** Unsent texts whose form no longer exists. They are shown until the person dismisses them. */

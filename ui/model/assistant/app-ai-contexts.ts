@@ -7,7 +7,6 @@ export type CopyPatternScope = { kind: 'allProjects' } | { kind: 'project'; proj
 
 interface Named {
   contextId: string
-  /** Shown in the chip. */
   label: string
 }
 /** An open part of the application, with functions for the assistant's tools. */

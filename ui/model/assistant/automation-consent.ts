@@ -25,7 +25,6 @@ const isFilled = (value: unknown): boolean =>
   typeof value === 'object' && value !== null
     ? Object.values(value).some(isFilled)
     : value !== undefined && value !== null && value !== '' && value !== false
-/** A step with the full text of its filled fields. */
 function describeStep(node: AutomationNode, nameOfScript: NameOfScript): Detail {
   const { fields, label } = AUTOMATION_NODES[node.type]
   const texts = Object.entries(fields).flatMap(([name, field]) => {
@@ -94,7 +93,6 @@ function describeLoss(before: AutomationGraph, next: AutomationGraph): string | 
 export function reasonToAsk(
   { enabled, graph: before }: Pick<Automation, 'enabled' | 'graph'>,
   next: AutomationGraph,
-  /** The editor can undo every change. */
   isInEditor: boolean,
 ): string | null {
   if (isSameGraph(before, next)) return null

@@ -9,7 +9,6 @@ export interface AutomationMenuTrigger {
   label: string
   icon: string
 }
-/** The fields of an automation that its menu needs. */
 export interface AutomationMenuSummary {
   automationId: string
   enabled: boolean
@@ -60,7 +59,6 @@ type ActionType = AutomationMenuAction['type']
 interface MenuOptions {
   omit?: readonly ActionType[]
   labels?: Partial<Record<ActionType, string>>
-  /** The commands whose shortcuts are shown. */
   commands?: Partial<Record<ActionType, string>>
   /** The trigger whose entry shows the shortcut. By default the only manual trigger. */
   shortcutTriggerNodeId?: string | null

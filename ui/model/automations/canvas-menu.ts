@@ -5,7 +5,6 @@ export interface CanvasPoint {
   x: number
   y: number
 }
-/** The element that was right-clicked. */
 export type CanvasContextTarget =
   | { kind: 'node'; nodeId: string }
   | { kind: 'edge'; edgeId: string }
@@ -29,7 +28,6 @@ export type AutomationCanvasAction =
 
 interface CanvasState {
   target: CanvasContextTarget
-  /** The node is a trigger that can be fired manually. */
   trigger: boolean
   connected: boolean
   connections?: readonly PossibleConnection[]

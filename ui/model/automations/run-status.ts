@@ -43,7 +43,6 @@ export function nodeRunStatus(
   if (run.triggerNodeId === nodeId) return 'succeeded'
   return run.status === 'running' ? 'pending' : 'skipped'
 }
-/** Id of the AI thread that the step started. */
 export function stepThreadId({ output }: AutomationDebugStep): string | null {
   const value = output?.value
   if (!isPlainRecord(value)) return null
@@ -72,7 +71,6 @@ export function isStaleRun(known: AutomationDebugRun | undefined, run: Automatio
   return count(run) < count(known) || finished(run) < finished(known)
 }
 
-/** Ids of the edges that lead to a running node. */
 export function findRunningEdges(
   run: AutomationDebugRun,
   edges: readonly { id: string; source: string; sourceHandle: string | null; target: string }[],

@@ -7,11 +7,9 @@ export interface AutomationsAreaState {
     /** Complete runs, by execution id. Only those that were opened or have run since the page was loaded. */
     whole: Record<string, AutomationDebugRun>
     runningAutomationIdByExecutionId: Record<string, string>
-    /** Ids of automations whose runs are being loaded. */
     loading: Set<string>
     /** Steps whose process is being stopped, as `execution:step`. */
     killing: Set<string>
-    /** The last error from loading or stopping runs. */
     error: string | null
   }
 }

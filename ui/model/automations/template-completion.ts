@@ -38,12 +38,10 @@ export interface TemplateCompletion {
   type: 'function' | 'property' | 'text' | 'variable'
   detail: string
   info?: string
-  /** The inserted text. */
   apply: string
   boost?: number
 }
 export interface TemplateContext {
-  /** Start of the word that a completion replaces. */
   from: number
   isInside: boolean
   /** The path before a dot; empty if it can't be determined, and null without a dot. */
@@ -78,7 +76,6 @@ const functionsFor = (...receivers: Receiver[]): TemplateCompletion[] =>
     apply: `${name}(`,
     boost: -5,
   }))
-/** Completions after a dot. */
 export function memberCompletionsFor(
   path: readonly string[],
   schema: readonly SystemVariableSchema[],

@@ -7,7 +7,6 @@ export interface TemplateVariable {
   name: string
   source: 'local' | 'global'
   detail: string
-  /** Known members of the value. */
   parts?: readonly string[]
 }
 export const GLOBAL_VARIABLE_DETAIL = 'Global variable'
@@ -19,7 +18,6 @@ const SEED_PARTS: Readonly<Record<string, readonly string[]>> = {
   task: ['number', 'title', 'body', 'status', 'size', 'id'],
   change: ['from', 'to'],
 }
-/** Names of the variables that a graph's triggers provide. */
 export const listSeeds = (nodes: readonly Pick<AutomationNode, 'type'>[]): string[] =>
   nodes.flatMap(({ type }) => Object.keys(AUTOMATION_NODES[type].seeds ?? {}))
 

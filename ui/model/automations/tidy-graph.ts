@@ -6,7 +6,6 @@ const LEFT = 80
 const TOP = 120
 const COLUMN = 240
 const ROW = 140
-/** Minimum size of a node. */
 const NODE = { width: 176, height: 60 }
 
 /** Position for a new node if none was chosen. */

@@ -24,7 +24,6 @@ interface Reference {
   /** The reference needs the session of an AI prompt rather than a value. */
   session?: boolean
 }
-/** Kinds of fields that can contain templates. */
 const TEMPLATED: readonly NodeField['kind'][] = ['agent', 'number', 'select', 'size', 'text']
 /** Whether the node uses the field with its current settings. Unused fields may contain old values. */
 const isRead = (field: NodeField, data: NodeValues) =>

@@ -3,7 +3,6 @@ import { canSelectDiskItem, type DiskInUse, summarizeDiskSelection } from '@shar
 
 export interface IdleSelection {
   ids: string[]
-  /** Disk space that removing the items frees. */
   bytes: number
 }
 export const projectGroupKey = ({

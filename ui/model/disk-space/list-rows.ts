@@ -21,12 +21,10 @@ export interface DiskListOptions {
   sort: 'size' | 'idle'
   group: 'project' | 'ecosystem'
   ecosystem: DiskEcosystem | 'all'
-  /** Groups that show all of their worktrees. */
   expandedProjects: ReadonlySet<string>
 }
 interface RowBase {
   key: string
-  /** The key of the worktree's group. */
   projectKey: string
 }
 export type DiskListRow = RowBase &

@@ -1,8 +1,6 @@
 import type { DiskReport, DiskWorktree, DiskWorktreeReview } from '@shared/contract/disk-space.ts'
 import { projectGroupKey } from './idle-selection.ts'
 
-/** Why the cleanup holds a worktree back. */
-
 export type WorktreeScanFlag = 'mergedDirty' | 'unsavedWork'
 export function worktreeScanFlag({ items }: DiskWorktree): WorktreeScanFlag | null {
   if (items.some(({ mergedDirty }) => mergedDirty)) return 'mergedDirty'

@@ -9,7 +9,6 @@ export interface ActivityItemNode extends ExplorerTreeNode {
   kind: 'item'
   item: ActivityItem
   status: DisplayStatus
-  /** Set if an AI thread needs input. */
   aiActivity: AiThreadActivity | null
   projectName: string | null
   isShown: boolean

@@ -3,7 +3,6 @@ import type { Project } from '@shared/contract/workspace.ts'
 import { threadDisplayTitle } from '../ai/threads/thread-entries.ts'
 import { type ExplorerTreeNode, folderMissingNode, PROJECT_CAPTION } from './tree-nodes.ts'
 
-/** Threads of one project, or of none. */
 export interface AiHistoryProjectGroup {
   project: Project | null
   /** Pinned ones first, then the newest. */

@@ -3,7 +3,6 @@ import { isListableThreadLink } from '../ai/threads/thread-purposes.ts'
 import { aiThreadKey, pullRequestKey } from '../app/keys.ts'
 import { emptyPanelChipSnooze, type PanelChipSnooze } from './state.ts'
 
-/** The badge on the tab of an explorer panel. */
 export interface AttentionBadge {
   kind: keyof typeof BADGES
   color: 'warning' | 'info' | 'error'

@@ -11,7 +11,6 @@ export type AutomationTreeItem =
   | (AutomationNodeBase & { kind: 'automation'; automation: Automation })
   | (AutomationNodeBase & { kind: 'add' | 'folder-missing' | 'project' })
 
-/** The automations by project, or only the automations when a single project is shown. */
 export function buildAutomationNodes(
   projects: readonly Project[],
   automations: readonly Automation[],

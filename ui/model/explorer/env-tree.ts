@@ -77,7 +77,6 @@ export function describeEnv(
     threadTitle,
   }: {
     checkout?: GitStatus | null
-    /** Title of the thread for which the worktree was created. */
     threadTitle?: string | null
   } = {},
 ): EnvLabel {

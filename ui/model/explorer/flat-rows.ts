@@ -47,7 +47,6 @@ export interface ExplorerRowHeights {
   project: number
   group: number
   leaf: number
-  /** The gap above a project. */
   separator: number
 }
 

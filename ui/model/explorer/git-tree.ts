@@ -57,7 +57,6 @@ interface Options {
   /** Number of worktrees and branches shown before "Show more". */
   limit: number
   commitDefaultVisibleItems: number
-  /** Ids of the lists that are shown completely. */
   expandedListIds: readonly string[]
   /** Adds a row below the commits that opens the commit graph. */
   showCommitGraphListAction: boolean
@@ -186,7 +185,6 @@ export function gitRemoteActionOf(summary: Pick<GitRepoSummary, 'ahead' | 'behin
   return { type, ...REMOTE_ACTIONS[type] }
 }
 
-/** Texts for a project's row, each with a tooltip. */
 export function describeGitSummary({
   branch,
   detached,

@@ -3,7 +3,6 @@ import type { LibraryOverviewGroup, RecentArtifact } from '@shared/library/artif
 import { artifactTypes } from '../library/artifact-types.ts'
 import { type ExplorerTreeNode, INNER_CAPTION, PROJECT_CAPTION, unwrapSingleTreeRoot } from './tree-nodes.ts'
 
-/** The library items of one project, or of none. */
 export interface LibraryGroup {
   project: Project | null
   label: string

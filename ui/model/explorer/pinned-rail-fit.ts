@@ -2,7 +2,6 @@
 const MIN_PX = 260
 const USUAL_PX = 360
 const WORKSPACE_PX = 480
-/** Lines between the columns. */
 const DIVIDERS_PX = 2
 
 export interface PinnedRailRoom {
@@ -11,7 +10,6 @@ export interface PinnedRailRoom {
   railPx: number
   /** The explorer's share of the width beside the rail, from 0 to 1. */
   explorerShare: number
-  /** The width that the person chose. */
   storedPx: number | undefined
   narrowBehavior: 'squeeze' | 'autoHide'
 }

@@ -84,13 +84,11 @@ function sortPullRequests(list: readonly PullRequestSummary[], sort: PullRequest
 export interface PullRequestTreeOptions {
   sort: PullRequestSort
   query: string
-  /** Ids of the groups that show all pull requests. */
   showAllGroupIds: ReadonlySet<string>
   github: GitHubAuthStatus | null
   /** Only one project is shown, whose name is above the tree. */
   inSpace: boolean
   nowMs: number
-  /** The text about a rate limit. */
   limitText: (origin: ForgeFields, retryAtMs: number | null | undefined) => string
 }
 

@@ -26,7 +26,6 @@ export const explorerTreeShortcutActions = {
 } as const
 
 export type ExplorerRowVerb = keyof typeof explorerTreeShortcutActions
-/** The actions that a row supports. */
 export type ExplorerRowVerbs = Partial<Record<ExplorerRowVerb, () => unknown>>
 
 /** Takes the actions from a row's menu, so that the shortcuts shown there do the same as the entries. */
@@ -42,7 +41,6 @@ export function verbsOfMenu<Action>(
   return verbs
 }
 
-/** The actions of a project's row, which several trees have. */
 export function projectRowVerbs(
   projectId: string,
   {

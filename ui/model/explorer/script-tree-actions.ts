@@ -2,7 +2,6 @@ import type { ShellBinding } from '@shared/workspace/pane-binding-types.ts'
 import type { MenuEntry, MenuGroups } from '../app/menu-entry.ts'
 import type { ExplorerItem } from './scripts-tree.ts'
 
-/** Actions of the rows in the scripts panel. */
 export type ScriptTreeAction =
   | {
       type: 'openScript' | 'openScriptInNewTab' | 'addScriptToDashboard' | 'togglePinnedScript'
@@ -16,9 +15,7 @@ export type ScriptTreeAction =
 
 export interface ScriptTreePin {
   pinned: boolean
-  /** Label of the button that pins or unpins the row. */
   label: string
-  /** Label of the pin mark on the row. */
   pinnedLabel: string
   toggle: ScriptTreeAction
 }
@@ -113,7 +110,6 @@ function ownGroups(node: ExplorerItem, canManageScripts: boolean): Groups {
   ]
 }
 
-/** The context menu of a row. Projects have a menu of their own. */
 export function scriptTreeMenu(
   node: ExplorerItem,
   { canManageScripts }: { canManageScripts: boolean },

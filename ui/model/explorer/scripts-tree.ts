@@ -25,7 +25,6 @@ interface ScriptsNodeBase extends ExplorerTreeNode {
 export interface ScriptNode extends ScriptsNodeBase {
   kind: 'script'
   projectId: string
-  /** The script's text for people to read, rather than the command that runs it. */
   hint: string
   custom: boolean
   pinned: boolean
@@ -129,7 +128,6 @@ export interface ScriptsTreeSource {
   >
   missingProjectIds: readonly string[]
   canManageScripts: boolean
-  /** Number of rows shown before "Show more". */
   limit: number
   /** Null for a dashboard with panes of several projects. */
   projectOfDashboard: (dashboard: SavedDashboard) => string | null
@@ -232,7 +230,6 @@ export interface ScriptsLeaf {
   projectIds: readonly string[]
   statusKeys: readonly string[]
 }
-/** The saved terminals of the panel. */
 export function listShellLeaves(
   projects: readonly Project[],
   { savedShellIds }: Pick<ExplorerState, 'savedShellIds'>,

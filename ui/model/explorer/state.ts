@@ -23,7 +23,6 @@ export interface ExplorerState {
   pinnedRailHidden: boolean
   /** Width in pixels by view. */
   pinnedRailSizes: Record<string, number>
-  /** Expanded rows of the scripts tree. */
   expandedItemIds: string[]
   /** Collapsed rows. A row in neither list is new and gets expanded. */
   collapsedItemIds: string[]

@@ -1,4 +1,3 @@
-/** Appearance of a row. */
 export interface ExplorerRowUi {
   /** A caption sticks to the top while its children are visible. A "second" caption is inside another one. */
   captionBand?: 'top' | 'second'
@@ -32,7 +31,6 @@ export function folderMissingNode(
   return { id: `${projectId}__folder-missing`, kind: 'folder-missing', label: 'Folder missing', projectId }
 }
 
-/** The last row of a long list: "Show more" or "Show less". */
 export interface ListToggleNode<N extends ExplorerTreeNode = ExplorerTreeNode> extends ExplorerTreeNode {
   kind: 'list-toggle'
   listId: string

@@ -1,4 +1,3 @@
-/** State of a swipe across the explorer. */
 export interface SwipeStroke {
   kind: 'begin' | 'update' | 'end' | 'cancel'
   /** Distance since the start in pixels, positive towards the next panel. */
@@ -117,7 +116,6 @@ export function swipeOffset(x: number, width: number, hasTarget: boolean): numbe
   const most = RUBBER_SHARE * width
   return Math.sign(x) * most * (1 - Math.exp((-Math.abs(x) * 0.3) / most))
 }
-/** Whether releasing the swipe here switches the panel. */
 export function isSwipeFar({ velocityX, x }: Pick<SwipeStroke, 'x' | 'velocityX'>, width: number): boolean {
   const isFlick = Math.abs(x) >= 16 && Math.abs(velocityX) >= 0.5 && Math.sign(velocityX) === Math.sign(x)
   return isFlick || Math.abs(x) >= width / 4

@@ -8,7 +8,6 @@ export function findExtension(
 ): InstalledExtension | undefined {
   return extensions.list.find(one => one.extensionId === extensionId)
 }
-/** The extension's declaration of a pane. */
 export function findDeclaredPane(
   state: Pick<AppState, 'extensions'>,
   { extensionId, paneId }: Pick<ExtensionBinding, 'extensionId' | 'paneId'>,

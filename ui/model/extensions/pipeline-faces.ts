@@ -67,7 +67,6 @@ export function formatCheckCounts({ failed, running, succeeded, unavailable }: P
     [succeeded, 'ok'],
   ]).join(' · ')
 }
-/** Accessible name of a channel's button, which includes the counts of its badge. */
 export function pipelineButtonLabel(channel: PipelineChannel, counts: PipelineCounts | undefined): string {
   const { label } = pipelineChannelLooks[channel]
   if (!counts) return label

@@ -2,19 +2,14 @@ import type { ExtensionsState, InstalledExtension } from '@shared/extensions/ins
 import type { PendingExtension } from '@shared/extensions/permissions.ts'
 import type { PipelinesSummary } from '@shared/extensions/pipelines.ts'
 
-/** The installed extensions and the dialogs about them. */
 export interface ExtensionsView {
-  /** State of the extension host in the backend. */
   host: ExtensionsState
   list: InstalledExtension[]
-  /** The extension that is being reviewed before its installation. */
   pending: PendingExtension | null
-  /** The extension whose removal must be confirmed. */
   uninstallTarget: InstalledExtension | null
   /** Ids of the installations whose details and whose setup are open. */
   detailId: string | null
   setupTarget: string | null
-  /** Error of the last action. */
   error: string
   busy: boolean
 }

@@ -3,7 +3,6 @@ import type { InstalledExtension } from '@shared/extensions/installed.ts'
 export interface ExtensionStatusBadge {
   label: string
   icon: string
-  /** Class for the colour. */
   tone: string
 }
 

@@ -47,7 +47,6 @@ const TOKENS = [
 type Colors<Name extends string> = Readonly<Record<Name, string>>
 type Shades = Colors<(typeof SHADES)[number]>
 
-/** The theme's colours as extensions receive them. */
 export interface ExtensionThemeSnapshot {
   readonly version: 1
   readonly scheme: 'light' | 'dark'

@@ -7,7 +7,6 @@ import { formatRelativeTime } from '../app/texts/relative-time.ts'
 import { buildForgeAccessNotice } from './access-notice.ts'
 
 export interface PullRequestPollingCopy {
-  /** For narrow places. */
   short: string
   full: string
   icon: string

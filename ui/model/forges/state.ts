@@ -15,11 +15,9 @@ export interface ForgesAreaState {
   }
 }
 
-/** The state of the dialog that clones a repository. */
 export interface CloneForgesState {
   githubAuthStatus: GitHubAuthStatus | null
   githubAuthLoading: boolean
-  /** A sign-in that waits for the person. */
   deviceFlow: GitHubDeviceFlow | null
   forgeRepositories: ForgeRepository[]
   forgeRepositoryWarnings: ForgeRepositoryListing['warnings']

@@ -9,7 +9,6 @@ import {
 
 export type GitChangeSectionId = 'conflicts' | 'staged' | 'unstaged'
 
-/** A section of the list of changes, with the actions that it offers. */
 export interface GitChangeSection {
   id: GitChangeSectionId
   title: string
@@ -22,7 +21,6 @@ export interface GitChangeSection {
   enableActionAll: boolean
   enableRevert: boolean
 }
-/** The open sections and folders of the list. */
 export interface GitSectionExpansion {
   collapsedSections: ReadonlySet<GitChangeSectionId>
   /** The open folders of a section; absent until one is closed or opened: all are open then. */

@@ -1,13 +1,11 @@
 import type { GitLogCommit, GitRefBadge } from '@shared/contract/git.ts'
 
-/** A commit as hover cards show it. */
 export interface CommitCard {
   commit: Pick<GitLogCommit, 'sha' | 'subject' | 'author' | 'committedAt'> &
     Partial<Pick<GitLogCommit, 'message' | 'messageTooltip' | 'parents'>>
   badges?: readonly GitRefBadge[]
 }
 
-/** The commit message without its subject. */
 export function commitBody({ subject, message, messageTooltip }: CommitCard['commit']): string {
   const text = messageTooltip || message || ''
   return (text.startsWith(subject) ? text.slice(subject.length) : text).trim()

@@ -40,7 +40,6 @@ const REST = 'commit-split:uncommitted'
 const keyOf = ({ id }: GitCommitSplitCommit) => `commit-split:${id}`
 
 interface ChunkGroups {
-  /** For each group, its files with the group's chunks. */
   groups: DiffFileEntry[][]
   other: DiffFileEntry[]
 }

@@ -12,7 +12,6 @@ interface Form extends Slot {
   submitting: boolean
 }
 
-/** A record for each dialog. Setting `open` in it shows the dialog. */
 export interface GitDialogSlots {
   /** `remote` is null when the repository has none: the tag can't be pushed then. */
   tagDialog: Form & { sha: string | null; shortSha: string | null; remote: string | null }
@@ -32,11 +31,9 @@ export interface GitDialogSlots {
     dirty: boolean
     /** Summary of the uncommitted changes; null until they are read. */
     changes: string | null
-    /** Files were changed while the dialog was open. */
     isNewer: boolean
     /** HEAD as the dialog showed it; null until it is read. */
     head: string | null
-    /** HEAD moved while the dialog was open. */
     isMoved: boolean
   }
 }

@@ -7,7 +7,6 @@ export interface DiffFile extends GitDiffFile {
   oldText?: string | null
   newText?: string | null
 }
-/** The file's key within its diff. */
 export const fileChangeKey = (file: Pick<DiffFile, 'path' | 'previousPath'>): string =>
   `${file.previousPath ?? ''}:${file.path}`
 
@@ -36,7 +35,6 @@ export interface DiffFileEntry {
   visibleRanges?: readonly DiffVisibleRange[]
   accentColor?: string
 }
-/** A heading above the files that follow it. */
 export interface DiffSeparatorEntry {
   kind: 'separator'
   key: string
@@ -56,7 +54,6 @@ export interface DiffFileLoadState {
   refreshing?: boolean
 }
 
-/** The review threads at one line of one side. */
 export interface LineThreadSummary {
   threadIds: readonly ForgeItemId[]
   authorLogins: readonly string[]
@@ -86,7 +83,6 @@ export interface HiddenRange {
 interface Row {
   rowId: string
   fileKey: string
-  /** Height in pixels. */
   size: number
 }
 export type DiffFileStatus = 'binary' | 'rename' | 'deleted' | 'error' | 'large' | 'unavailable'

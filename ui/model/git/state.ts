@@ -27,7 +27,6 @@ export interface GitStartPoint {
   shortSha: string
 }
 
-/** Dialogs and palettes that are opened from several places. */
 export interface GitDialogState extends GitDialogSlots {
   branchPicker: {
     open: boolean
@@ -36,7 +35,6 @@ export interface GitDialogState extends GitDialogSlots {
     branches: GitBranch[]
     tags: GitTag[]
     startPoint: GitStartPoint | null
-    /** Initial search term. */
     term: string
     /** The worktree from which the picker was opened; null for the project's own checkout. */
     worktreePath: string | null
@@ -65,14 +63,12 @@ export interface GitDialogState extends GitDialogSlots {
     mode: 'history' | 'blame'
     /** The worktree whose files are listed; null for the project's own folder. */
     cwd: string | null
-    /** Initial search term. */
     query: string
     paths: string[]
     loading: boolean
   }
 }
 
-/** Unsaved edits of a file in the conflict editor. */
 export interface ConflictDraft {
   cwd: string
   path: string
@@ -87,7 +83,6 @@ export interface GitAreaState {
     repoSnapshots: ByKey<GitRepoSnapshot | null>
     /** Error of the last attempt to read a project, such as a missing git. */
     readFailures: ByKey<string>
-    /** Status of the projects' own checkouts. */
     worktrees: ByKey<GitWorktreeSnapshot | null>
     /** Linked worktrees by project id; absent until they are read. */
     linkedWorktrees: ByKey<GitLinkedWorktree[]>
@@ -128,7 +123,6 @@ export interface GitAreaState {
     pendingCommitMessageRestores: ByKey<string>
     commitMessageDrafts: ByKey<string>
     conflictDrafts: ConflictDraft[]
-    /** The running clone and the error of the last one. */
     clonePicker: CloneForgesState & {
       cloning: boolean
       cloneError: string | null
@@ -246,7 +240,6 @@ export const gitFileHistoryKey = (projectId: string, cwd: string, path: string):
 export const gitBlameKey = (projectId: string, cwd: string, path: string, rev?: string | null): string =>
   `${projectId}:${cwd}:${path}:${rev ?? 'worktree'}`
 
-/** Whether any operation runs in the worktree, including a push. */
 export const isWorktreeAtWork = ({ git }: Pick<GitAreaState, 'git'>, key: string): boolean =>
   git.busyWorktreeKeys.has(key) || git.pushingWorktreeKeys.has(key)
 

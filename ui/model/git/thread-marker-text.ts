@@ -1,5 +1,4 @@
 import { pluralizeCount } from '@shared/count-text.ts'
-/** Tooltip of a collapsed comment thread. */
 export function describeThreadMarker(authorLogins: readonly string[], commentCount: number): string {
   if (!commentCount) return 'Pending comment'
   const count = pluralizeCount(commentCount, 'comment')

@@ -1,6 +1,5 @@
 import type { InboxBucket, InboxItemKind } from './item-kinds.ts'
 
-/** The origin of an item, for showing and opening it. */
 export type InboxItemSource =
   | { kind: 'ai'; sessionKey: string; threadId: string }
   | {

@@ -3,7 +3,6 @@ export type InboxBucket = 'needsYou' | 'update'
 
 interface KindFacts {
   bucket: InboxBucket
-  /** Subtitle of an item and title of its group. */
   caption: string
   icon: string
 }
@@ -36,7 +35,6 @@ export type InboxItemKind = keyof typeof INBOX_KINDS
 /** Older notifications of agents are no longer shown. */
 export const INBOX_OCCURRENCE_WINDOW_MS = 72 * 3_600_000
 
-/** Kinds of pending requests, the most urgent first. */
 export const INBOX_PENDING_KINDS = [
   ['permission', 'aiPermission'],
   ['question', 'aiQuestion'],

@@ -5,11 +5,8 @@ export type InboxTone = 'warning' | 'info' | 'error' | 'success' | 'neutral'
 
 interface Looks {
   tone: InboxTone
-  /** Label of the button that opens the item. */
   action: string
-  /** The tab of the pull request that shows the news. */
   pullRequestTab?: 'changes' | 'comments'
-  /** The part of the pane to scroll to. */
   reveal?: 'attention' | 'lastTurn' | 'firstUnviewedFile' | 'mergeBox'
 }
 export const INBOX_KIND_LOOKS: Readonly<Record<InboxItemKind, Looks>> = {

@@ -85,7 +85,6 @@ export function flattenInboxGroups(groups: readonly InboxListGroup[]): InboxList
     ...group.items.map(item => ({ id: `row:${item.key}`, type: 'row', item }) as const),
   ])
 }
-/** Height in pixels. */
 export function inboxListEntrySize(entry: InboxListEntry): number {
   if (entry.type === 'row') return 54
   return entry.first ? 32 : 44

@@ -19,7 +19,6 @@ export interface PullRequestSignals {
 }
 export interface PullRequestInboxEntry {
   entry: SignalledPullRequest
-  /** End of the inbox item's key. */
   suffix: string
   occurrence: string
   atMs?: number

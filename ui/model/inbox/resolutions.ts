@@ -2,7 +2,6 @@ import type { PendingInputResolution } from '@shared/ai/session-records.ts'
 import type { InboxItem } from './inbox-item.ts'
 import { type InboxItemKind, pendingKindOfInboxKind } from './item-kinds.ts'
 
-/** Why an item disappeared, with the displayed text. */
 export const INBOX_RESOLUTION_REASONS = {
   allowed: 'Allowed',
   denied: 'Denied',
@@ -71,7 +70,6 @@ export function resolveThreadReason(
   item: InboxItem,
   now: {
     replacement: InboxItem | undefined
-    /** The thread still exists. */
     isKnown: boolean
     /** The thread was deleted, archived or is running again, so the person may not have seen the item. */
     wentOn: boolean

@@ -50,7 +50,6 @@ function failuresOfOccurrence(occurrence: string): [key: string, at: string][] {
 /** Runtime keys of the failures that an item contains. */
 export const statusKeysOfOccurrence = (occurrence: string): string[] =>
   failuresOfOccurrence(occurrence).map(([key]) => key)
-/** Runtime key of the latest failure. */
 export const newestKeyOfOccurrence = (occurrence: string): string | undefined =>
   failuresOfOccurrence(occurrence)
     .toSorted((a, b) => a[1].localeCompare(b[1]))

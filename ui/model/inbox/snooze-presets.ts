@@ -4,7 +4,6 @@ import type { InboxSnooze } from './triage-filters.ts'
 export type SnoozeOptions = { untilMs: number } | { untilChange: true }
 export interface SnoozePreset {
   label: string
-  /** The time that the label stands for. */
   timeLabel?: string
   options: SnoozeOptions
 }

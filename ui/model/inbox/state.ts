@@ -5,7 +5,6 @@ export interface InboxAreaState {
   inbox: InboxTriageState | null
   /** The pane of the workspace that the inbox shows beside its list. It can only be drawn in one place. */
   inboxPaneId: string | null
-  /** The project whose rules the inbox settings show; null for the rules of all projects. */
   inboxSettingsProjectId: string | null
 }
 

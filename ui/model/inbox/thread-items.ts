@@ -64,7 +64,6 @@ function buildAgentNotificationItem(
   }
 }
 
-/** Whether a thread has items, without creating them. */
 export const hasInboxItems = (thread: AiThreadSummary): boolean =>
   isAttentionEligibleThread(thread) && !!(thread.agentNotification || inboxKindOfThread(thread))
 

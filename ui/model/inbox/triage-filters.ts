@@ -9,7 +9,6 @@ export interface TriagedItem {
 export interface InboxSnooze {
   occurrence: string
   untilMs: number | null
-  /** Snoozed until the occurrence changes. */
   untilChange: boolean
 }
 /** Both maps are keyed by the item's key. */

@@ -29,7 +29,6 @@ export interface InboxTriageState {
   readonly seen: Readonly<Record<string, string>>
   /** `occurrence` is empty if the item no longer exists. */
   readonly done: Readonly<Record<string, InboxMark>>
-  /** How items were resolved today. */
   readonly resolved: Readonly<Record<string, InboxResolution>>
   readonly firstSeen: Readonly<Record<string, InboxMark>>
   readonly snoozed: Readonly<Record<string, InboxSnooze>>
@@ -72,7 +71,6 @@ function capEntries<T>(
   )
   return Object.fromEntries(entries.filter(([key]) => kept.has(key)))
 }
-/** Limits the size of the stored lists. */
 export function capTriage(triage: InboxTriageState): InboxTriageState {
   const firstSeen = capEntries(triage.firstSeen, (_, { atMs }) => atMs)
   const rankOf = (key: string) => triage.firstSeen[key]?.atMs ?? 0

@@ -8,7 +8,6 @@ const ASKING = ['permission', 'question', 'plan', 'nextStep']
 
 export interface MobileAgentRowModel {
   summary: AiThreadSummary
-  /** The most important request of the thread. */
   pending: PendingSummary | null
   /** A thread of the assistant, which has its own tab. */
   orvo: boolean
@@ -17,7 +16,6 @@ export interface MobileAgentRowModel {
 export interface MobileAgentGroups {
   needsYou: MobileAgentRowModel[]
   running: MobileAgentRowModel[]
-  /** Prompts of threads that were never started. */
   unsent: UnsentPrompt[]
   recent: MobileAgentRowModel[]
   older: MobileAgentRowModel[]

@@ -6,7 +6,6 @@ const MAX_DONE = 50
 export type MobileTaskNeedsYouReason = 'completionFailed' | 'error' | 'proposal' | 'input' | 'review'
 export interface MobileTaskRowModel {
   task: Task
-  /** Why the task waits for the person. */
   reason?: MobileTaskNeedsYouReason
 }
 export interface MobileTaskGroups {

@@ -5,10 +5,8 @@ export type SetupStep = (typeof FIRST_RUN_SETUP_STEPS)[number]
 export interface SetupSummary {
   /** Includes projects that were removed again. */
   projects: { id: string; name: string }[]
-  /** The name of the agent. */
   agent: string | null
   agentCantRun: boolean
-  /** The account for pull requests. */
   forge: { label: string; login: string } | null
 }
 export const emptySetupSummary = (): SetupSummary => ({

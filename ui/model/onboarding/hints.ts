@@ -11,7 +11,6 @@ export type OnboardingHint =
 interface HintCopy {
   title: string
   body: string
-  /** The side of the target. */
   side: 'top' | 'bottom'
 }
 export const ONBOARDING_HINT_COPY: Record<OnboardingHintId, HintCopy> = {

@@ -24,7 +24,6 @@ export const SETUP_FORGE_CHOICES: readonly ForgeChoice[] = [
 ]
 export interface SetupForgeRow {
   choice: ForgeChoice
-  /** The connected account. */
   login: string | null
   /** The login of GitHub's CLI, which is only used after the person confirms it. */
   cliLogin: string | null

@@ -19,7 +19,6 @@ const CONCLUSIONS: Partial<Record<string, ToneBadge>> = {
   skipped: SKIPPED,
   neutral: NEUTRAL,
 }
-/** Order of groups: failures first. */
 const BY_URGENCY = [FAILED, RUNNING, PASSED, SKIPPED, NEUTRAL, NO_RESULT]
 const BY_COUNT = [PASSED, FAILED, RUNNING, SKIPPED, NEUTRAL, NO_RESULT]
 export const CHECK_LABEL_ORDER: readonly string[] = BY_COUNT.map(({ label }) => label)

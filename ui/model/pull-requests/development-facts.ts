@@ -7,7 +7,6 @@ import { buildForgeLink } from './forge-links.ts'
 import { closingIssueItem, parseClosingIssueReferences } from './references.ts'
 import type { BadgeTone } from './tone-badges.ts'
 
-/** A milestone, issue, task or fork that belongs to a pull request. */
 export interface PullRequestFact {
   id: string
   kind: 'milestone' | 'closingIssue' | 'localTask' | 'fork' | 'autoMerge'

@@ -23,7 +23,6 @@ export function percentOrDefault(value: unknown, fallback: number): number {
 }
 
 export interface PullRequestDiffLayout {
-  /** Width of the file list in percent. */
   treeSize: number
   fileListMode: 'tree' | 'flat'
 }
@@ -37,7 +36,6 @@ export function normalizeDiffLayout(value: unknown): PullRequestDiffLayout {
 
 export interface PullRequestChatState {
   open: boolean
-  /** Width in percent. */
   size: number
 }
 /** Panes saved by an older version have only `pullRequestSemanticChat`. */

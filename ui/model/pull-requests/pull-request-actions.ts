@@ -17,7 +17,6 @@ export interface PullRequestPrimaryAction {
   label: string
   icon: string
   disabled: boolean
-  /** Why the action is disabled. */
   reason: string | null
   run: () => unknown
 }
@@ -96,7 +95,6 @@ export const MERGE_METHOD_LABELS: Record<MergeMethod, string> = {
 }
 const MOST_SUBJECTS = 50
 
-/** Initial title and message of the commit that a merge makes. */
 export function pullRequestMergeMessage(
   method: MergeMethod,
   { headRef, headRepoFullName, isCrossRepository, summary }: PullRequestDetail,

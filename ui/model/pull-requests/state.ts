@@ -86,7 +86,6 @@ export interface PullRequestsState {
   loadingChecksKeys: Set<string>
   loadingDiffKeys: Set<string>
   loadingReviewThreadKeys: Set<string>
-  /** Pull requests with a running change. */
   pendingActionKeys: Set<string>
   createModal: PullRequestCreateModalState
 }

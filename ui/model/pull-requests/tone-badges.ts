@@ -19,7 +19,6 @@ export type BadgeTone = keyof typeof TONES
 export interface ToneBadge {
   icon: string
   tone: BadgeTone
-  /** Text colour of icon and label. */
   class: string
   dotClass: string
   label: string

@@ -142,7 +142,6 @@ export interface AnnotationFrame {
   liveShape: ShapeAnnotation | null
   selected: Annotation | null
 }
-/** Draws the image, its annotations and the editing aids. */
 export function redrawAnnotations(context: Context, frame: AnnotationFrame): void {
   const { document, image, livePen, liveShape, selected } = frame
   if (!image) return

@@ -61,7 +61,6 @@ function hits(annotation: Annotation, point: Point, tolerance: number): boolean 
   )
 }
 
-/** The topmost annotation at a point. */
 export function hitTestAnnotation(
   annotations: readonly Annotation[],
   point: Point,

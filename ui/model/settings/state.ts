@@ -10,7 +10,6 @@ export interface SettingsAreaState {
   settingsActiveTab: string | null
   settingsLastTab: string | null
   settingsLastScrollTop: number
-  /** The field to scroll to. */
   settingsPendingField: string | null
   projectNotificationsOpen: boolean
   projectNotificationsProjectId: string | null

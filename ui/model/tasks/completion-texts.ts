@@ -25,7 +25,6 @@ export function completionLeavesWork({ action, files, commits }: TaskCompletionP
 export function completionPreviewHasEffect({ action, skipped }: TaskCompletionPreview): boolean {
   return action !== 'nothing' && !skipped
 }
-/** Whether the person must confirm the completion. */
 export const isCompletionAsked = (preview: TaskCompletionPreview): boolean =>
   completionLeavesWork(preview) || completionPreviewHasEffect(preview)
 

@@ -1,6 +1,5 @@
 import type { ReviewFinding, TaskReviewRecord } from '@shared/contract/task-records.ts'
 
-/** The review reports of one run. */
 export interface ReviewRound {
   runId: string
   number: number
@@ -44,7 +43,6 @@ export function findingSeverityColor(severity: string | undefined): 'error' | 'w
 
 export interface PlacedFinding {
   finding: ReviewFinding
-  /** The index in the report. */
   index: number
 }
 export function sortFindingsBySeverity(findings: readonly ReviewFinding[]): PlacedFinding[] {

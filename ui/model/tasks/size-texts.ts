@@ -13,7 +13,6 @@ import type { WorkflowCell } from './workflow-cells.ts'
 interface SizeTextContext {
   sizes: readonly TaskSize[]
   resolution: EffectiveTaskSettings | null
-  /** Step modes of the task itself. */
   stepModes?: Partial<Record<TaskWorkflowPhase, TaskStepMode>>
   cells?: readonly WorkflowCell[]
 }

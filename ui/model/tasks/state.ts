@@ -25,7 +25,6 @@ export interface LoadedProposals {
 export interface TaskMoveUnderWay {
   status: string
   rank: number
-  /** The task as the backend sent it. */
   known: Task
 }
 export interface TasksState {

@@ -20,12 +20,10 @@ export type TaskAdvanceKind =
   | 'retryCompletion'
   | 'skipCompletion'
   | 'aiCommit'
-/** The next action that the task offers. */
 export interface TaskAdvanceAction {
   kind: TaskAdvanceKind
   label: string
   icon: string
-  /** The column that the task moves to. */
   status: string
   role: TaskStatusRole
   disabledReason?: string

@@ -8,7 +8,6 @@ import { formatTaskRef } from './task-display.ts'
 
 type Known = Pick<TasksState, 'statuses' | 'byProject'>
 
-/** The task as text for an AI agent. */
 export function formatTaskForAiContext(
   task: Task,
   { byProject, statuses }: Known,
@@ -31,7 +30,6 @@ export function formatTaskForAiContext(
   ].join('\n\n')
 }
 
-/** A context that attaches the whole task to a prompt. */
 export function createTaskAiContext(
   tasks: Known,
   task: Task,

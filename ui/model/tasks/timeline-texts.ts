@@ -67,7 +67,6 @@ function describeStepEnd({ outcome, step, message }: EventOf<'stepFinished'>): s
   return message ? `${text}: ${message}` : text
 }
 
-/** Describes an event. The text follows the author's name. */
 export function describeTimelineEvent(
   event: TaskTimelineEvent,
   statuses: readonly TaskStatus[],

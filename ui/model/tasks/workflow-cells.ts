@@ -2,7 +2,6 @@ import type { Automation } from '@shared/automations/records.ts'
 import type { TaskWorkflowHandler, TaskWorkflowStep } from '@shared/contract/task-records.ts'
 import { type TaskSize, taskSizeLabel } from '@shared/task-sizes.ts'
 
-/** The automation that handles a step for tasks of one size. */
 export interface WorkflowCell {
   step: TaskWorkflowStep
   size: string

@@ -2,7 +2,6 @@ import type { MenuGroups } from '../app/menu-entry.ts'
 
 export type CommandBlockAction =
   | { type: 'copy'; what: 'command' | 'output' | 'both' }
-  /** Runs the command again, or only inserts it at the prompt. */
   | { type: 'rerun'; submits: boolean }
   | { type: 'send' }
   | { type: 'fold' | 'foldOthers' | 'unfoldAll' }

@@ -3,7 +3,6 @@ import { findLinksInText, type LinkOptions } from './terminal-links.ts'
 
 export interface TextLink {
   link: TerminalLink
-  /** Offset of the first character in the whole text. */
   offset: number
   length: number
 }

@@ -4,7 +4,6 @@ const PREFIX = 'script:'
 export function scriptIdAliases(id: string): [string, string] {
   return [id, id.startsWith(PREFIX) ? id.slice(PREFIX.length) : PREFIX + id]
 }
-/** Key of the inbox item for a script or shell. */
 export const scriptInboxKey = (runtimeKey: string): string =>
   runtimeKey.startsWith(PREFIX) ? runtimeKey : PREFIX + runtimeKey
 /** The form of the id that the map contains, or the given one if it contains none. */

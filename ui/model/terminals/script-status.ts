@@ -57,7 +57,6 @@ export function paneDisplayStatus(
   const runtime = scriptRuntime[findScriptKey(scriptRuntime, key)]
   return paneStatusEntry(state, key)?.displayStatus ?? scriptRuntimeDisplayStatus(runtime)
 }
-/** The combined status of several scripts, by priority. */
 export function aggregateScriptStatus(statuses: readonly string[]): DisplayStatus {
   const order = ['running', 'failed', 'succeeded', 'stopped'] as const
   return order.find(status => statuses.includes(status)) ?? 'idle'

@@ -1,12 +1,9 @@
 import { formatDuration } from '../app/texts/formats.ts'
 
-/** Marks of the shell integration protocol (OSC 633). */
 export type ShellIntegrationMark =
-  /** Start of the prompt (A) and of the input after it (B). */
   | { kind: 'A' | 'B' }
   /** The command line. It is uncertain if the shell read it from its history, which may not contain every line. */
   | { kind: 'E'; command: string; isCertain: boolean }
-  /** Start (C) and end (D) of the command's execution. */
   | { kind: 'C'; timestamp: number | null; cwd?: string }
   | { kind: 'D'; timestamp: number | null; exitCode: number | null }
 

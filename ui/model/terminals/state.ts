@@ -16,10 +16,8 @@ export interface ScriptRuntimeEntry {
   sessionId?: string
 }
 
-/** Terminals and scripts. Runtimes and statuses are stored by runtime key. */
 export interface TerminalsAreaState {
   scriptRuntime: Record<string, ScriptRuntimeEntry>
-  /** Runtime keys by session id. */
   sessionScriptMap: Record<string, string>
   terminalPanes: Record<string, TerminalPaneState>
   paneStatuses: Record<string, PaneStatus>

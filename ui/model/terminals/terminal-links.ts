@@ -39,7 +39,6 @@ export function terminalLinkKey(link: TerminalLink): string {
   return link.kind === 'url' ? `url:${link.url}` : `file:${link.path}:${link.line ?? ''}:${link.column ?? ''}`
 }
 
-/** Removes surrounding punctuation and brackets. */
 function trimLinkCandidate(text: string): string {
   let trimmed = text
   for (;;) {

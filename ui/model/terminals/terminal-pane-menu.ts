@@ -8,7 +8,6 @@ export type TerminalPaneAction =
   | 'suggestCommand'
   | 'clearTerminal'
 
-/** A terminal's additions to the menu of its pane. */
 export function buildTerminalPaneMenuItems({
   editableCustomScript,
   editableShell,

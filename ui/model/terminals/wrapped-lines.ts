@@ -3,7 +3,6 @@ export interface TerminalRow {
   /** Continues the wrapped line of the row before. */
   isWrapped: boolean
 }
-/** A printed line with the rows that it spans. */
 export interface LogicalLine {
   text: string
   segments: { lineIndex: number; startOffset: number; endOffset: number }[]

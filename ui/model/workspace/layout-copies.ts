@@ -3,7 +3,6 @@ import { bindLeaf } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf, LayoutNode } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 
-/** A binding that shows the same, but has its own session, thread or instance. */
 function copyBinding(binding: PaneBinding): PaneBinding {
   const copy = JSON.parse(JSON.stringify(binding)) as PaneBinding
   switch (copy.kind) {

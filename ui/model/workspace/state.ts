@@ -35,7 +35,6 @@ export interface PaneOverlay extends TransientTabHolder {
   hostPaneId: string
   /** The current address of the host pane. */
   returnTo: PaneAddress
-  /** The element that had the focus before. */
   returnElement: HTMLElement | null
 }
 export interface ProjectSpacesState {

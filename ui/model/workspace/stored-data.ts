@@ -76,7 +76,6 @@ export function changedAppData(data: AppData, change: Partial<AppDataChange>): P
   return changed
 }
 
-/** The template for new workspaces of a project. */
 export function getDefaultTemplateId(
   { data }: { data: Pick<AppData, 'defaultTemplateId' | 'projectTemplateDefaults'> },
   projectId: string,

@@ -29,7 +29,6 @@ export function restoreTabs(raw: unknown, projectIds: ReadonlySet<string>): Work
   })
 }
 
-/** The most recently closed tabs, the latest first. */
 export function normalizeClosedWorkspaces(raw: unknown): ClosedWorkspace[] {
   const closed = (Array.isArray(raw) ? raw : []).filter(isPlainRecord).flatMap((item): ClosedWorkspace[] => {
     const id = textOrNull(item.id)

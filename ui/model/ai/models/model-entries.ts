@@ -12,7 +12,6 @@ export const REASONING_VARIANTS: readonly string[] = [
   'max',
 ]
 
-/** A model of an agent, with its reasoning levels as variants. */
 export interface ModelEntry {
   /** The value that selects the model in the agent's options. */
   value: string

@@ -31,7 +31,6 @@ export type ModelPaletteItem =
       text: string
     }
 
-/** The model that was chosen; null for the agent's default. */
 export interface ModelSelection {
   agentId: string
   model: string | null
@@ -107,7 +106,6 @@ export function filterModelPaletteGroups(
   return found.toSorted(byScore).map(({ group }) => group)
 }
 
-/** Rows of the favorite or recently used models, in the saved order. */
 export function pinnedModelRows(
   groups: readonly ModelPaletteGroup[],
   values: ValuesByAgent,

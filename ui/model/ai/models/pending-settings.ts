@@ -18,7 +18,6 @@ const CATEGORIES: Partial<Record<SessionSettingField, string>> = {
 }
 const capitalized = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
 
-/** Labels a session's settings with the names from the agent's options. */
 export function sessionSettingLabeler({
   configOptions,
   fallbackConfigOptions = [],

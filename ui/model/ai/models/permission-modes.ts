@@ -10,7 +10,6 @@ const NO_PERMISSION_LEVELS = ['agent', 'plan', 'read-only']
 
 type ConfigOptions = readonly AgentConfigOption[] | null | undefined
 
-/** Whether the agent runs tools without asking in this mode. */
 export function isAutoAcceptPermissionMode(
   option: Pick<AgentSelectOption, 'value' | 'autoAcceptPermissionMode'> | null | undefined,
 ): boolean {

@@ -13,7 +13,6 @@ function changeOf(before: string, after: string): { from: number; to: number; te
   return { from, to: before.length - same, text: after.slice(from, after.length - same) }
 }
 
-/** Merges two concurrent edits of the same text. */
 export function mergeTexts(before: string, own: string, other: string): string {
   if (own === other) return own
   const [mine, theirs] = [changeOf(before, own), changeOf(before, other)]

@@ -89,7 +89,6 @@ export function createPaneContext(
     locator,
   }
 }
-/** A context that refers to a whole thread. */
 export function threadContext(threadId: string, text: string): PaneContext {
   return createPaneContext(
     text,
@@ -114,7 +113,6 @@ const LOCATOR_KINDS: readonly unknown[] = [
   'task',
 ] satisfies ContextLocator['kind'][]
 
-/** Validates a context from a drag or a stored draft. */
 export function parsePaneContextPayload(value: unknown): PaneContext | null {
   if (!isPlainRecord(value)) return null
   const { id, locator, origin, text } = value

@@ -4,7 +4,6 @@ import { type AppAiContextSummary, normalizeAppAiContext } from '../../assistant
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { formatMentionText, normalizeMentionTarget } from './mention-text.ts'
 
-/** A node of the composer's rich text document. */
 export interface PromptNode {
   type?: string
   text?: string

@@ -36,7 +36,6 @@ function mentionLabels({ displaySegments = [], text }: Entry): Map<number, strin
   return labels
 }
 
-/** A queued prompt as a composer document, for editing it. */
 export function queuedPromptDocument(entry: Entry): PromptNode {
   const { contexts = [], displaySegments, text } = entry
   if (!displaySegments) return plainTextDocument(text)

@@ -64,7 +64,6 @@ export function validateAskUserAnswer(
   return pattern && !fitsPattern(pattern, answer) ? 'Use the requested format' : null
 }
 
-/** Error messages by `questionAnswerKey`. */
 export function askUserErrors(
   rows: readonly AskUserRow[],
   fitsPattern: (pattern: string, text: string) => boolean,

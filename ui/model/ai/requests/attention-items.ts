@@ -7,7 +7,6 @@ import type {
   PermissionOption,
 } from '@shared/ai/session-records.ts'
 
-/** An answer button, which a number key also presses. */
 export interface DockAction {
   id: string
   label: string
@@ -25,7 +24,6 @@ export interface PlanReviewModel {
   options: DockAction[]
   recovered: boolean
 }
-/** A request of an agent as the dock above the composer shows it. */
 export type AttentionItem =
   | { kind: 'permission'; permission: PendingPermission }
   | { kind: 'plan'; model: PlanReviewModel; requestId?: string }

@@ -13,7 +13,6 @@ export interface ReportRunProgress {
 export const NO_PROGRESS: ReportRunProgress = { turns: 0, activity: null, percent: null }
 
 export interface ReportRunTools {
-  /** Activity text for each tool. */
   labels: Readonly<Record<string, string>>
   fileReadTool: string
   progressTool: string
@@ -27,7 +26,6 @@ interface ToolCall {
 }
 const OWN_SERVER = /^velmora-/
 
-/** Derives the progress of such a run from its session events. */
 export function createReportRunReader(tools: ReportRunTools) {
   const { fileReadTool, labels, progressTool, reportTool } = tools
   const isKnown = (tool: string) => tool === progressTool || Object.hasOwn(labels, tool)
@@ -86,7 +84,6 @@ export function createReportRunReader(tools: ReportRunTools) {
       const call = event.kind === 'tool-complete' && event.success && calls.get(event.toolId)
       return !!call && toolServerAndName(call.name, call.input).tool === reportTool
     },
-    /** Progress of a run that was already under way when the page connected to it. */
     readView({ turns }: Pick<AiSessionView, 'turns'>): ReportRunProgress {
       const answers = turns.filter(({ role }) => role === 'assistant')
       const done = { ...NO_PROGRESS, turns: answers.filter(({ streaming }) => !streaming).length }

@@ -23,7 +23,6 @@ export function buildRunList(options: {
   children: readonly AiRunTreeEntry[]
   needsYou: (sessionId: string) => boolean
   query?: string
-  /** Ids of the expanded entries. */
   branches: ReadonlySet<string>
 }): RunList {
   const { branches, children, needsYou, tasks } = options

@@ -3,7 +3,6 @@ import type { AgentRun } from '@shared/ai/thread-work.ts'
 import type { AiTurn } from '@shared/ai/session-records.ts'
 import { classifyToolCall } from '../tools/tool-classification.ts'
 
-/** A subagent or a run of a custom agent. */
 export interface AiRunTreeEntry extends Omit<AiSubagent, 'canCancel'> {
   kind: 'subagent' | 'agentRun'
   /** The session whose view lists it. */

@@ -18,7 +18,6 @@ const ACROSS_PROJECTS = [
   starter('list', 'Summarize what my threads did today', true),
 ]
 
-/** Suggested prompts for the active pane, or for all projects when no project is active. */
 export function buildRailStarters(options: {
   projectId: string | null
   binding: PaneBinding | null

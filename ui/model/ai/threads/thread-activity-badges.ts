@@ -1,6 +1,5 @@
 import type { AiThreadSummary, BackgroundTaskLine } from '@shared/ai/thread-summary.ts'
 
-/** A small count of the subagents or background tasks that run for a thread. */
 export interface ActivitySegment {
   /** Null where a status face is shown instead. */
   icon: string | null

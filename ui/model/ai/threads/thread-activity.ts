@@ -11,8 +11,6 @@ import { normalizePlanStatus } from '../transcript/plan-progress.ts'
 import { toolPartPresentation } from '../transcript/activity-steps.ts'
 import { toolCallToUiPart } from '../ui-message.ts'
 
-// A thread's activity in one line, for lists and hover cards.
-
 export const isThreadAtWork = ({ status }: Pick<PageAiSession, 'status'>): boolean =>
   ['submitted', 'streaming', 'cancelling', 'authenticating'].includes(status)
 
@@ -43,7 +41,6 @@ export interface ThreadActivityLine {
   meta: string
   changes: TurnFileChanges | null
   turnId: string | null
-  /** The last turn has ended and no request is pending. */
   finished: boolean
 }
 

@@ -4,14 +4,11 @@ import type { Project } from '@shared/contract/workspace.ts'
 import { isPathInside } from '@shared/paths.ts'
 import { findWorktreeOfPath } from '../../git/worktree-of-path.ts'
 
-// The project, checkout and task of a thread, for its hover card.
-
 export interface ThreadWorkspaceInfo {
   projectId: string
   projectName: string
   branch: string | null
   isWorktree: boolean
-  /** The worktree of the thread was deleted. */
   worktreeMissing: boolean
   dirty: boolean | null
   ahead: number | null

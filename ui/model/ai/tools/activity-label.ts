@@ -7,7 +7,6 @@ interface Counts {
 }
 const noun = (count: number, one: string) => `${one}${count === 1 ? '' : 's'}`
 
-/** The label that screen readers announce for the button that opens the panel. */
 export function activityLabel(
   { active, needsYou, runningTasks, tasks, total }: Counts,
   isOpen: boolean,

@@ -1,5 +1,3 @@
-// Labels for the tools that the application serves to agents.
-
 export const appToolLabels: Readonly<Record<string, string>> = {
   activate_command_palette_item: 'Run Command',
   activate_workspace_tab: 'Switch Tab',
@@ -129,7 +127,6 @@ export const appToolLabels: Readonly<Record<string, string>> = {
   validate_automation_expression: 'Validate Automation Expression',
 }
 
-/** Past tense of the labels' first words. */
 export const appToolVerbs: Readonly<Record<string, string>> = {
   Add: 'Added',
   Apply: 'Applied',

@@ -6,7 +6,6 @@ import { toolServerAndName } from './tool-kinds.ts'
 import { appToolRefs, argumentsBesideRefs, type ToolRef } from './tool-refs.ts'
 import { type Fields, isRecord, parseMaybeJson, toolCallArguments } from '../tool-values.ts'
 
-/** The effect of a permission request, as the dock shows it. */
 export type PermissionDetail =
   | { kind: 'command'; command: string; cwd: string | null; description: string | null }
   | { kind: 'files'; files: { path: string; diff: FileDiff | null }[] }
@@ -145,7 +144,6 @@ export function permissionDetailOf(permission: PendingPermission, cwd: string): 
   return { kind: 'tool', server, name, args: Array.isArray(input) ? null : formatArguments(args) }
 }
 
-/** A short text for notifications and lists. */
 export function permissionSubject(permission: PendingPermission, cwd: string): string | undefined {
   const detail = permissionDetailOf(permission, cwd)
   switch (detail?.kind) {

@@ -7,7 +7,6 @@ export interface ActionSentence {
   text: string
   detail: { label: string; text: string } | null
 }
-/** Names for the ids in a call's arguments. */
 export interface ActionLabels {
   options: ReadonlyMap<string, string>
   queue: ReadonlyMap<string, string>

@@ -2,7 +2,6 @@ import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import { isRecord, textOf, toolCallArguments, unwrapToolOutput } from '../tool-values.ts'
 import type { ToolPart } from '../ui-message.ts'
 
-/** State of a thread when the tool was called. */
 export interface ThreadSnapshot {
   id?: string
   title?: string

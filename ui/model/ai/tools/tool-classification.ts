@@ -15,7 +15,6 @@ import { type ToolAction, toolOutputActions, type ToolRef } from './tool-refs.ts
 import { isRecord, parseMaybeJson, textOf } from '../tool-values.ts'
 import { toolDisplayName } from '../ui-message.ts'
 
-/** A tool call as one line of the transcript. */
 export interface ToolCallPresentation {
   kind: ToolCallKind
   icon: string

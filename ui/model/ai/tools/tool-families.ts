@@ -4,7 +4,6 @@ import { appToolVerbs } from './app-tool-labels.ts'
 import { toolServerAndName } from './tool-kinds.ts'
 import { type Fields, isRecord, textOf, toolCallArguments, unwrapToolOutput } from '../tool-values.ts'
 
-/** Summary of a call to one of the application's own tool servers. */
 export interface FamilySummary {
   family: 'artifact' | 'browser' | 'app'
   verb: string
@@ -44,7 +43,6 @@ export function artifactTitleOfOutput(output: unknown): string | null {
 }
 
 const counted = (list: unknown, one: string) => pluralizeCount(Array.isArray(list) ? list.length : 0, one)
-/** Summary of a call to `artifact_data`. */
 export function dataCollectionToolSummary(fields: Fields, output: unknown): { past: string; live: string } {
   const { action, docId, ops } = fields
   const collection = textOf(fields.collection) || 'data'

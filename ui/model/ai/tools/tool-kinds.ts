@@ -65,7 +65,6 @@ const PLAIN_VERBS: Readonly<Record<string, string>> = {
   Updating: 'Update',
   Using: 'Use',
 }
-/** Verb for a call that was declined or cancelled, such as "Run npm test · declined". */
 export const undoneVerb = (live: string): string => live.replace(/^\w+/, word => PLAIN_VERBS[word] ?? word)
 
 /** Kinds that agents send with a call, as their protocol defines them. */

@@ -2,7 +2,6 @@ import { type MonitorSource, normalizeMonitorSource } from '@shared/ai/monitors.
 import { monitorSourceTarget } from '../monitors/monitor-sources.ts'
 import { type Fields, isRecord, textOf, unwrapToolOutput } from '../tool-values.ts'
 
-/** A project, task or other record that a tool call refers to. It is shown as a link. */
 export type ToolRef =
   | { kind: 'project'; projectId: string }
   | { kind: 'env'; projectId: string; envId: string }

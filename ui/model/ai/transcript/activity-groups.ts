@@ -11,7 +11,6 @@ import { textOf, toolCallArguments } from '../tool-values.ts'
 
 /** Consecutive steps of a similar kind under one heading. */
 export interface ActivityGroup extends ActivityTitle {
-  /** Id of the first step. */
   id: string
   kind: ActivityGroupKind
   steps: ActivityStep[]

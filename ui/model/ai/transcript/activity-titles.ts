@@ -4,7 +4,6 @@ import { type ActivityStep, isUndone, type ToolStep } from './activity-steps.ts'
 export type ActivityGroupKind = 'app' | 'thread' | 'explore' | 'edit' | 'run' | 'mcp' | 'browser' | 'other'
 export interface ActivityTitle {
   title: string
-  /** Title while the group runs. */
   liveTitle: string
   summary: string
 }

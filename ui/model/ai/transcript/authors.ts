@@ -2,7 +2,6 @@ import type { AgentSummary, TurnAuthor, TurnSource } from '@shared/ai/turn-origi
 import { findAgent, type ListedAgent } from '../../agents/agents.ts'
 import type { UiMessage } from '../ui-message.ts'
 
-/** The thread that a message came from. */
 export interface ThreadOrigin {
   threadId: string
   title?: string
@@ -15,7 +14,6 @@ export interface AuthorAvatar {
   agent?: AgentSummary
   purpose?: 'orvo'
 }
-/** Author of a message, as the transcript shows it. */
 export interface AuthorDescriptor {
   kind: 'customAgent' | 'orvo' | 'user' | 'monitor' | 'thread' | 'agent'
   name: string
@@ -84,7 +82,6 @@ export function messageAuthorKey(
   return transcriptAuthorKey(resolveAuthor(metadata.author, context, []))
 }
 
-/** Heading of a prompt that the person didn't type. */
 export interface InputMessageDescriptor {
   icon?: string
   label: string

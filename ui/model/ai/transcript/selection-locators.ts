@@ -4,7 +4,6 @@ import type { Task } from '@shared/contract/task-records.ts'
 type Boundary = 'start' | 'end'
 type Root = Element | null | undefined
 
-/** The element at the start or end of a selection. */
 function selectionBoundaryElement(range: Range, which: Boundary): Element | null {
   const node = which === 'start' ? range.startContainer : range.endContainer
   if (node instanceof Text) return node.parentElement

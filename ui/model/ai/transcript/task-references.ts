@@ -5,7 +5,6 @@ export interface TaskReference {
   number: number
 }
 
-/** Finds "task#12", and with `allowBare` also "#12". */
 export function findTaskReferences(text: string, { allowBare = false } = {}): TaskReference[] {
   if (!text.includes('#')) return []
   return [...text.matchAll(/(?<![\w./])(task)?#([1-9]\d{0,6})\b/gi)].flatMap(match =>

@@ -34,7 +34,6 @@ export interface TurnFailure {
   detail: string | null
 }
 
-/** Describes the failure of a background run. */
 export function classifyTurnFailure(
   failure: { message?: string | null; deniedToolCalls?: number; doneReason?: string | null },
   texts: { deniedToolsDetail: string; outOfTurnsDetail: string; genericTitle: string },

@@ -1,4 +1,3 @@
-/** Messages between the page and the highlighting worker. */
 export interface HighlightRequest {
   id: number
   text: string

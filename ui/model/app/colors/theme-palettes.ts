@@ -21,7 +21,6 @@ function palette(colors: string): Palette {
   return Object.fromEntries(PALETTE_STEPS.map((step, index) => [step, `#${list[index]}`])) as Palette
 }
 
-/** Palette of the colour "orvo". */
 export const BRAND_PALETTE = palette(
   'FFF7F0 FFECDE FFD7B9 FFB987 F2852B E46D00 C25200 A43F0B 843312 6A2B13 421707',
 )

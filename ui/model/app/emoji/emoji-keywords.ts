@@ -1,4 +1,3 @@
-/** Search words for emojis besides their names. */
 const KEYWORDS = `
 happy 😀 😃 😄 😁 😊 🙂 ☺️ 🥳 😺
 glad 😀 😄 😊 🙂
@@ -237,7 +236,6 @@ bless 🙏 😇
 angel 😇 👼
 `
 
-/** The search words of each emoji. */
 export const emojiKeywords: ReadonlyMap<string, readonly string[]> = readKeywords()
 
 function readKeywords(): Map<string, string[]> {

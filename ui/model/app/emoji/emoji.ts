@@ -5,7 +5,6 @@ export interface Emoji {
   /** The first of `names`. */
   name: string
   names: readonly string[]
-  /** Search words. */
   tags: readonly string[]
   description: string
   category: string

@@ -3,7 +3,6 @@ import { withoutTrailingSeparators } from '@shared/paths.ts'
 const withoutLongPrefix = (path: string) =>
   path.replace(/^\\\\\?\\UNC\\/i, '\\\\').replace(/^\\\\\?\\(?=[a-z]:)/i, '')
 
-/** Replaces the home folder by "~". */
 export function abbreviateHomePath(fullPath: string, homeFolder: string): string {
   const path = withoutLongPrefix(fullPath)
   const home = withoutTrailingSeparators(withoutLongPrefix(homeFolder))

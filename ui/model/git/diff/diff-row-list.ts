@@ -116,7 +116,6 @@ export class DiffRowList {
     const hasBody = !!this.sectionOf(fileKey)?.[0].body
     return hasBody && this.findLine(fileKey, side, line) < 0 && !this.findFold(fileKey, side, line)
   }
-  /** The collapsed fold that hides a line. */
   findFold(fileKey: string, side: DiffSide, line: number): FoldRow | null {
     const isAround = (row: DiffVirtualRow): row is FoldRow => {
       if (row.kind !== 'fold' || row.expanded) return false

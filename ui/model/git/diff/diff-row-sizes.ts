@@ -52,7 +52,6 @@ export const threadSignature = (row: CommentThreadRow): string =>
 
 export interface ThreadSizing {
   enabled: boolean
-  /** The threads that the person expanded or collapsed. */
   overrides: ReadonlyMap<string, boolean>
   heights: MeasuredHeights
   columns: number

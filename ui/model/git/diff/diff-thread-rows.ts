@@ -3,7 +3,6 @@ import { FOLD_HEIGHT } from '../diff-types.ts'
 
 export type FileThreads = ReadonlyMap<string, LineThreadSummary>
 
-/** The row for the review threads at a line; null when there are none. */
 export function summarizeCommentThreadRow(
   place: { rowId: string; fileKey: string; oldNumber: number; newNumber: number },
   file: DiffFile,

@@ -40,7 +40,6 @@ export const undoHint = (previousSha: string | undefined): string =>
 export const replacedHint = (previousSha: string | undefined): string =>
   previousSha ? `The head it replaced was ${previousSha.slice(0, 12)}.` : ''
 
-/** The fields that identify a checkout to the backend. */
 export const checkoutIdentity = ({ path, kind }: PullRequestCheckout): Place => ({ path, kind })
 export const withFastForwardNotAttempted = (checkout: PullRequestCheckout): PullRequestCheckout => ({
   ...checkout,
@@ -66,7 +65,6 @@ export function forcePushedHeadSha({
   )
 }
 
-/** Confirmation before local commits are discarded. */
 export function resetConfirmation(checkout: PullRequestCheckout, number: number, author: string | null) {
   const count = formatCommitCount(checkout.localAhead)
   return {

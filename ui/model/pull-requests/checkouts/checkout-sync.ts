@@ -73,7 +73,6 @@ const FAST_FORWARD_DETAILS = {
   failed: 'The last refresh could not run. Refresh again to update it.',
 }
 
-/** The notice for a checkout that is behind its pull request or has diverged from it. */
 export function buildCheckoutNotice({
   checkout,
   authorLogin,

@@ -89,7 +89,6 @@ export function keepEqualSummaries(
   return isSame ? before : kept
 }
 
-/** Adds the comment composer to the summary of its line. */
 export function addComposerSummary(
   summaries: LineThreadSummaries,
   files: readonly DiffFile[],

@@ -6,7 +6,6 @@ import type { DiffFileEntry, DiffSide } from '../../git/diff-types.ts'
 export interface ReviewAnchor {
   path: string
   side: ReviewSide
-  /** The last line of the range. */
   line: number
   /** Absent for a single line. */
   startLine?: number

@@ -2,7 +2,6 @@ import { pluralizeCount } from '@shared/count-text.ts'
 import type { ReviewLineComment, ReviewVerdict } from '@shared/pull-requests/reviews.ts'
 import { hasUploadPlaceholder } from '../upload-placeholders.ts'
 
-/** Key of pending review comments in the storage of drafts. */
 export const REVIEW_COMMENTS = 'pull-request-review-comments'
 
 /** A comment that is sent together with its review. */
@@ -81,7 +80,6 @@ export const reviewSubmissionFingerprint = (
   ].join('\0')
 
 export interface ReviewSubmissionState {
-  /** The head commit of the diff is known. */
   ready: boolean
   submitting: boolean
   body: string

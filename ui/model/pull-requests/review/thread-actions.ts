@@ -8,7 +8,6 @@ import type { MenuEntry, MenuGroups } from '../../app/menu-entry.ts'
 import { isOldSide } from './review-anchors.ts'
 import { isSameLogin } from './thread-texts.ts'
 
-/** The thread, comment or review that a context menu acts on. */
 export interface ReviewActionTarget {
   kind: 'thread' | 'comment' | 'timelineComment' | 'review'
   threadId: ForgeItemId | null
@@ -17,7 +16,6 @@ export interface ReviewActionTarget {
   url: string | null
   path: string | null
   line: number | null
-  /** The person is the author. */
   isOwn: boolean
   resolved: boolean
   canResolve: boolean
@@ -42,7 +40,6 @@ export const listShownThreads = (
 export const canResolveThread = ({ nodeId, viewerCanResolve }: ReviewThread): boolean =>
   !!nodeId && viewerCanResolve === true
 
-/** Target for the thread, or for the comment with this id. */
 export function buildThreadActionTarget(
   thread: ReviewThread,
   commentId: ForgeItemId | null,

@@ -11,12 +11,9 @@ import {
 } from '@/model/git/diff-types.ts'
 import type { LineThreadSummaries } from '../review/line-thread-summaries.ts'
 
-/** A chunk or a whole file in the diff of a group. */
 export interface SemanticViewerEntry extends DiffFileEntry {
-  /** Key of the whole file. */
   sourceKey: string
 }
-/** A file in a group's file list. */
 export interface SemanticGroupFileEntry {
   sourceKey: string
   file: DiffFile

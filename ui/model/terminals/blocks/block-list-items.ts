@@ -11,12 +11,10 @@ export interface BlockListItem {
   id: string
   kind: 'header' | 'tail-more' | 'rows'
   blockId: string
-  /** Height in pixels. */
   size: number
   /** Range of rows of a `rows` item. In a `tail-more` item, `rowEnd` is the number of hidden rows. */
   rowStart: number
   rowEnd: number
-  /** The last item of its block. */
   last: boolean
 }
 export interface BlockLayout {

@@ -125,7 +125,6 @@ export function createBackgroundFreezer(
     /** Number of rows that the list reserves for the block. */
     rowCountOf: (block: HeldTerminalBlock) => number
     idsInSight: () => ReadonlySet<string>
-    /** The list must be drawn again. */
     onFrozen: () => void
     onError: (error: unknown) => void
     /** Resolves after the page has drawn a frame. */

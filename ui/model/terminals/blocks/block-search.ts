@@ -11,7 +11,6 @@ export interface BlockMatch {
   endRow: number
   end: number
 }
-/** The part of a match that lies in one row. */
 export interface RowHighlight {
   start: number
   end: number
@@ -43,7 +42,6 @@ export function findBlockMatches(blockId: string, rows: BlockRows, pattern: RegE
   return matches
 }
 
-/** The command as block headers show it. */
 export const commandOnOneLine = (command: string): string => command.replace(/\s*\n\s*/g, ' ↵ ')
 export function findCommandMatches(blockId: string, command: string, pattern: RegExp): BlockMatch[] {
   return [...commandOnOneLine(command).matchAll(pattern)].flatMap(({ index, 0: found }) =>

@@ -6,7 +6,6 @@ export interface BlockPosition {
   blockId: string
   /** Row of the output; null in the header. */
   row: number | null
-  /** Offset in the row's text. */
   offset: number
 }
 

@@ -5,7 +5,6 @@ interface BlockStatusFace {
   mood: StatusFaceMood
   kind?: StatusFaceKind
   label?: string
-  /** Class for the text colour. */
   color: string
 }
 const FACES: Record<TerminalBlock['status'], BlockStatusFace> = {

@@ -15,7 +15,6 @@ export interface TerminalBlockStore {
   readonly blocks: readonly HeldTerminalBlock[]
   readonly epoch: number | null
   readonly shell: ShellState
-  /** Increases with each change. */
   readonly revision: number
   /** Increases when a block is added, removed or changed, but not with its output. */
   readonly listRevision: number

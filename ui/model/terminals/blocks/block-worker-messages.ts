@@ -1,6 +1,5 @@
 import type { PackedRows } from './packed-rows.ts'
 
-/** State of a running command's screen. */
 export interface LiveScreen {
   usedRows: number
   /** A program uses the alternate screen. */

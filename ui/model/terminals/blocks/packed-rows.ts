@@ -10,7 +10,6 @@ export interface PackedRows {
   /** 1 for a row that continues a wrapped line. */
   wrapped: Uint8Array
 }
-/** A part of a row with a single style. */
 export interface StyledRun {
   start: number
   end: number

@@ -85,12 +85,10 @@ export function readRows(
     wrapped: wrapped.slice(0, index),
   }
 }
-/** Whether a row has only spaces, without background colour or inverse video. */
 const isUnseen = (length: number, runs: readonly number[]): boolean =>
   codes.subarray(0, length).every(code => code === 32) &&
   runs.every((word, at) => (at % 4 === 3 ? !word : at % 4 !== 2 || !(word & INVERSE)))
 
-/** Number of rows up to the last one with visible content. */
 export function countUsedRows({ buffer, cols }: Terminal): number {
   const { normal } = buffer
   const cell = normal.getNullCell()

@@ -33,7 +33,6 @@ function expectAfter(word: string, kind: ShellTokenKind | null, expected: Expect
   return isAssignment ? 'command' : 'argument'
 }
 
-/** Tokens for syntax highlighting. */
 export function tokenizeShellLine(text: string): ShellToken[] {
   const tokens: ShellToken[] = []
   let expected: Expected = 'command'

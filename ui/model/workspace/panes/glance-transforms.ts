@@ -5,11 +5,9 @@ export function glanceCardTransform(depth: number): string | undefined {
   const level = Math.min(depth, DEEPEST)
   return level > 0 ? `translateY(${-10 * level}px) scale(${round(1 - 0.035 * level)})` : undefined
 }
-/** Transform of the workspace behind open glances. */
 export function glanceRecedeTransform(level: number): string {
   return `scale(${round(1 - 0.015 * Math.min(level, DEEPEST))})`
 }
-/** Start and end of a card's animation. */
 export const GLANCE_OUT_TRANSFORM = 'translateY(20px) scale(1.07)'
 
 const round = (value: number) => Math.round(value * 1000) / 1000

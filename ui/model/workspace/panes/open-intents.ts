@@ -24,7 +24,6 @@ export type OpenTaskTarget = { host: { paneId: string }; overlayType: OverlayTyp
 
 /** An "explicit" target appears in menus but is never chosen automatically. */
 export type IntentRouting = 'default' | 'explicit'
-/** Options for a handler of intents. */
 export interface RouteOptions {
   icon?: string
   routing?: IntentRouting

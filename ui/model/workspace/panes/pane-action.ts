@@ -1,6 +1,5 @@
 import type { SplitDirection } from '@shared/workspace/layout-types.ts'
 
-/** Actions for any kind of pane. */
 export type PaneAction =
   | { type: 'rename' | 'toggleFullscreen' | 'newStackTab' | 'replacePane' | 'clearPane' | 'close' }
   | { type: 'split'; direction: SplitDirection }

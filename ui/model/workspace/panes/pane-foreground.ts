@@ -22,7 +22,6 @@ export function isPaneInForeground(state: Tabs, { tabId, paneId }: PaneAddress):
     )
   return isTransientTabId(tabId) ? topGlance(state)?.tab.id === tabId : state.activeTabId === tabId
 }
-/** The pane, then the pane below its overlay, and so on. */
 export function listOverlayReturnChain(state: Tabs, from: PaneAddress): PaneAddress[] {
   const chain = [from]
   for (;;) {

@@ -7,7 +7,6 @@ import type {
 } from '@shared/workspace/layout-types.ts'
 import { shownPane } from '@shared/workspace/layout-tree.ts'
 
-/** A rectangle in shares of the tab's area. */
 export interface Box {
   left: number
   top: number

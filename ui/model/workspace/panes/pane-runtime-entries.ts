@@ -42,7 +42,6 @@ export function listPaneRuntimeEntries(root: LayoutNode | null): PaneRuntime[] {
 function has(runtime: PaneRuntime | undefined, key: string): boolean {
   return runtime !== undefined && (runtime.key === key || runtime.aiThreadKeys.includes(key))
 }
-/** The runtimes that panes no longer show. */
 export function getChangedBindings(before: PaneRuntimes, after: PaneRuntimes): PaneRuntime[] {
   return [...before.values()].flatMap(({ paneId, key, aiThreadKeys }) => {
     const now = after.get(paneId)

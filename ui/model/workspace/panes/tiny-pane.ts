@@ -27,10 +27,8 @@ export interface TinyPaneChipSpec {
 }
 export interface TinyPaneRow {
   text: string
-  /** Drawn instead of an icon. */
   state?: TinyPaneState
   icon?: string
-  /** Size of a picture, whose shape is drawn. */
   aspect?: { width: number; height: number }
   avatar?: string
   dir?: string
@@ -41,7 +39,6 @@ export interface TinyPaneRow {
 }
 export interface TinyPanePillSpec {
   text: string
-  /** Drawn instead of an icon. */
   state?: TinyPaneState
   icon?: string
   tone?: TinyPaneTone
@@ -86,13 +83,11 @@ export interface TinyPaneFacts {
   /** The rows are commits, drawn along a line with the newest first. */
   isGraph?: boolean
   pills?: TinyPanePillSpec[]
-  /** Number of viewed files. */
   progress?: { done: number; total: number }
   columns?: { id: string; label: string; count: number; display: TaskStatusDisplay }[]
   /** The first subagents of a thread; `gridTotal` is the number of all. */
   grid?: readonly SubagentCell[]
   gridTotal?: number
-  /** Background commands of a thread. */
   background?: readonly { command: string }[]
   /** Text for screen readers where the card only draws. */
   accessibleSummary?: string

@@ -1,9 +1,6 @@
-/** The states that a project's icon indicates. */
 export interface ProjectAttention {
   folderMissing: boolean
-  /** Number of threads that need input. */
   needsInput: number
-  /** Number of pull requests with failing checks. */
   checksFailing: number
   running: boolean
 }

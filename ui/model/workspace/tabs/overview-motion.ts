@@ -62,7 +62,6 @@ export function approachScale(scale: number, target: number, elapsed: number): n
 export interface VelocityTracker {
   reset: () => void
   add: (time: number, at: Point) => void
-  /** Velocity when the pointer is released at this time. */
   velocity: (time: number) => Point
 }
 export function createVelocityTracker(): VelocityTracker {

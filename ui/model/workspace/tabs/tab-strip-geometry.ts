@@ -1,4 +1,3 @@
-/** Start and end of a tab in the tab strip. */
 export interface TabSpan {
   id: string
   start: number
