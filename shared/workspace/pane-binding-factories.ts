@@ -160,21 +160,8 @@ export function createAutomationBinding(
 ): AutomationBinding {
   return { kind: 'automation', automationId, projectId, label }
 }
-export function createLibraryContentBinding({
-  projectId = null,
-  filter = { type: 'screenshot' },
-  label,
-  listSize,
-  selectedArtifactId,
-}: Partial<FieldsOf<LibraryContentBinding>> & { label: string }): LibraryContentBinding {
-  return {
-    kind: 'libraryContent',
-    projectId,
-    filter,
-    label,
-    ...(listSize !== undefined && { listSize }),
-    ...(selectedArtifactId && { selectedArtifactId }),
-  }
+export function createLibraryContentBinding(fields: FieldsOf<LibraryContentBinding>): LibraryContentBinding {
+  return { kind: 'libraryContent', ...fields }
 }
 export function createPullRequestBinding(fields: FieldsOf<PullRequestBinding>): PullRequestBinding {
   return { kind: 'pullRequest', ...fields }
