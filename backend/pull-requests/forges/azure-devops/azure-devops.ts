@@ -1,11 +1,6 @@
 import type { ForgeRef } from '@shared/forge-refs.ts'
-import { summarizeChecksStatus } from '@shared/pull-requests/checks.ts'
 import type { PullRequestFilter } from '@shared/pull-requests/filters.ts'
-import type {
-  MergeMethod,
-  PullRequestMergeRequest,
-  PullRequestSummary,
-} from '@shared/pull-requests/records.ts'
+import type { PullRequestMergeRequest, PullRequestSummary } from '@shared/pull-requests/records.ts'
 import {
   type ChangeResult,
   type Forge,
@@ -14,14 +9,14 @@ import {
   type PlacedReview,
   type PullRequestChange,
   type PullRequestFacts,
-  toTime,
   toTimeOrNull,
   type WantedLists,
 } from '../forge.ts'
 import { cloneAddress, ForgeError, ForgeHttp, repositoryPage, webBase } from '../http.ts'
 import {
   branchOf,
-  isHeldUp,
+  combineFacts,
+  NOBODY,
   nameOf,
   readCommentId,
   readCommit,
@@ -53,7 +48,6 @@ const FRESH_MS = 5 * 60_000
 /** A merge continues after the forge has answered, so its state is polled. */
 const MERGE_LOOKS = 30
 const MERGE_LOOK_MS = 1000
-const NOBODY = '00000000-0000-0000-0000-000000000000'
 /** The user id that the forge reports for requests without a valid login. */
 const ANONYMOUS = 'aaaaaaaa-aaaa-aaaa-aaaa-aaaaaaaaaaaa'
 const VOTES = { approve: 10, requestChanges: -5 }
@@ -215,74 +209,7 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
     const summary = toSummary(repoName)(record)
     const headSha = record.lastMergeSourceCommit?.commitId ?? ''
     const statuses = headSha ? await readStatuses(repoName, headSha).catch(() => []) : []
-    const fork = record.forkSource?.repository
-    const isOpen = summary.state === 'open'
-    const isWaiting = isOpen && isHeldUp(policies)
-    const states = { succeeded: 'clean', conflicts: 'dirty', rejectedByPolicy: 'blocked', failure: 'blocked' }
-    const state = states[record.mergeStatus as keyof typeof states] ?? 'unknown'
-    const updates = threads.flatMap(({ lastUpdatedDate: time }) => (time ? toTime(time) : []))
-    const methods = Object.keys(readStrategies(policies)) as MergeMethod[]
-    const { autoCompleteSetBy: waiting, completionOptions: options } = record
-    const hasAutoMerge = !!waiting?.id && waiting.id !== NOBODY
-    return {
-      detail: {
-        summary: {
-          ...summary,
-          updatedAt: [summary.updatedAt, ...updates].toSorted().at(-1)!,
-          checks: summarizeChecksStatus([...readPolicyChecks(policies, ''), ...statuses]),
-          commentsCount: threads.flatMap(thread => readConversation(thread, '')).filter(({ body }) => body)
-            .length,
-        },
-        headSha,
-        headRef: summary.headRef ?? '',
-        baseRef: summary.baseRef ?? '',
-        isCrossRepository: !!fork,
-        headRepoFullName: fork
-          ? [repoName.split('/')[0], fork.project?.name ?? repo.project?.name, fork.name].join('/')
-          : repoName,
-        body: record.description ?? '',
-        commits: 0,
-        additions: 0,
-        deletions: 0,
-        changedFiles: 0,
-        mergeable: isOpen ? (summary.mergeable ?? null) : null,
-        mergeableState: summary.draft ? 'draft' : state === 'clean' && isWaiting ? 'blocked' : state,
-        requestedReviewers: (record.reviewers ?? [])
-          .filter(({ vote, hasDeclined }) => !vote && !hasDeclined)
-          .flatMap(reviewer => nameOf(reviewer) ?? []),
-        assignees: [],
-        milestone: null,
-        linkedIssues: [],
-        autoMerge: hasAutoMerge
-          ? {
-              mergeMethod:
-                methods.find(method => readStrategies(policies)[method] === options?.mergeStrategy) ?? null,
-              enabledBy: nameOf(waiting),
-            }
-          : null,
-        createdAt: toTime(record.creationDate ?? 0),
-        closedAt: toTimeOrNull(record.closedDate),
-        mergedAt: summary.merged ? toTimeOrNull(record.closedDate) : null,
-        mergedBy: summary.merged ? nameOf(record.closedBy) : null,
-      },
-      rights: {
-        // The API doesn't say what the person may do. The forge refuses it if necessary.
-        push: true,
-        pushHead: !fork,
-        update: true,
-        label: false,
-        mergeMethods: methods,
-        deleteBranchOnMerge: options?.deleteSourceBranch ?? false,
-        deleteHeadBranch: !fork && record.sourceRefName !== repo.defaultBranch,
-        enableAutoMerge: isWaiting,
-        disableAutoMerge: hasAutoMerge,
-        mergeQueue: false,
-        queued: false,
-        draft: true,
-      },
-      baseSha: record.lastMergeTargetCommit?.commitId ?? null,
-      headCloneUrl: null,
-    }
+    return combineFacts({ record, repo, policies, threads, statuses, summary })
   }
 
   async function toCompletion(repo: string, number: number, request: PullRequestMergeRequest) {

@@ -1,4 +1,4 @@
-import type { CheckConclusion, CheckRun } from '@shared/pull-requests/checks.ts'
+import { type CheckConclusion, type CheckRun, summarizeChecksStatus } from '@shared/pull-requests/checks.ts'
 import type {
   MergeMethod,
   PullRequestSummary,
@@ -6,7 +6,7 @@ import type {
   ReviewDecision,
 } from '@shared/pull-requests/records.ts'
 import type { ReviewComment } from '@shared/pull-requests/reviews.ts'
-import { type ToldThread, toTime, toTimeOrNull } from '../forge.ts'
+import { type PullRequestFacts, type ToldThread, toTime, toTimeOrNull } from '../forge.ts'
 import { webAddress } from '../http.ts'
 import type {
   CommentRecord,
@@ -15,10 +15,13 @@ import type {
   PersonRecord,
   PolicyRecord,
   PullRecord,
+  RepositoryRecord,
   StatusRecord,
   ThreadRecord,
 } from './records.ts'
 
+/** The user id that stands for "nobody". */
+export const NOBODY = '00000000-0000-0000-0000-000000000000'
 /** The unique name, usually an email address, identifies a person. Their avatars need a login and can't be shown. */
 export const nameOf = (person: PersonRecord | null | undefined): string | null =>
   (person?.isContainer ? person.displayName : person?.uniqueName) || person?.displayName || null
@@ -84,7 +87,7 @@ export function readStrategies(policies: readonly PolicyRecord[]): Partial<Recor
     ...(allows('allowRebase') && { rebase: 'rebase' }),
   }
 }
-export const isHeldUp = (policies: readonly PolicyRecord[]): boolean =>
+const isHeldUp = (policies: readonly PolicyRecord[]): boolean =>
   policies.some(
     ({ configuration, status = 'notApplicable' }) =>
       configuration?.isBlocking && !['approved', 'notApplicable'].includes(status),
@@ -266,3 +269,83 @@ export const readCommit = (
   commitSha: commitId,
   commitAuthorName: author?.name ?? null,
 })
+
+/** Combines the records that belong to a pull request. */
+export function combineFacts(source: {
+  record: PullRecord
+  summary: PullRequestSummary
+  repo: RepositoryRecord
+  policies: readonly PolicyRecord[]
+  threads: readonly ThreadRecord[]
+  statuses: readonly CheckRun[]
+}): PullRequestFacts {
+  const { record, summary, repo, policies, threads, statuses } = source
+  const fork = record.forkSource?.repository
+  const isOpen = summary.state === 'open'
+  const isWaiting = isOpen && isHeldUp(policies)
+  const states = { succeeded: 'clean', conflicts: 'dirty', rejectedByPolicy: 'blocked', failure: 'blocked' }
+  const state = states[record.mergeStatus as keyof typeof states] ?? 'unknown'
+  const updates = threads.flatMap(({ lastUpdatedDate: time }) => (time ? toTime(time) : []))
+  const methods = Object.keys(readStrategies(policies)) as MergeMethod[]
+  const { autoCompleteSetBy: waiting, completionOptions: options } = record
+  const hasAutoMerge = !!waiting?.id && waiting.id !== NOBODY
+  return {
+    detail: {
+      summary: {
+        ...summary,
+        updatedAt: [summary.updatedAt, ...updates].toSorted().at(-1)!,
+        checks: summarizeChecksStatus([...readPolicyChecks(policies, ''), ...statuses]),
+        commentsCount: threads.flatMap(thread => readConversation(thread, '')).filter(({ body }) => body)
+          .length,
+      },
+      headSha: record.lastMergeSourceCommit?.commitId ?? '',
+      headRef: summary.headRef ?? '',
+      baseRef: summary.baseRef ?? '',
+      isCrossRepository: !!fork,
+      headRepoFullName: fork
+        ? [summary.repoFullName.split('/')[0], fork.project?.name ?? repo.project?.name, fork.name].join('/')
+        : summary.repoFullName,
+      body: record.description ?? '',
+      commits: 0,
+      additions: 0,
+      deletions: 0,
+      changedFiles: 0,
+      mergeable: isOpen ? (summary.mergeable ?? null) : null,
+      mergeableState: summary.draft ? 'draft' : state === 'clean' && isWaiting ? 'blocked' : state,
+      requestedReviewers: (record.reviewers ?? [])
+        .filter(({ vote, hasDeclined }) => !vote && !hasDeclined)
+        .flatMap(reviewer => nameOf(reviewer) ?? []),
+      assignees: [],
+      milestone: null,
+      linkedIssues: [],
+      autoMerge: hasAutoMerge
+        ? {
+            mergeMethod:
+              methods.find(method => readStrategies(policies)[method] === options?.mergeStrategy) ?? null,
+            enabledBy: nameOf(waiting),
+          }
+        : null,
+      createdAt: toTime(record.creationDate ?? 0),
+      closedAt: toTimeOrNull(record.closedDate),
+      mergedAt: summary.merged ? toTimeOrNull(record.closedDate) : null,
+      mergedBy: summary.merged ? nameOf(record.closedBy) : null,
+    },
+    rights: {
+      // The API doesn't say what the person may do. The forge refuses it if necessary.
+      push: true,
+      pushHead: !fork,
+      update: true,
+      label: false,
+      mergeMethods: methods,
+      deleteBranchOnMerge: options?.deleteSourceBranch ?? false,
+      deleteHeadBranch: !fork && record.sourceRefName !== repo.defaultBranch,
+      enableAutoMerge: isWaiting,
+      disableAutoMerge: hasAutoMerge,
+      mergeQueue: false,
+      queued: false,
+      draft: true,
+    },
+    baseSha: record.lastMergeTargetCommit?.commitId ?? null,
+    headCloneUrl: null,
+  }
+}
