@@ -34,7 +34,6 @@ export interface Backend {
   readonly database: Database
   /** Problems with stored records, until the page has read them. */
   readonly storageNotices: StorageNotice[]
-  /** Whether the window has the focus. */
   readonly focused: boolean
   /** Sends an event to all pages, or only to those in `to`. */
   emit: <N extends EventName>(event: N, payload: EventPayload<N>, to?: readonly Client[]) => void
@@ -63,7 +62,6 @@ export interface Service {
 export interface RunningBackend extends Backend {
   /** Replaces the damaged database, and resolves when that is done. */
   repair(): Promise<void>
-  /** The running repair. */
   readonly repairing: Promise<void> | undefined
   setFocused(focused: boolean): void
   pagesBeside(client: Client): Client[]

@@ -128,7 +128,6 @@ export class AgentConnection {
   notify(method: string, params: unknown): void {
     this.send({ method, params })
   }
-  /** Rejects all open requests. */
   close(reason: Error): void {
     if (this.closed) return
     this.closed = reason

@@ -89,7 +89,6 @@ const DEEDS: Record<RuntimeTool, string> = {
 }
 
 export class AgentSession {
-  /** The session's id in events. */
   readonly id: string = randomUUID()
   readonly options: SessionOptions
   promptCapabilities: PromptCapabilities = {}
@@ -110,7 +109,6 @@ export class AgentSession {
   private readonly process: AgentProcess
   private readonly connection: AgentWire
   private readonly translator: UpdateTranslator
-  /** Translators of sub-agents, by the call that started each. */
   private readonly subagents = new Map<string, UpdateTranslator>()
   private readonly serverCalls: ServerCalls
   private readonly pending: PendingRequests

@@ -12,7 +12,6 @@ import { AUTH_KIND, prepareSignIn, probeSignIn } from './sign-in.ts'
 const REGISTRY = { state: 'fresh' } as const
 const LEFT_OVERS_MS = 2000
 
-/** The known agents, those in use, and their sign-ins. */
 export function createAgentsService(backend: Backend): Service {
   const settings = () => readSettings(backend.database.documents)
   // Ends agents that a killed backend left running. Delayed, because looking through all processes would slow down the window's

@@ -21,7 +21,6 @@ export type SessionStart = NewSessionResponse & { models?: SessionModels | null 
 /** The options that an agent offers for its session, and the current choices. */
 export class SessionOptions {
   list: AgentConfigOption[] = []
-  /** The mode and permission level that were applied last. */
   mode: AgentSettings['mode'] | undefined
   level: string | null = null
   private sessionId = ''

@@ -125,7 +125,6 @@ export function noteSignedOut(backend: Backend, agentId: string): void {
   backend.emit('agent-auth:changed', { agentId: baseAgentId(agentId), probeAgentId: agentId, status })
 }
 
-/** The command that signs the person in, to be run in a terminal. */
 export async function prepareSignIn(
   backend: Backend,
   agentId: string,

@@ -8,7 +8,6 @@ import { UpdateTranslator } from './translate-updates.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-/** The transcript after an agent's updates. */
 function showTurn(...updates: object[]) {
   const session = createAiSession('agent', '/p', 'Thread', 't')
   reduceSessionEvent(session, { kind: 'user-prompt', text: 'go', attachments: [] })

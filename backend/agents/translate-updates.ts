@@ -61,7 +61,6 @@ export class UpdateTranslator {
   /** Id of the message at the end of the transcript; undefined when something else follows it. */
   private lastMessage: string | null | undefined
   private readonly tools = new Map<string, Tool>()
-  /** Tools that have begun and not ended. */
   runningTools = 0
   private written = 0
   private late = ''
@@ -74,7 +73,6 @@ export class UpdateTranslator {
     private readonly maxWritten: number,
   ) {}
 
-  /** Ends the streamed text. */
   finishText(): void {
     const { open } = this
     this.open = undefined

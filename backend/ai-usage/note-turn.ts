@@ -12,13 +12,11 @@ import { readCodexWindows } from './plan-limits.ts'
 import { estimateCost } from './prices.ts'
 import { type UsedTurn, UsageStore } from './usage-store.ts'
 
-/** An answer outside of any thread, such as a commit message. */
 export interface LooseAnswer {
   spec: Pick<AiSessionSpec, 'agentId' | 'cwd' | 'projectRootPath' | 'speed'>
   model: string | null
   modelName: string | null
   usage: TurnUsage | null
-  /** The cost that the agent reported. */
   toldUsd: number
 }
 

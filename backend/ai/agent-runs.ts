@@ -32,7 +32,6 @@ type Caller = { threadId: string; title: string; by: 'user' | 'agent'; outcome?:
 interface RunOrigin {
   by: Caller['by']
   retried?: AgentRun
-  /** The prompt in which the person mentioned the agent. */
   request?: AiPromptRequest
   /** The budget was checked, or the person agreed to exceed it. */
   isPaid?: true
@@ -45,9 +44,7 @@ export function outcomeOf({ record: { view } }: Thread): AgentRunOutcome {
 }
 
 interface PreparedRun {
-  /** Returns the run's id. */
   begin: () => string
-  /** Deletes the thread and worktree of a run that hasn't begun. */
   drop: () => Promise<void>
 }
 interface RunningAgent {
@@ -87,7 +84,6 @@ export class AgentRuns {
     }
   }
 
-  /** Returns the run's id. */
   async start(callerId: string, agentId: string, brief: string, origin: RunOrigin): Promise<string> {
     const { begin } = await this.prepare(callerId, agentId, brief, origin)
     return begin()

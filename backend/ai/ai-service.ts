@@ -72,19 +72,14 @@ export function createAiService(backend: Backend): Service & {
   titleOfThread: (threadId: string) => string | null
   stopThreadsIn: WorkThreads['stopIn']
   endIdleAgentsIn: WorkThreads['endIdleIn']
-  /** Links a thread to its task or automation. */
   linkThread: (threadId: string, link: NonNullable<AiSessionView['link']>) => void
-  /** Adds tools that only assistant threads offer. */
   offerAssistantTools: (tools: readonly AgentTool[]) => void
-  /** Adds tools for the agents of all threads. */
   offerTools: (tools: readonly AgentTool[]) => void
   describeArtifactAsker: (threadId: string) => ArtifactAsker
-  /** Passes terminal events to the monitors. */
   terminalListener: TerminalListener
   /** Connects monitors to the other services, once these exist. */
   followAround: (invoke: Invoke, listTerminals: () => ActivityItem[]) => void
   useEnvironment: (environmentIn: NonNullable<Threads['environmentIn']>) => void
-  /** Moves the threads of a project whose folder was moved. */
   followProject: (from: string, to: string) => void
   useTaskPlaces: (placeOfTask: NonNullable<Threads['placeOfTask']>) => void
 } {

@@ -13,7 +13,6 @@ export class GoalKeeper {
   constructor(
     private readonly record: ThreadRecord,
     private readonly maxRetries: () => number,
-    /** Begins a turn, unless one runs. */
     private readonly ask: (text: string, notes: string) => void,
   ) {}
 
@@ -48,7 +47,6 @@ export class GoalKeeper {
     if (this.active) this.set({ ...this.active, status: 'paused', ...(why && { detail: why }) })
   }
 
-  /** After a turn that ended by itself. */
   continue(): void {
     const { active } = this
     if (!active) return
@@ -60,7 +58,6 @@ export class GoalKeeper {
     )
     this.remind()
   }
-  /** After a turn that failed. */
   retry(error: string): void {
     if (!this.active) return
     const next = retryGoal(this.active, error, this.maxRetries(), Date.now())

@@ -68,7 +68,6 @@ function joinWith(now: string | null, { read, written }: Edit): string | null {
   return now === null ? null : joinChanges(read, now, written)
 }
 
-/** An allowed edit that hasn't ended. */
 interface Work {
   by: WaitingEdits
   toolId: string

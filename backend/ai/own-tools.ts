@@ -2,7 +2,6 @@ import { createHash } from 'node:crypto'
 import type { PermissionRequest } from './thread.ts'
 
 const hashOf = (threadId: string) => createHash('sha256').update(threadId).digest('hex')
-/** The MCP server under which the thread's agent sees the app's tools. */
 export const ownServerName = (threadId: string): string => `velmora-thread-${hashOf(threadId).slice(0, 6)}`
 
 /** Tool names as agents write them: "mcp__server__tool", "MCP: server/tool", "server_tool" and "server.tool". */

@@ -44,7 +44,6 @@ interface PageSession {
   isBriefed: boolean
   configOptions: AgentConfigOption[]
   commands: AvailableCommand[]
-  /** The answer's text so far, while a request waits for it. */
   collected?: string
   /** The session's total cost as the agent reports it, and the part that is recorded already. */
   costUsd: number

@@ -102,7 +102,6 @@ export function pickForTurn(
   return { prompt, queue: joined.map(one => (isUntouched(one) ? one : { ...one, kind: 'queue' })) }
 }
 
-/** The next prompt to send automatically. */
 export function findNext(queue: readonly QueuedPrompt[]): QueuedPrompt | undefined {
   const next = queue.find(({ dispatchError }) => !dispatchError)
   return next?.correction === undefined ? next : undefined

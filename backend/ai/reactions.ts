@@ -3,7 +3,6 @@ import type { MessageReaction } from '@shared/ai/session-records.ts'
 type Actor = MessageReaction['actors'][number]
 const PERSON: Actor = { kind: 'user', name: 'You' }
 
-/** Adds or removes the actor's reaction. */
 export function react(
   all: readonly MessageReaction[],
   turnId: string,

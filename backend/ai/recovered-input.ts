@@ -10,7 +10,6 @@ import type { PendingAnswer } from '../agents/pending-requests.ts'
 /** The answer to a request whose agent has ended, as a prompt for the agent that replaces it. */
 export interface RecoveredAnswer {
   kind: PendingInputKind
-  /** Text for the transcript. The agent gets `told`. */
   shown: string
   told: string
   /** The allowed permission and the chosen option, which may have been "always allow". */

@@ -68,12 +68,10 @@ export class Subagents {
     return child
   }
 
-  /** The name of a running sub-agent; null when it has ended. */
   findRunning(id: string): string | null {
     const { record } = this.children.get(id) ?? {}
     return record?.state?.kind === 'running' ? (record.title ?? 'sub-agent') : null
   }
-  /** How many other sub-agents are running. */
   countOthers(id: string): number {
     return [...this.children].filter(
       ([other, { record }]) => other !== id && record.state?.kind === 'running',

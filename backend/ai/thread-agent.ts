@@ -27,7 +27,6 @@ export interface AgentSource {
   mcpServers(projectRootPath: string, threadId?: string): Promise<McpServer[]>
   /** Additional environment variables for agents in a folder. */
   environmentIn?(cwd: string): Promise<Record<string, string>>
-  /** The rules of a custom agent; null for any other. */
   toolsFor?(view: AiSessionView): AgentRules | null
 }
 
@@ -64,7 +63,6 @@ export class ThreadAgent {
   get isRunning(): boolean {
     return this.session?.isOpen === true
   }
-  /** The agent runs or is starting. */
   get isInUse(): boolean {
     return this.isRunning || this.opening !== undefined
   }
@@ -167,7 +165,6 @@ export class ThreadAgent {
     this.opening?.abort.abort()
     this.session?.cancel()
   }
-  /** Resolves when the agent has ended. */
   async close(): Promise<void> {
     this.endIdle()
     const { opening, session } = this
@@ -196,7 +193,6 @@ export class ThreadAgent {
     return this.record.view.backgroundTasks.some(({ state }) => state === 'running')
   }
 
-  /** The error text for the thread. */
   describe(error: unknown): string {
     try {
       return describeAgentFailure(this.source.launch(this.account), error)

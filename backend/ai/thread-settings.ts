@@ -64,7 +64,6 @@ export class ThreadSettings {
   async applyWhenIdle(): Promise<void> {
     if (!this.record.view.pendingSettings?.error) await this.applyPending()
   }
-  /** Applies pending settings before a turn. */
   async applyPending(): Promise<void> {
     const { pendingSettings } = this.record.view
     if (pendingSettings) await this.apply(pendingSettings)

@@ -113,7 +113,6 @@ function prepare({ sql }: Database) {
   }
 }
 
-/** The text of the segment that the agent was writing. */
 function textOfSegment(turns: readonly AiTurn[], id: string | null): string {
   const { items = [] } = turns.findLast(({ role }) => role === 'assistant') ?? {}
   const written = items.flatMap(item =>
@@ -186,7 +185,6 @@ export class ThreadStore {
   listSummaries(): AiThreadSummary[] {
     return (this.statements.summaries.all() as string[]).map(text => JSON.parse(text) as AiThreadSummary)
   }
-  /** Threads without a first prompt. */
   listUnsent(): AiThreadSummary[] {
     return (this.statements.unsent.all() as string[]).map(text => JSON.parse(text) as AiThreadSummary)
   }

@@ -6,7 +6,6 @@ const MAX_PROMPT = 2000
 const MAX_TITLE = 80
 const TIMEOUT_MS = 60_000
 
-/** The request for a generated title, or null when no agent is set or available for it. */
 export function prepareTitle(
   settings: Partial<AppSettings>,
   cwd: string,

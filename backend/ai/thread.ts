@@ -56,7 +56,6 @@ import {
 export type PermissionRequest = Extract<AiSessionEvent, { kind: 'permission-request' }>
 export type ThreadPlace = Pick<AiSessionView, 'cwd' | 'projectRootPath' | 'target'>
 
-/** Services that a thread uses. */
 export interface ThreadHost extends AgentSource {
   database(): Database
   storeFiles(attachments: readonly AttachmentPayload[]): AttachmentPayload[]
@@ -68,13 +67,10 @@ export interface ThreadHost extends AgentSource {
   prepareFolder(view: AiSessionView): Promise<ThreadPlace>
   /** Whether the agent may do this without asking the person. */
   ruleFor(view: AiSessionView, request: PermissionRequest): AgentToolRule
-  /** Records the usage of a turn, which counts towards the budgets. */
   noteTurn(view: AiSessionView, turnId: string, usage: TurnUsage | null): Promise<void>
-  /** Records the usage of an answer outside of any thread. */
   noteAnswer(answer: LooseAnswer): Promise<void>
   /** The agent's spent budget, if the person set it to ask or to block. */
   findSpentBudget(agentId: string): AiUsageBudgetBlock | null
-  /** Records the plan limits that an agent reports. */
   noteLimits(agentId: string, windows: AiUsageWindow[]): void
   /** Records that an agent refused to work because nobody is signed in. */
   noteSignedOut(agentId: string): void
@@ -159,8 +155,6 @@ export class Thread {
   get isInUse(): boolean {
     return this.isWorking || this.agent.isInUse || this.view.goal?.status === 'active'
   }
-
-  // Prompts
 
   /** Without an author or a source the prompt is the person's. With a `dispatchError` it waits until they send it. */
   send(
@@ -304,8 +298,6 @@ export class Thread {
       this.record.change(view => (view.queuedPrompts = holdBack(view.queuedPrompts, UNSAVED)))
     this.goal.continue()
   }
-
-  // Turns
 
   /** Removing the prompt from the queue and beginning its turn is one stored change, so a crash can't run it twice or lose it. */
   private begin(prompt: QueuedPrompt, start: TurnStart): void {
@@ -479,8 +471,6 @@ export class Thread {
     await moving
   }
 
-  // The agent
-
   /** Starts the agent before a prompt needs it. The thread shows why a start fails. */
   async prepareAgent(): Promise<void> {
     if (this.working) return
@@ -616,8 +606,6 @@ export class Thread {
     this.record.restart({ ...fresh, ...kept, queuedPrompts })
     if (queuedPrompts.length) this.continueQueue()
   }
-
-  // Requests that wait for the person
 
   /** Warns once if the edit would undo newer changes. Allowing it again goes ahead. */
   private refuseOvertaken(requestId: string, { action, optionId }: PendingAnswer): void {

@@ -67,7 +67,6 @@ export class Threads {
   private readonly shown = new Interests()
   /** Called with every changed summary. */
   onSummary: ((summary: AiThreadSummary) => void) | undefined
-  /** Called with every worktree that is created for a thread. */
   onWorktree: ((threadId: string, worktree: { path: string; branch: string }) => void) | undefined
   /** The person's MCP servers for a project, filtered by a custom agent's rules. */
   listMcpServers: ((projectId?: string, rules?: AgentToolPolicy['mcp']) => Promise<McpServer[]>) | undefined
@@ -77,7 +76,6 @@ export class Threads {
     | undefined
   /** Additional environment variables for agents in a folder. */
   environmentIn: ((cwd: string) => Promise<Record<string, string>>) | undefined
-  /** The MCP server with the app's own tools. */
   describeTools: ((threadId: string) => Promise<McpServer>) | undefined
   /** The app's own decision about a permission request; null where the person or their rules decide. */
   judgeWork: ((view: AiSessionView, request: PermissionRequest) => AgentToolRule | null) | undefined
@@ -85,7 +83,6 @@ export class Threads {
   onRecovered: (() => void) | undefined
   /** Threads whose worktree may be created although the disk is nearly full. */
   private readonly mayFillDisk = new Set<string>()
-  /** Threads that are in the lists of pages. */
   private readonly listed = new Set<string>()
   private isRecovered = false
 
@@ -409,7 +406,6 @@ export class Threads {
       })
   }
 
-  /** Whether a page shows the thread. */
   isShown(threadId: string): boolean {
     return this.shown.has(threadId)
   }

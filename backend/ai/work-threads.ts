@@ -25,7 +25,6 @@ import type { AgentTool, ToolServer } from './tools/tool-server.ts'
 /** Prefix of task threads. Only their agents get the tools to hand in results. */
 export const TASK_THREAD = 'task-'
 
-/** Work that a task or an automation gives to an agent. */
 export interface ThreadWork {
   /** Begins with "task-", or another prefix for which tools are offered. */
   threadId: string
@@ -47,7 +46,6 @@ export interface ThreadWork {
   permissionMode: string | null
   link: NonNullable<AiSessionView['link']>
   source: TurnSource
-  /** Images of the library that are sent along. */
   pictureIds?: readonly string[]
   /** The part of a task's plan that this work is about. */
   workstream?: number
@@ -66,13 +64,11 @@ export interface WorkEnd {
 export interface AgentWork {
   /** Resolves when the agent has finished all work in the thread. */
   run(work: ThreadWork, prompt: string): Promise<WorkEnd>
-  /** Sends a prompt to an existing thread. */
   say(threadId: string, prompt: string, source: TurnSource, pictureIds?: readonly string[]): Promise<WorkEnd>
   /** Resolves with the result when the thread's current work ends. */
   end(threadId: string): Promise<WorkEnd>
   stop(threadId: string): void
   archive(threadId: string): void
-  /** Marks the results of a finished task's threads as read. */
   settleTask(taskId: string): void
   /** Drops a thread's open requests, because its work continues elsewhere. */
   withdraw(threadId: string): void
@@ -82,22 +78,17 @@ export interface AgentWork {
   findWorkerIn(folder: string): string | null
   /** The sources of all prompts since the person's last one. */
   promptedBy(threadId: string): TurnSource[]
-  /** The automations that led to what the thread does. */
   chainOf(threadId: string): AutomationChain | undefined
   /** Whether the person has written in the thread after the task or automation did. */
   isLed(threadId: string): boolean
-  /** Whether a page shows the thread. */
   isShown(threadId: string): boolean
   /** The thread's folder; null for a deleted thread. */
   folderOf(threadId: string): string | null
-  /** Paths that were changed in the thread. */
   changedFiles(threadId: string): string[]
-  /** Asks an agent a single question, without a thread. */
   ask(question: {
     agentId: string
     model: string | null
     effort?: string | null
-    /** Maximum number of tool rounds. */
     maxTurns?: number
     cwd: string
     prompt: string
@@ -276,14 +267,12 @@ export class WorkThreads implements AgentWork {
   stopIn(folder: string): void {
     for (const thread of this.threads.listWorkingIn(folder)) thread.stop(true)
   }
-  /** Ends idle agents in a folder. */
   async endIdleIn(folder: string): Promise<void> {
     const idle = this.threads
       .listOpen()
       .filter(({ isWorking, record }) => !isWorking && isPathInside(record.view.cwd, folder))
     await Promise.all(idle.map(({ agent }) => agent.close()))
   }
-  /** Archives the threads of a deleted folder. */
   archiveIn(folder: string): void {
     for (const { threadId, cwd } of this.threads.listSummaries())
       if (isPathInside(cwd, folder)) this.archive(threadId)

@@ -27,7 +27,6 @@ const exists = (path: string) =>
     () => false,
   )
 
-/** Commands for the start of a page, its layout, and simple facts about this computer. */
 export function createAppService(backend: Backend): Service {
   const { storageNotices } = backend
   return {

@@ -6,7 +6,6 @@ import { createAutomationAgentTools } from './automation-agent-tools.ts'
 import { createAutomationStorage } from './automation-storage.ts'
 import { normalizeGraphModification, prepareGraphModification } from './graph-modification.ts'
 
-/** Tools of the assistant that work without the page. */
 export function createAssistantService(
   backend: Backend,
   invoke: Invoke,

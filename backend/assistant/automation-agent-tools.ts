@@ -9,7 +9,6 @@ const TEXT = { type: 'string' }
 const AUTOMATION = { properties: { automation_id: TEXT }, required: ['automation_id'] }
 const MAX_RUNS = 20
 
-/** Tools to read automations. They work without the page. */
 export function createAutomationAgentTools(
   backend: Pick<Backend, 'database'>,
   invoke: Invoke,

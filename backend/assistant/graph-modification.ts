@@ -16,7 +16,6 @@ const TYPES = Object.keys(AUTOMATION_NODES) as AutomationNodeType[]
 const FORM = `A graph is {"nodes": [{"id", "type", "position": {"x", "y"}, "data": {"label", …fields}}], "edges": [{"id", "source", "target", "sourceHandle"}]}.
 Every run begins at a trigger node and follows the edges. "sourceHandle" names the output where a node has several, else it is null. Texts may hold {{ variable }} templates. Nodes stand about 280 apart, from left to right. Keep the ids of nodes that stay.`
 
-/** Documentation of all node types, for agents. */
 export function describeNodes(types: readonly string[] = TYPES): object {
   const wanted = TYPES.filter(type => types.includes(type))
   return {

@@ -39,7 +39,6 @@ export interface RunRequest {
   /** Given if the caller has announced the id already. */
   executionId?: string
   triggerNodeId: string
-  /** Variables that the trigger provides. */
   seeds: Variables
   /** The person's global variables. */
   globals: Variables
@@ -64,7 +63,6 @@ export class AutomationRun {
   private readonly show: ReturnType<typeof createDebugValues>
   /** Nodes whose fields mention the projects. Reading these takes longer than many a step, so other nodes do without. */
   private readonly readsProjects: ReadonlySet<string>
-  /** Variables that are always available. */
   private readonly known: Variables
 
   constructor(

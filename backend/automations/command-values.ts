@@ -7,7 +7,6 @@ type Word = Extract<Node, { type: 'Word' }>
 type Place = 'ansi' | 'bare' | 'code' | 'double' | 'number' | 'pattern' | 'single' | 'text' | 'word'
 
 export interface CommandValue {
-  /** The expression in the template. */
   source: string
   text: string
 }

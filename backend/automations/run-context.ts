@@ -27,7 +27,6 @@ export interface TaskStepDesk {
   /** Number of finished parts of the plan. */
   setProgress: (count: number) => void
 }
-/** Services that nodes use. */
 export interface Surroundings {
   backend: Backend
   invoke: Invoke
@@ -36,7 +35,6 @@ export interface Surroundings {
   /** The person's environment variables for commands, as of the run's start. */
   environment: Readonly<Record<string, string>>
   commentOnTask: (taskId: string, body: string) => TaskTimelineEntry
-  /** Asks the page to do something for a run. */
   askPage: (kind: 'openShellPane' | 'runCommandPalette', payload: Record<string, unknown>) => Promise<unknown>
   taskStep?: TaskStepDesk
   /** The automations that led to this run, including its own. */
@@ -77,7 +75,6 @@ export function findThread<F extends string>(context: NodeContext<F>, field: NoI
   if (typeof threadId !== 'string' || !threadId) throw new Error(`“${text}” leads to no conversation.`)
   return threadId
 }
-/** A text field with variables inserted. */
 export function filledText<F extends string>(context: NodeContext<F>, name: NoInfer<F>): string {
   const source = fieldText(context, name)
   const text = renderTemplate(source, context.scope())
@@ -139,7 +136,6 @@ export function jsonText<F extends string>(context: NodeContext<F>, name: NoInfe
   )
 }
 
-/** The node's project, or that of the automation. */
 export function projectOf(context: NodeContext<'projectId'>): Project {
   const id = context.node.data.projectId || context.automation.projectId
   const project = context.projects().find(known => known.id === id)
@@ -161,7 +157,6 @@ export type StepsOf<Room> = {
   >
 }
 
-/** Stores the result in the node's output variable. */
 export function keep(context: NodeContext<'outputVariable'>, output: unknown): NodeResult {
   context.set(context.node.data.outputVariable, output)
   return { output }

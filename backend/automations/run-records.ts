@@ -11,7 +11,6 @@ function summarize({ steps, ...run }: AutomationDebugRun): AutomationDebugRunSum
   return { ...run, stepCount: steps.length + (run.omittedSteps ?? 0) }
 }
 
-/** Stores the latest runs of each automation. */
 export class RunRecords {
   constructor(
     private readonly backend: Backend,

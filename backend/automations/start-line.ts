@@ -10,9 +10,7 @@ const MINUTE = 60_000
 export interface Start {
   automation: Automation
   trigger: AutomationNode
-  /** Variables that the trigger provides. */
   seeds: Record<string, unknown>
-  /** The automations that led to this start. */
   chain: AutomationChain
 }
 

@@ -31,7 +31,6 @@ export const SYSTEM_VARIABLES: readonly SystemVariableSchema[] = [
   field('env', 'object', 'The environment of the application'),
 ]
 
-/** The variables about projects. */
 export function readSystemVariables(
   projects: readonly Project[],
   threads: readonly AiThreadSummary[],

@@ -35,13 +35,11 @@ interface Known {
   task: (taskId: string) => Promise<Task | null>
   /** Automations whose prompts led to the thread's current work. */
   promptersOf: (threadId: string) => readonly string[]
-  /** The chain of automations behind a thread's latest prompt. */
   chainOf: (threadId: string) => AutomationChain | undefined
   /** Whether the trigger has started a run since a time. */
   hasRunSince: (automationId: string, triggerNodeId: string, since: number) => boolean
 }
 
-/** Starts automations by schedules and events. */
 export class Triggers {
   private timer: NodeJS.Timeout | undefined
   private isStarted = false

@@ -4,7 +4,6 @@ import type { AppDataChange } from '@shared/contract/workspace.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { TaskStepResult } from './run-context.ts'
 
-/** A task step that an automation shall carry out. */
 export interface TaskStepRequest {
   automation: Automation
   trigger: AutomationNode
@@ -12,17 +11,14 @@ export interface TaskStepRequest {
   taskId: string
   /** The automations that led to the task's current work. */
   chain: AutomationChain | undefined
-  /** The value of the variable "task". */
   task: Record<string, unknown>
   /** The task's folder, used in place of the project's. */
   folder: string
   work: AgentWork
   setProgress: (count: number) => void
 }
-/** Functions of automations that tasks use. */
 export interface WorkflowAutomations {
   list(): readonly Automation[]
-  /** Adds or replaces automations. */
   save(automations: readonly Automation[]): AppDataChange
   /** The listener is also called when the page is ready for automations. */
   onChange(listener: () => void): void

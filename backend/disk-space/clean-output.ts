@@ -204,7 +204,6 @@ export async function checkOutput(place: OutputPlace): Promise<{ holder: DiskHol
 }
 
 export interface CleanedOutput {
-  /** Why it was kept. */
   holder: DiskHolder | null
   /** Set when write protection had to be removed first. */
   fallback?: 'chmod'
@@ -260,7 +259,6 @@ const MAX_ENTRIES = 40
 export interface InspectedOutput extends OutputHolders {
   entries: { name: string; isDir: boolean }[]
 }
-/** The content and uses of a folder, for the question before it is deleted. */
 export async function inspectOutput(place: OutputPlace): Promise<InspectedOutput> {
   const holders = await findOutputHolders(place)
   if (holders.block) return { ...holders, entries: [] }

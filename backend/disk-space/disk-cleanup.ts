@@ -34,7 +34,6 @@ export interface CleanupStep {
   item?: DiskItem
   /** The person wasn't asked about this step. */
   isUnasked?: boolean
-  /** A folder that isn't in one of the worktrees. */
   place?: OutputPlace
 }
 type Trigger = DiskCleanupLogEntry['trigger']['kind']

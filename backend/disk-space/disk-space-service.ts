@@ -42,7 +42,6 @@ const ANY_OUTPUT = {
 export function createDiskSpaceService(
   backend: Backend,
   invoke: Invoke,
-  /** Current terminals and threads. */
   listActivity: () => readonly ActivityItem[],
 ): Service {
   const work = new WorktreeWork(invoke, listActivity)

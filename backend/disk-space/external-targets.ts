@@ -54,7 +54,6 @@ export function isCargoTarget(path: string): boolean {
 export interface CargoTarget extends Measure {
   path: string
 }
-/** Cargo's build output outside of checkouts. */
 export async function findCargoTargets({
   patterns,
 }: {

@@ -48,7 +48,6 @@ class Sum implements Measure {
 export async function measureFolder(
   path: string,
   isCancelled: () => boolean,
-  /** The person's own patterns for build output. */
   patterns: readonly string[] = [],
 ): Promise<MeasuredFolder | null> {
   const whole = new Sum()

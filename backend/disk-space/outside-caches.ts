@@ -63,7 +63,6 @@ const quote = (word: string) => (isSafe.test(word) ? word : `'${word.replaceAll(
 
 export interface OutsideCache {
   entry: DiskOutsideEntry
-  /** The entry's command as separate arguments. */
   args: string[]
 }
 

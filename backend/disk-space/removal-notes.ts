@@ -10,9 +10,7 @@ interface Removal {
   /** The folder to which it is moved before it is deleted, if not beside its place. */
   folder?: string
 }
-/** Paths of removals that are running in this process. */
 const running = new Set<string>()
-/** Running deletions, by the original path. */
 const deletions = new Map<string, Promise<unknown>>()
 /** Space reserved for records of removals, because a full disk has to be cleaned as well. */
 const RESERVE_BYTES = 64 * 1024
@@ -66,7 +64,6 @@ export class RemovalNotes {
       error => console.error('[disk] an interrupted removal could not be settled:', error),
     )
   }
-  /** Completes the removals that were interrupted when Orvo last ended. */
   async settleAll(): Promise<void> {
     for (const removal of this.backend.database.documents.list<Removal>(KIND))
       if (!running.has(removal.path)) await this.settle(removal)

@@ -48,6 +48,7 @@ function putBack(from: string, path: string): void {
 export async function takeAway(
   path: string,
   look: (place: string) => Promise<string | null>,
+  /** The folder is kept here until its deletion. Must be on the same disk. */
   folder = dirname(path),
 ): Promise<{ gone: string } | { reason: string }> {
   const before = lstatSync(path)

@@ -37,7 +37,6 @@ class UnlinkedError extends Error {}
 /** Identifies a version, because the code of one version must never answer for another. */
 const keyOf = ({ active, installationId }: ActiveExtension) => `${installationId}/${active.digest}`
 
-/** Connects installed extensions with their settings, running code and frames. */
 export class ExtensionHost {
   readonly records: ExtensionRecords
   readonly config: ConfigStore
@@ -180,7 +179,6 @@ export class ExtensionHost {
     }
   }
 
-  /** The extension that this code belongs to, if it may run. */
   private owner(key: string): ActiveExtension {
     const extension = this.enabled(this.records.find(key.slice(0, key.indexOf('/'))))
     if (keyOf(extension) !== key) throw new Error('Another version of this extension runs now.')
@@ -226,7 +224,6 @@ export class ExtensionHost {
   private areOn(): boolean {
     return !!readSettings(this.backend.database.documents).extensionsEnabled
   }
-  /** Extensions that may run in the background. */
   private working(): ActiveExtension[] {
     if (!this.areOn()) return []
     return this.records

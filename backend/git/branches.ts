@@ -43,7 +43,6 @@ export interface CheckoutReference extends InFolder {
   kind: string
   limit: number
 }
-/** The arguments of `git switch` for a branch, tag or commit. */
 export async function findSwitch(root: string, name: string, kind: string): Promise<string[]> {
   if (kind === 'remote') {
     const remoteRef = name.startsWith('refs/') ? name : `refs/remotes/${name}`

@@ -16,7 +16,6 @@ import { LinkedWorktrees, TERMINAL_IS_USED } from './worktrees/linked-worktrees.
 import { type Lease, LEASE_MS } from './worktrees/worktree-leases.ts'
 import { worktreeCopyHandlers } from './worktrees/worktree-copies.ts'
 
-/** Commands of the page that read and change the repositories of projects. */
 export function createGitService(
   backend: Backend,
   {

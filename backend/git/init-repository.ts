@@ -5,7 +5,6 @@ import { trustOwnRepository } from './own-programs.ts'
 import { requireRepository } from './repository.ts'
 import { runGit } from './run-git.ts'
 
-/** Creates a repository with the default branch of the person's git settings. */
 export async function initRepository({ cwd }: { cwd: string }): Promise<null> {
   // An unpacked archive may contain a `.git` folder, whose settings must not be trusted.
   const isNew = !existsSync(join(cwd, '.git'))

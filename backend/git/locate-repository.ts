@@ -2,7 +2,6 @@ import { AsyncLocalStorage } from 'node:async_hooks'
 import { resolve } from 'node:path'
 
 export interface Repository {
-  /** The top folder of the checkout. */
   root: string
   /** Folder of the checkout's own state, such as its index. */
   gitDir: string

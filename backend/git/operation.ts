@@ -61,11 +61,9 @@ export async function whileEndingBySelf<T>(gitDir: string, run: () => Promise<T>
     endingBySelf.delete(gitDir)
   }
 }
-/** The operation that waits for the person in a checkout. */
 export const readWaiting = async (gitDir: string, conflictedPaths: string[]): Promise<GitOperation | null> =>
   endingBySelf.has(gitDir) ? null : await readOperation(gitDir, conflictedPaths)
 
-/** The unfinished operation of a checkout, such as a merge or a rebase. */
 export async function readOperation(gitDir: string, conflictedPaths: string[]): Promise<GitOperation | null> {
   for (const folder of ['rebase-merge', 'rebase-apply']) {
     if (!(await exists(gitDir, folder))) continue

@@ -15,7 +15,6 @@ export interface WithSnapshot {
   cwd: string
   /** The branch that the request is meant for. It is refused when another one is checked out by now. */
   branch?: string | null
-  /** Number of commits in the answer. */
   limit: number
 }
 type Answer = Promise<GitRepoSnapshot | null>
@@ -207,7 +206,6 @@ export const pullRepositoryRebase = thenTell((root, request: ExchangeRequest) =>
   pull(root, '--rebase', request),
 )
 export const pushRepository = thenTell((root, { bringsBack }: ExchangeRequest) => push(root, bringsBack))
-/** Pulls, then pushes. */
 export const syncRepository = thenTell(async (root, exchange: ExchangeRequest) => {
   const branch = await currentBranch(root)
   if (exchange.news !== 'known') await fetch(root)

@@ -310,7 +310,6 @@ async function startGit(
 
 const ask: AskGit = async (cwd, args) => (await startGit(cwd, args, {})).toString()
 
-/** Finds the checkout that contains a folder, or fails with git's error. */
 export const askRepository = (cwd: string): Promise<Repository> => locateRepository(cwd, ask)
 /** Programs of a repository that git doesn't start until the person trusts them. */
 export const untrustedPrograms = {

@@ -153,7 +153,6 @@ export const abortOperation = (request: Control) => control(request, 'abort')
 export interface ResetBranch extends InCheckout {
   sha: string
   mode: 'soft' | 'mixed' | 'hard'
-  /** Stashes uncommitted changes before the reset. */
   stashFirst: boolean
   /** The last commit that the person saw. */
   head?: string | null

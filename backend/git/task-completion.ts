@@ -37,7 +37,6 @@ export interface TaskWork {
   worktreePath: string | null
   /** The branch that the worktree was created from, if known. */
   beganOn: string | null
-  /** Files that agents changed in the project's own folder. */
   paths: readonly string[]
 }
 export interface FinishedWork {
@@ -72,7 +71,6 @@ async function findFolderChanges(root: string, paths: readonly string[]): Promis
   return { own: names(true), others: names(false) }
 }
 
-/** Summarizes a task's work and where it would be merged. */
 export async function readTaskWork(work: TaskWork): Promise<FinishedWork> {
   const { beganOn, paths, projectCwd, worktreePath } = work
   const current = await currentBranch(projectCwd)
@@ -167,7 +165,6 @@ export interface MigrateWork {
   worktreePath: string
   mode: 'merge' | 'uncommittedChanges'
   message: string
-  /** The target branch that the person confirmed. */
   into?: string | null
 }
 /** Brings the work of a worktree into the project's folder. On failure both stay as they are. */

@@ -42,13 +42,11 @@ export class TestRepository {
     mkdirSync(dirname(join(this.cwd, path)), { recursive: true })
     writeFileSync(join(this.cwd, path), content)
   }
-  /** Commits all changes and returns the commit's id. */
   commit(message: string): string {
     this.git('add', '--all')
     this.git('commit', '-q', '--allow-empty', '-m', message)
     return this.git('rev-parse', 'HEAD').trim()
   }
-  /** Lets git run the programs that a test configures. */
   async trust(): Promise<void> {
     process.env.ORVO_DATA = this.folder
     await trustOwnRepository(await requireRepository(this.cwd))

@@ -155,7 +155,6 @@ export class ArtifactData {
     for (const change of changes.values()) this.backend.emit('library:artifact-data-changed', change)
     return { seq, docs }
   }
-  /** Returns the stored document. */
   private apply(
     id: string,
     op: ArtifactDataOp,
@@ -207,7 +206,6 @@ export class ArtifactData {
     }
   }
 
-  /** Writes all data into one JSON file. */
   async export(id: string, path: string): Promise<void> {
     const { title } = this.artifacts.get(id)
     const unfinished = `${path}.${randomUUID()}.part`

@@ -1,4 +1,3 @@
-/** Instructions for agents that write artifacts. */
 export const ARTIFACT_GUIDE = `An artifact is a small web site that the person keeps in their library: index.html and the files that it names.
 
 - There is no build step and no server. Write plain HTML, CSS and JavaScript modules; name your own files by relative addresses. A page may load from https addresses, but one that needs nothing from elsewhere works offline.

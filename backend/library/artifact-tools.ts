@@ -60,12 +60,10 @@ const describe = ({ fileCount, id, projectId, revision, title, type }: LibraryAr
   fileCount,
 })
 
-/** Tools to write artifacts and their data. */
 export function createArtifactTools(
   artifacts: Artifacts,
   data: ArtifactData,
   describeAsker: (threadId: string) => ArtifactAsker,
-  /** Opens an artifact for the person. */
   show: (id: string) => void,
 ): AgentTool[] {
   function readText(id: string, path: string): string {

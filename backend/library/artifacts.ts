@@ -178,7 +178,6 @@ export class Artifacts {
     this.put(summary)
     this.tell(summary, { kind: 'moved' }, before.projectId)
   }
-  /** Deletes the artifact with its files and data. */
   delete(id: string): void {
     const summary = this.read(id)
     // Delete the record first: files without a record do no harm, but a record without files would.

@@ -7,7 +7,6 @@ import type { AgentTool } from '../ai/tools/tool-server.ts'
 
 /** Images and artifacts. */
 export function createLibraryService(backend: Backend): Service & {
-  /** Tools for the agents of all threads. */
   createTools: (describeAsker: (threadId: string) => ArtifactAsker) => AgentTool[]
 } {
   const artifacts = new Artifacts(backend)

@@ -60,7 +60,7 @@ export class AvailabilityBook {
     this.known.set(key, now)
     this.backend.emit('git:pull-request-availability', now)
   }
-  /** The new branch's first commit; the current one when null. */
+  /** An answer shows that the forge is reachable again, also for projects that haven't asked since. */
   private noteReached(repo: ForgeRepo): void {
     for (const [key, known] of this.known)
       if (known.kind === 'offline' && isSameForge(known, repo))

@@ -30,6 +30,7 @@ export class LocalPulls {
   /** The fetch of each pull request's last known commits. */
   private readonly fetched = new Map<string, { wanted: string; range: Promise<Range> }>()
 
+  /** The last fetched commits of each pull request. */
   private readonly here = new Map<string, Range>()
 
   constructor(

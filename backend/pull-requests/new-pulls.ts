@@ -18,7 +18,6 @@ const MAX_PATCH = 60_000
 const MAX_TITLE = 120
 const MAX_BODY = 6000
 
-/** Opens pull requests, for the person or for a task. */
 export class NewPulls {
   constructor(
     private readonly backend: Backend,
@@ -134,7 +133,6 @@ export class NewPulls {
   }
 }
 
-/** The forge operations that tasks need to open a pull request. */
 export const createTaskForge = (reader: PullReader, created: NewPulls): TaskForge => ({
   findRepo: async cwd => (await reader.find(cwd))?.repo.repoFullName ?? null,
   async open({ cwd, head, base, title, body, draft, signal }) {

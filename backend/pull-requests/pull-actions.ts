@@ -15,7 +15,6 @@ function blockedReason({ detail, rights }: PullRequestFacts, noun: string): stri
   return null
 }
 
-/** Lists the actions that the person may take on a pull request in its current state. */
 export function listActions(facts: PullRequestFacts, terms: ForgeTerminology = {}): PullRequestActions {
   const { detail, rights } = facts
   const { summary, baseRef, headRef } = detail

@@ -80,7 +80,6 @@ function explainMerge(error: ForgeError, { detail }: PullRequestFacts, headSha: 
   return error
 }
 
-/** Changes pull requests at their forge, and sends the result to the page. */
 export class PullChanges {
   private readonly last = new Map<string, Promise<unknown>>()
 

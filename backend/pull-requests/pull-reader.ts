@@ -32,7 +32,6 @@ export interface Place {
   cwd: string
   repo: ProjectRepo
   forge: Forge
-  /** The account's user name. */
   login: string
 }
 export type PullCounts = Pick<PullRequestDetail, 'commits' | 'additions' | 'deletions' | 'changedFiles'>

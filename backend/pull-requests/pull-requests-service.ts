@@ -40,7 +40,6 @@ interface PullRequestsService extends Service {
   lookNow: () => void
   /** Reads the shown pull requests at once, because a push has changed them. */
   notePushed: () => void
-  /** Logins for the remotes of a folder. */
   gitLogins: (cwd: string) => Promise<GitLogin[]>
   /** Sets the listener for opened and merged pull requests. */
   tell: (listener: PullListener) => void
@@ -79,7 +78,6 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     (await changes.apply(cwd, number, change)).pullRequest
   const review = ({ cwd, number }: OfPull, change: ReviewChange) => changes.review(cwd, number, change)
 
-  /** Marks of viewed files, for forges that don't store them. */
   const marks = new ViewedMarks(backend)
   const keepsMarks = ({ forge }: Place) => forge.capabilities.support['threads.viewedFiles'] === 'emulated'
   const headOf = async (place: Place, number: number) =>

@@ -20,7 +20,7 @@ const NEEDED: Partial<Record<AutomationNodeType, Needed>> = {
   continueAiThreadAction: ['allowAiSessions', 'allowAiGrantPermissions'],
   stopAiSessionAction: ['allowAiSessions'],
   gitOperationAction: ['allowGitMutations'],
-  // Finds answers that are still being prepared, too.
+  // These steps can open anything on the computer, or run commands that only its own window may run.
   openAction: ['allowTerminals'],
   runCommandPaletteCommandAction: ['allowTerminals'],
   readTaskAction: ['allowTaskRead'],
@@ -63,7 +63,6 @@ function neededFor({ data, type }: AutomationNode, secrets: ReadonlySet<string>)
  */
 export function createAutomationJudges(
   findGraph: (automationId: string) => AutomationGraph | undefined,
-  /** The names of the person's global variables. */
   listGlobals: () => readonly string[],
 ) {
   function changing(graph: AutomationGraph, before: AutomationGraph | undefined): Needed {

@@ -28,7 +28,6 @@ export class PairingSecret {
   get text(): string {
     return this.bytes.toString('base64url')
   }
-  /** Whether the secret can still be used. */
   get isOpen(): boolean {
     return Date.now() < this.expiresAtMs && this.tries < MAX_TRIES
   }

@@ -5,7 +5,6 @@ import type { Handlers } from '../service.ts'
 
 const MAX_BYTES = 1024 * 1024
 
-/** Exports and imports settings. */
 export const settingsFileHandlers: Handlers = {
   async export_settings_file({ path, contents }) {
     const unfinished = `${path}.${randomUUID()}.part`

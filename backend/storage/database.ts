@@ -11,7 +11,6 @@ export interface Database {
   readonly documents: Documents
   /** For growing data, which has its own tables. */
   readonly sql: Sqlite.Database
-  /** Runs `work` in a transaction. */
   transaction<T>(work: () => T): T
   close(): void
 }

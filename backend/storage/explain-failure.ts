@@ -5,7 +5,6 @@ const codeOf = (error: unknown) => (error as { code?: string } | null)?.code ?? 
 const belongsTo = (code: string, families: readonly string[]) =>
   families.some(family => code === family || code.startsWith(`${family}_`))
 
-/** The database file is damaged. */
 export const isDamage = (error: unknown) =>
   belongsTo(codeOf(error), ['SQLITE_CORRUPT', 'SQLITE_NOTADB', 'SQLITE_IOERR_SHORT_READ'])
 
@@ -33,7 +32,6 @@ const SENTENCES: [codes: readonly string[], sentence: string][] = [
   [['SQLITE_IOERR'], 'The disk failed. Try again, and check the disk if it happens again.'],
 ]
 
-/** Explains an error so that the person can act on it. */
 export function explainFailure(error: unknown): string {
   const sentence = SENTENCES.find(([codes]) => belongsTo(codeOf(error), codes))?.[1]
   return sentence ?? explainFile(error ?? {}) ?? ((error as Error | null)?.message || String(error))

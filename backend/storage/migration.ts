@@ -6,5 +6,4 @@ export interface Migration {
   sql: string
 }
 
-/** Notifies the person about problems with stored data. */
 export type TellPerson = (notice: StorageNotice) => void

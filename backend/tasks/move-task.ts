@@ -43,7 +43,6 @@ export function moveAndReset(edit: TaskEdit, taskId: string, status: string, nei
   edit.update(taskId, { workflow: { ...workflow, ...rest, fixRounds: 0, fixes: null } })
 }
 
-/** Moves a task for the person or an automation. */
 export function moveTask(
   records: TaskRecords,
   { taskId, status, beforeTaskId, afterTaskId, chain }: CommandPayload<'move_task'>,

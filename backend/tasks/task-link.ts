@@ -1,6 +1,5 @@
 import type { Database } from '../storage/database.ts'
 
-/** The link that a thread stores for its task. */
 export function linkToTask({ sql }: Database, taskId: string): { kind: 'task'; taskId: string } {
   const found = sql
     .prepare('SELECT project AS projectId, number AS taskNumber FROM task WHERE id = ? AND batch IS NULL')

@@ -31,7 +31,6 @@ export interface TaskEdit {
     content: Omit<Entry, 'id' | 'taskId' | 'createdAt' | 'author'>,
   ): Entry
   event(taskId: string, author: TaskTimelineAuthor, event: TaskTimelineEvent): void
-  /** Replaces an existing entry. */
   putEntry(entry: Entry): void
   removeEntry(taskId: string, entryId: string): void
   putReview(taskId: string, review: TaskReviewRecord): void

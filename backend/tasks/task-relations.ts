@@ -163,7 +163,6 @@ export function rejoinParts(edit: TaskEdit, taskId: string): void {
   for (const id of parts) rejoinWhole(edit, edit.get(id))
 }
 
-/** Changes only the given relations. */
 export function setRelations(
   edit: TaskEdit,
   taskId: string,

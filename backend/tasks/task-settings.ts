@@ -66,7 +66,6 @@ function globalAi(settings: Partial<AppSettings>): Record<TaskWorkflowPhase, Age
   })
 }
 
-/** The effective settings of a project, or of one of its tasks. */
 export function resolveTaskSettings(
   settings: Partial<AppSettings>,
   projectId: string,

@@ -31,7 +31,6 @@ export interface TaskParts {
   proposal: TaskSliceProposal
 }
 type PartKind = keyof TaskParts
-/** The contents of one deletion. */
 export interface DeletedBatch {
   taskIds: string[]
   entryIds: string[]
@@ -106,7 +105,6 @@ export class TaskStore {
   projectOf(taskId: string): string | undefined {
     return this.statements.projectOf.get(taskId) as string | undefined
   }
-  /** Ids of tasks that are being completed. */
   listCompleting(): string[] {
     return this.statements.completing.all() as string[]
   }

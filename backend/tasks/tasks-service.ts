@@ -32,19 +32,14 @@ import { isAtWork, TaskEngine } from './workflow/task-workflow.ts'
 const MAX_FIXES = 60
 
 interface TasksService extends Service {
-  /** Provides pull requests for completed tasks. */
   useForge: (forge: TaskForge) => void
-  /** Receives events of pull requests. */
   pulls: PullListener
-  /** Provides automations that carry out task steps. */
   useAutomations: (automations: WorkflowAutomations) => void
   /** The line for commit messages that refers to the task of this worktree. */
   commitTrailerIn: (cwd: string) => string | null
   /** A new folder for a task whose worktree is gone; null for a deleted task. */
   goOn: TaskPlaces['goOn']
-  /** Unlinks a deleted worktree from its tasks. */
   leaveWorktree: (path: string, reason: string) => void
-  /** Marks the worktree's task as merged. */
   noteMerged: (path: string) => void
   /** Adds a comment that is marked as written by AI. */
   comment: (taskId: string, body: string) => TaskTimelineEntry

@@ -23,7 +23,6 @@ export interface ProjectLogos {
   detect: (projectId: string) => Promise<void>
 }
 
-/** Detects logos of projects, and stores the person's own choices. */
 export function createProjectLogos(
   backend: Backend,
   ownerPicture: (cwd: string) => Promise<Buffer | null>,

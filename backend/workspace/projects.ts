@@ -25,7 +25,6 @@ async function checkProjectFolder(given: string): Promise<string> {
   return toOwnCase(resolve(path))
 }
 
-/** Projects with the scripts in their folders. */
 export function createProjectService(
   backend: Backend,
   {
@@ -49,7 +48,6 @@ export function createProjectService(
   watch.setActive(backend.focused)
 
   const tellProblem = (message: string) => backend.emit('scan:problem', { message })
-  /** Reads a project's scripts again. */
   async function scan(projectId: string, onProblem?: (message: string) => void): Promise<AppDataChange> {
     const { path, scriptGroups: known } = findProject(documents(), projectId)
     if (!(await isFolder(path)))

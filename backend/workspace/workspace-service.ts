@@ -10,7 +10,6 @@ import { createTemplateHandlers } from './templates/templates.ts'
 export function createWorkspaceService(
   backend: Backend,
   forges: { ownerPicture: (cwd: string) => Promise<Buffer | null>; lookNow: () => void },
-  /** Called when a project's folder has moved. */
   onMoved: (from: string, to: string) => void,
 ): Service {
   const logos = createProjectLogos(backend, forges.ownerPicture)

@@ -20,7 +20,6 @@ import { requireInside } from '../resolve-inside.ts'
 import { Skills } from '../skills/skills.ts'
 import { changeFrontMatter, type FrontMatter, parseFrontMatter } from './front-matter.ts'
 
-/** Fields of the front matter. */
 const FIELDS = [
   'id',
   'name',
@@ -127,7 +126,6 @@ const versionOf = (text: string) => createHash('sha256').update(text).digest('he
 
 export const readDefinition = (path: string, scope: AgentScope) =>
   parseDefinition(readText(path), path, scope)
-/** Reads an agent from the text of its file. */
 export function parseDefinition(text: string, path: string, scope: AgentScope): AgentDefinition {
   const found = parseFrontMatter(text)
   if (!found) throw new Error('The file has no head with the name of an agent.')

@@ -29,7 +29,6 @@ export class DraftUpdates {
     return { sessionId, options, toolCall: { ...asked, title: asked.title ?? title } }
   }
 
-  /** The parameters of `session/update` notifications. */
   toOld(sessionId: string, update: Fields): Fields[] {
     return this.translate(sessionId, update).map(old => ({ sessionId, update: old }))
   }

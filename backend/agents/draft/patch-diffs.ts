@@ -1,6 +1,5 @@
 import { type Fields, listOf } from './draft-records.ts'
 
-/** The old and new text of one hunk. */
 function readHunk(path: string, lines: readonly string[], isNew: boolean): Fields {
   const sides = { old: '', next: '' }
   let last: (keyof typeof sides)[] = []

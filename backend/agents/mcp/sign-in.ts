@@ -12,7 +12,6 @@ const SPARE_MS = 60_000
 export const CANCELLED = 'Sign-in cancelled'
 
 type Fields = Record<string, unknown>
-/** The OAuth endpoints of a server. */
 interface Authority {
   authorize: string
   token: string
@@ -219,7 +218,6 @@ export class McpSignIns {
     return await renewing.token
   }
 
-  /** Resolves when the person has signed in. */
   async start(serverId: string, url: string, challenge: string | null): Promise<void> {
     this.cancel(serverId)
     const abort = new AbortController()

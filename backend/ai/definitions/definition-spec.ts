@@ -28,7 +28,6 @@ function fillIn(instructions: string, { callerTitle = '', cwd, root }: Place): s
 }
 
 const DEEDS = { read: 'read files', edit: 'change files', execute: 'run commands', web: 'use the web' }
-/** The system prompt: instructions, forbidden tools and skills. */
 function describeJob(agent: AgentDefinition, definitions: AgentDefinitions, place: Place): string {
   const { promptMode, scope, skills } = agent
   const instructions = fillIn(agent.instructions, place).trim()

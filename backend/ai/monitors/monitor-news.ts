@@ -70,8 +70,6 @@ export class MonitorNews implements TerminalListener {
     })
   }
 
-  // Threads
-
   noteThread(summary: AiThreadSummary): void {
     const before = this.summaries.get(summary.threadId)
     this.summaries.set(summary.threadId, summary)
@@ -117,8 +115,6 @@ export class MonitorNews implements TerminalListener {
         return null
     }
   }
-
-  // Terminals
 
   started(key: string): void {
     this.noteProcess(key, ({ kind }) => (kind === 'started' ? {} : null))
@@ -171,8 +167,6 @@ export class MonitorNews implements TerminalListener {
       if (rest.length) this.unread.set(key, rest)
     }
   }
-
-  // Tasks and automations
 
   private async noteTask(
     taskId: string,

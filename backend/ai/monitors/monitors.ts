@@ -108,7 +108,6 @@ export class Monitors {
       throw new Error('This monitor no longer exists.')
     if (monitor.status === 'active') this.put({ ...monitor, status: 'cancelled' })
   }
-  /** Deletes the monitors of a deleted thread. */
   forget(threadId: string): void {
     for (const monitor of this.all.values()) if (monitor.ownerThreadId === threadId) this.drop(monitor.id)
   }

@@ -14,7 +14,6 @@ const KNOWS_HIDDEN = new Set(['set_setting', 'update_automation_graph'])
 
 const titleOf = (name: string) => (name[0]!.toUpperCase() + name.slice(1)).replaceAll('_', ' ')
 
-/** Whether a thread is the assistant's or a custom agent's. */
 export function isAssistantThread(threads: Threads, threadId: string): boolean {
   const view = threads.find(threadId)?.record.view
   return view?.purpose === 'orvo' || view?.purpose === 'orvoCompanion' || !!view?.agent
@@ -30,7 +29,6 @@ export function judgeClientTool(
   return isAssistant && NAMES.has(findOwnTool(threadId, request) ?? '') ? 'allow' : null
 }
 
-/** Tools that the page runs for an agent. */
 export function createPageTools(
   specs: readonly ClientToolSpec[],
   calls: ClientToolCalls,

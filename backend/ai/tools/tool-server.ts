@@ -12,7 +12,6 @@ const MAX_BODY = 4 * 1024 * 1024
 const METHOD_NOT_FOUND = -32601
 const INVALID_PARAMS = -32602
 
-/** A tool of the app that agents can call. */
 export interface AgentTool {
   name: string
   description: string
@@ -66,7 +65,6 @@ export class ToolServer {
   private readonly tools = new Map<string, AgentTool>()
   /** Threads whose agents need `readOnlyHint`. */
   private readonly choosy = new Set<string>()
-  /** Running calls, by thread and request id. */
   private readonly running = new Map<string, AbortController>()
   /** The rule for each tool of a thread. Without it all tools are allowed. */
   rulesFor: ((callerId: string) => (name: string) => AgentToolRule) | undefined

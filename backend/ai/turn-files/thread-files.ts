@@ -45,7 +45,6 @@ export class ThreadFiles {
     void keep(() => this.waiting.note(files))
     void keep(() => this.files.note(files))
   }
-  /** A warning for the person before they allow an edit. */
   findNews(asked: PendingPermission): string | null {
     return this.waiting.findNews(asked)
   }

@@ -485,7 +485,6 @@ export class TurnFiles {
   private holds(path: string, digest: string | null | undefined): boolean {
     return readFileState(path)?.digest === digest && !!resolveInside(this.folder(), path)
   }
-  /** Stores the undone content for a redo. */
   private keepUndone(turnId: string, files: readonly Row[], present: readonly FileState[]): void {
     this.database().transaction(() => {
       for (const [at, { path, merged, was }] of files.entries()) {

@@ -2,7 +2,6 @@ import type { FilledCommand } from '../command-values.ts'
 import { describeExit, type NodeContext, projectOf } from '../run-context.ts'
 import type { ShellResult } from '../shell.ts'
 
-/** Runs a command in the project's folder. */
 export function runCommand(
   context: NodeContext<'projectId'>,
   { command, env: values }: FilledCommand,

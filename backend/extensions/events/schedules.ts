@@ -13,7 +13,6 @@ interface Timer {
   dueAt: number
 }
 
-/** Runs extensions at their approved intervals. */
 export class Schedules {
   private readonly timers = new Map<string, Timer>()
 

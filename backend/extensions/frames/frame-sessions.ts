@@ -32,7 +32,6 @@ export interface Frame {
   /** Folder of the extension's version for which the frame was opened. */
   folder: string
   projectId?: string
-  /** The settings draft that a setup page edits. */
   draftId?: string
   /** Whether the setup page says that it is complete. */
   isReady?: boolean
@@ -45,7 +44,6 @@ function newToken(): string {
   return Array.from(randomBytes(TOKEN_LENGTH), byte => LETTERS[byte & 31]).join('')
 }
 
-/** The open pages of extensions, kept in memory only. */
 export class FrameSessions {
   private readonly frames = new Map<string, Frame>()
 

@@ -13,7 +13,6 @@ import type { ExtensionRecords, StoredExtension, StoredVersion } from './stored-
 const MAX_APPROVED = 50
 
 export interface AroundInstallations {
-  /** Stops the extension's code and closes its frames. */
   stop: (extension: StoredExtension) => void
   /** Called before another version runs with the same settings. */
   beforeSwitch: (extension: StoredExtension, next: StoredVersion) => void

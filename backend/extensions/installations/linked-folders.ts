@@ -36,7 +36,6 @@ async function foldersIn(root: string): Promise<string[]> {
   return found.slice(0, MAX_FOLDERS)
 }
 
-/** Watches the folders in which people develop extensions. */
 export class LinkedFolders {
   private roots: readonly string[] = []
   private readonly watch: FolderWatch

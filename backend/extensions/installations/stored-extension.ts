@@ -4,7 +4,6 @@ import type { Manifest } from '../packages/manifest.ts'
 export interface StoredVersion {
   digest: string
   manifest: Manifest
-  /** The linked folder that it comes from. */
   linkedPath?: string
 }
 export interface StoredExtension {
@@ -12,12 +11,10 @@ export interface StoredExtension {
   extensionId: string
   /** The version that runs; null until the first one is approved. */
   active: StoredVersion | null
-  /** The version that waits for approval. */
   pending: StoredVersion | null
   enabled: boolean
   /** Digests of approved packages, which can be installed again without a review. */
   approved: string[]
-  /** Why the extension was disabled automatically. */
   broken?: string
   isSetUp?: boolean
 }

@@ -6,7 +6,6 @@ export type PackageFiles = ReadonlyMap<string, Buffer>
 
 export interface ExtensionPackage {
   files: PackageFiles
-  /** Hash of all names and contents. */
   digest: string
 }
 

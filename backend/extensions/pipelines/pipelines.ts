@@ -19,7 +19,6 @@ const EVERY_MS = 120_000
 const FRESH_MS = 5000
 
 interface Around {
-  /** Extensions that may run now. */
   list: () => readonly ActiveExtension[]
   linksOf: (installationId: string) => readonly ExtensionProjectLink[]
   ask: (

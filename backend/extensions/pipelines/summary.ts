@@ -33,7 +33,6 @@ function count(rows: readonly PipelineRow[]): PipelineCounts {
   }
   return counts
 }
-/** Sorts by state first, then by time. */
 function byUrgency(a: PipelineRow, b: PipelineRow): number {
   const rank = (row: PipelineRow) => {
     const state = stateOf(row)

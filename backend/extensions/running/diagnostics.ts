@@ -12,7 +12,6 @@ interface Own {
   endedAt: number[]
 }
 
-/** Logs and failures of extensions since the start of the program. */
 export class Diagnostics {
   private readonly known = new Map<string, Own>()
   private readonly untold = new Set<string>()

@@ -4,7 +4,6 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Manifest } from '../packages/manifest.ts'
 import { guardedFetch } from './guarded-fetch.ts'
 
-/** Headers of the last request to each server. */
 const sent: Record<'approved' | 'other', IncomingHttpHeaders | undefined> = {
   approved: undefined,
   other: undefined,

@@ -10,7 +10,6 @@ const options = z
   .array(z.object({ id: z.string(), label: z.string(), detail: z.string().nullish() }))
   .max(10_000)
 
-/** Commands for an extension's settings, used by the settings page and by the extension's own setup page. */
 export function createConfigHandlers(host: ExtensionHost): Handlers {
   const { drafts, frames, installations, records } = host
 

@@ -20,7 +20,6 @@ let folder: string
 let tools: readonly AgentTool[]
 let draft: (use: (name: string, args?: object) => Promise<unknown>) => Promise<Partial<WorkEnd>>
 let service: Service
-/** Creates a new service on the same database, as after a restart. */
 const start = () =>
   createCommitSplitService(
     { database, emit() {} } as unknown as Backend,

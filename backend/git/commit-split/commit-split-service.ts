@@ -103,7 +103,6 @@ export function createCommitSplitService(
     return require(cwd)
   }
 
-  /** Running agents by thread. */
   const running = new Map<string, { cwd: string; turns: number; activity: string | null }>()
   /** Changes to a folder's commits that are running, as a word for the message. */
   const busy = new Map<string, string>()

@@ -10,7 +10,6 @@ import { readGitStatus } from '../worktrees/worktree-changes.ts'
 /** Reads files as Latin-1, one character a byte, so that any encoding is written back unchanged. */
 export const BYTES = 'latin1'
 
-/** The changes between two commits, the second one captured from the working tree. */
 export interface SplitSource {
   cwd: string
   base: string

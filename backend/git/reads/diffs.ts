@@ -15,7 +15,6 @@ export async function findParent(cwd: string, commit: string): Promise<string> {
 
 export const WHOLE_ID = /^[0-9a-f]{40}(?:[0-9a-f]{24})?$/
 
-/** Calls `read` with a commit and its first parent. */
 export async function withParent<T>(
   cwd: string,
   name: string,
@@ -79,6 +78,5 @@ async function compareCommits(
   return { files: files ?? (await compare()), baseSha, headSha, mergeBaseSha: common.trim() || null }
 }
 
-/** The patch between two sides, for people and agents to read. */
 export const readPatch = ({ cwd, sides }: { cwd: string; sides: readonly string[] }): Promise<string> =>
   runGit(cwd, ['diff', '--no-ext-diff', ...sides, '--'])

@@ -166,7 +166,6 @@ export async function readWorktreeFile({ cwd, path, staged }: ReadWorktreeFile):
   return { oldText: ours, newText: await readFromDisk(join(root, path)) }
 }
 
-/** A patch with all lines of the file. */
 export async function readWholePatch(root: string, path: string, staged: boolean): Promise<Buffer> {
   const previousPath = staged ? await findStagedSource(root, path) : null
   const paths = [...new Set([previousPath ?? path, path])].map(exactPath)

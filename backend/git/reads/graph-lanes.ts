@@ -34,7 +34,6 @@ export function sortByDescent<T extends { sha: string; parents: readonly string[
 }
 
 interface Lane {
-  /** The commit where this lane continues. */
   next: string
   color: string
 }
@@ -46,7 +45,6 @@ function badgeOf(ref: string, color: string): GitRefBadge | null {
   return isBranch ? { label: ref.slice(13), kind: 'remote', color } : null
 }
 
-/** Assigns each commit a lane, and draws the lines between lanes row by row. */
 export function layOutGraph(commits: readonly DescribedCommit[]): GitCommitGraphEntry[] {
   const lanes: (Lane | null)[] = []
   let colors = 0

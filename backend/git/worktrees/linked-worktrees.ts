@@ -51,7 +51,6 @@ const NO_DETAILS: Details = {
   pullRequestPush: null,
 }
 
-/** The branch that a worktree is to be merged into, if known. */
 export const findTargetBranch = (documents: Documents, path: string): string | null =>
   documents.get<Details>(KIND, path)?.targetBranch ?? null
 
@@ -66,7 +65,6 @@ export interface NewWorktree {
    * files by it.
    */
   inPlaceOf?: string
-  /** The person agreed to go on although the disk is nearly full. */
   allowLowDisk?: boolean
 }
 
@@ -166,7 +164,6 @@ export class LinkedWorktrees {
     return isBack
   }
 
-  /** The record of the removed worktree that contained a folder. */
   private findGone(folder: string): Gone | null {
     // Older versions stored only the target.
     const gone = this.backend.database.documents.get<Gone | string>(GONE, folder)

@@ -18,7 +18,6 @@ export interface UnsavedWork {
   /** Ignored files and folders that can't be rebuilt and have no equal copy in the project's folder. */
   ignored: string[]
   repositories: string[]
-  /** Name of a program that is running in the worktree. */
   program: string | null
 }
 
@@ -156,7 +155,6 @@ export interface Checkout {
   branch: string | null
   /** The project's checkout, with which ignored files are compared. */
   projectRoot: string
-  /** The branch that the work is to be merged into. */
   targetBranch?: string | null
 }
 export async function readUnsavedWork({
@@ -193,7 +191,6 @@ export async function readUnsavedWork({
 export interface WorktreePlace {
   cwd: string
   path: string
-  /** The branch that the work is to be merged into, if known. */
   targetBranch?: string | null
 }
 export async function findUnsavedWork({ cwd, path, targetBranch }: WorktreePlace): Promise<UnsavedWork> {

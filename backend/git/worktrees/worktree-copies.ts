@@ -2,7 +2,6 @@ import type { Handlers } from '../../service.ts'
 import { effectiveCopyPatterns, normalizeCopyPatterns, readCopyPatterns } from './copy-patterns.ts'
 import { gitClient } from '../git-client.ts'
 
-/** Commands for the settings of files that are copied to new worktrees. */
 export const worktreeCopyHandlers: Handlers = {
   update_git_worktree_copy_pattern_scope({ value, scope, patterns }) {
     const { allProjects, projectOverrides } = normalizeCopyPatterns(value)

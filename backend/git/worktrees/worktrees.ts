@@ -107,7 +107,6 @@ export async function findGoneTargets({
 export interface WorktreeWork {
   /** The project's folder. */
   cwd: string
-  /** The commit that the worktree has checked out. */
   headSha: string
   targetBranch: string | null
   worktreePath: string

@@ -40,7 +40,6 @@ async function readTemplate(root: string): Promise<string> {
   return ''
 }
 
-/** Local facts about the branch of a new pull request. */
 export async function readHeadFacts({
   cwd,
   head,

@@ -137,7 +137,6 @@ export async function checkOutPull({
   return { branch, headSha: await requireCommit(root, 'HEAD') }
 }
 
-/** Creates a worktree for the pull request in a new folder within `parent`. */
 export async function addPullWorktree({
   cwd,
   pull,

@@ -13,7 +13,6 @@ export interface RepositoryRemotes {
   remotes: { name: string; url: string }[]
   /** Null when HEAD is detached. */
   branch: string | null
-  /** The remote of that branch. */
   branchRemote: string | null
 }
 const readConfig = async (cwd: string, key: string) =>

@@ -52,7 +52,6 @@ interface TaskWork {
   signal: AbortSignal
 }
 
-/** Opens a pull request for a completed task. */
 export async function openTaskPull(
   forge: TaskForge,
   work: AgentWork,

@@ -75,6 +75,7 @@ export class ReleasedTasks {
     const known = Object.values(former.workflow.threads).flat()
     for (const threadId of Object.values(records.get(id).workflow.threads).flat())
       if (!known.includes(threadId)) this.work.archive(threadId)
+    // This worktree was created after the release. A new one will include the blocker's work.
     if (!former.envId && records.get(id).envId)
       await this.places.removeUnused(records.get(id), 'deleted').catch(console.error)
     const task = records.find(id)

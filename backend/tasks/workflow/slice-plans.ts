@@ -20,7 +20,6 @@ const applyEdits = (slices: readonly ProposedSlice[], edits: readonly SliceEdit[
 
 const statusFor = (role: 'todo' | 'planned' | 'implementing') => statusOfRole(TASK_STATUSES, role)!.id
 
-/** Accepts and rejects slice plans. */
 export class SlicePlans {
   constructor(private readonly records: TaskRecords) {}
 

@@ -9,7 +9,6 @@ export interface Verification {
   passed: boolean
   notes: string
 }
-/** Results that a step's agent has handed in. */
 export interface StepReports {
   plan?: TaskPlan
   slices?: ProposedSlice[]

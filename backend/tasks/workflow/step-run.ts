@@ -15,7 +15,6 @@ export interface StepPlace {
   cwd: string
   projectRootPath: string
 }
-/** One prompt for an agent of the step. */
 export interface Question {
   prompt: string
   readOnly: boolean
@@ -45,7 +44,6 @@ const RESULTS: Record<keyof StepReports, string> = {
   verification: 'a verdict',
 }
 
-/** One running step of a task, with its agents. */
 export class StepRun {
   readonly runId = randomUUID()
   readonly threads = new Set<string>()

@@ -15,7 +15,6 @@ export interface StepDesk {
   sliceSizes: readonly string[]
 }
 
-/** Tools with which a step's agents hand in results. */
 export function createStepTools(deskOf: (threadId: string) => StepDesk | undefined): AgentTool[] {
   const handIn =
     (take: (desk: StepDesk, args: Record<string, unknown>) => void) =>

@@ -71,7 +71,6 @@ interface LocalWork {
   delivery?: Delivery
 }
 
-/** Approves and completes tasks, with the git actions that follow. */
 export class TaskCompletion {
   forge: TaskForge | undefined
   private readonly deliveries = new Map<string, { stop: () => void; ended: Promise<void> }>()

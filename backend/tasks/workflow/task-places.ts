@@ -12,7 +12,6 @@ import type { StepPlace } from './step-run.ts'
 
 export const WORKTREE = 'wt:'
 
-/** The folders in which tasks are worked on. */
 export class TaskPlaces {
   private readonly worktrees: LinkedWorktrees
   private readonly making = new Map<string, Promise<void>>()

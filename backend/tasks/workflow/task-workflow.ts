@@ -74,7 +74,6 @@ export class TaskEngine {
     records.onChange(projectId => this.look(projectId))
   }
 
-  /** Provides custom automations for steps. */
   useAutomations(choice: TaskWorkflows, runs: WorkflowAutomations): void {
     this.automations = { choice, runs }
     runs.onChange(() => this.lookEverywhere())
@@ -128,7 +127,6 @@ export class TaskEngine {
     })
   }
 
-  /** Updates the workflow state of a project's tasks. */
   private settle(projectId: string): void {
     const tasks = this.records.tasksOf(projectId)
     for (const run of this.runs.values())
@@ -173,8 +171,6 @@ export class TaskEngine {
     const standing = this.standingOf(task)
     return standing.state === 'queued' ? 'now' : standing.state === 'waitingOnChildren' ? 'later' : null
   }
-
-  // Starting
 
   private startNext(): void {
     const queued = this.records.store
@@ -319,8 +315,6 @@ export class TaskEngine {
       if (!kept.has(id) && !this.work.isShown(id)) this.work.archive(id)
   }
 
-  // Ending
-
   private finish(run: StepRun, end: StepEnd, base: string | null): void {
     const { task, projectId, taskId, step } = run
     const settings = this.settingsOf(task)
@@ -386,7 +380,6 @@ export class TaskEngine {
     putInStatus(edit, taskId, statusFor(isDone ? 'done' : 'humanReview'), 'ai')
     return !isDone
   }
-  /** Adds a summary of the work as a comment. */
   private async recap(run: StepRun): Promise<void> {
     const threadId = run.task.workflow.threads.implementation.at(-1)
     if (!threadId || !run.place) return
@@ -447,9 +440,6 @@ export class TaskEngine {
     this.retry(task.id, false)
   }
 
-  // The person's decisions
-
-  /** The threads that work on a task now. */
   listAgentsOf(taskId: string): string[] {
     return [...(this.runs.get(taskId)?.threads ?? [])]
   }

@@ -579,7 +579,6 @@ export class BlockTracker {
     running.rows = Math.max(size.rows, running.rows ?? 0)
   }
 
-  /** The shell has ended. */
   finish(exitCode: number | null): void {
     if (this.phase === 'running') this.end(exitCode, Date.now(), this.offset)
     this.enter('starting', this.offset)

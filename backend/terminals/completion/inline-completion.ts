@@ -25,7 +25,6 @@ export function readRestOfLine(input: string, answer: string): string {
   return line.startsWith(input) ? line.slice(input.length).trimEnd() : ''
 }
 
-/** Asks an agent how a command goes on while the person types it. */
 export function createInlineCompletion(
   backend: Backend,
   { folderOf, history, work }: InlineCompletionSources,

@@ -40,7 +40,6 @@ const LISTS_AT_ONCE = 12
 const PAGE = 100
 /** Files marked as viewed in one request. */
 const MARKED_AT_ONCE = 50
-/** At most this many pages of the conversation are read. */
 const TIMELINE_PAGES = 5
 const VERDICTS: Record<ReviewVerdict, string> = {
   comment: 'COMMENT',
