@@ -1,6 +1,7 @@
 import { formatDuration } from '../app/texts/formats.ts'
 
 export type ShellIntegrationMark =
+  /** Start of the prompt (A) and of the input after it (B). */
   | { kind: 'A' | 'B' }
   /** The command line. It is uncertain if the shell read it from its history, which may not contain every line. */
   | { kind: 'E'; command: string; isCertain: boolean }

@@ -202,6 +202,7 @@ export function createThreadHistory(
     async setAiSessionArchived(threadId, archived) {
       const entry = resolveAiThreadEntry(state, threadId)
       const summary = state.aiThreadSummaries[threadId]
+      // Lists and badges don't show the requests of archived threads.
       if (archived && summary?.pending.length) {
         const answer = await askConfirmation({
           title: `Archive “${entry ? threadDisplayTitle(entry) : summary.title}”?`,

@@ -67,4 +67,5 @@ export function createAppState(): AppState {
   }) as AppState
 }
 
+/** The state of the page. Changed in place and never replaced. */
 export const state = createAppState()

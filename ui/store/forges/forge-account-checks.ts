@@ -20,6 +20,7 @@ export interface ForgeAccountChecks {
   discardForgeAccountCheck: (checkId: string) => Promise<ForgeAccountCallResult<null>>
 }
 
+/** Failures are shown in the form and aren't logged. */
 async function call<T>(ask: () => Promise<T>): Promise<ForgeAccountCallResult<T>> {
   if (!hasBackend()) return { ok: false, error: 'Forge accounts require a local backend' }
   try {

@@ -8,6 +8,7 @@ export function registerActiveGitResource(refresh: Refresh): () => void {
   active.add(entry)
   return () => void active.delete(entry)
 }
+/** Refreshes all visible git views. Never rejects. */
 export async function refreshActiveGitResources(): Promise<void> {
   await Promise.allSettled([...active].map(async ({ refresh }) => refresh()))
 }

@@ -38,6 +38,7 @@ export function listListDemands(): { cwd: string; filter: PullRequestFilter }[] 
   return [...lists.values()].map(({ cwd, filter }) => ({ cwd, filter }))
 }
 
+/** Publishes the demand after the current code has run, one request at a time. */
 function syncDemand(): Promise<void> {
   isSyncWanted = true
   running ??= Promise.resolve()

@@ -148,6 +148,7 @@ export interface PullRequestWriteOperations {
   setPullRequestFileViewed: Write<[path: string, viewed: boolean], void>
 }
 
+/** Registers visible pull requests, so that the backend keeps their data up to date. */
 export interface PullRequestDemandOperations {
   registerPullRequestPane: (
     projectId: string,

@@ -17,6 +17,7 @@ export interface TerminalSessionsSlice {
   loadTerminalHistories: () => Promise<void>
   /** Applies a pane's state unless a newer one is known. */
   handleTerminalState: (event: { state: TerminalPaneState }) => void
+  /** Registers the pane in the backend without starting anything. */
   ensureTerminalPane: (paneId: string) => Promise<void>
   runScript: (paneId: string) => Promise<void>
   restartScript: (paneId: string) => Promise<void>

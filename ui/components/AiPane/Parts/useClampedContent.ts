@@ -123,6 +123,7 @@ export function useClampedContent(options: {
       expanded.value = !expanded.value
       await nextTick()
       onResize()
+      // Keep the button under the pointer.
       if (control?.isConnected)
         findScrollContainer(control)?.scrollBy({ top: control.getBoundingClientRect().top - top! })
     },

@@ -53,6 +53,7 @@ export function useAiSideChat(source: { subject: () => SideChatSubject | null; o
   const threadId = ref<string | null>(null)
   const error = ref<string | null>(null)
 
+  /** Creates the thread. Its agent starts with the first prompt. */
   async function create({ cwd, label, link, projectRootPath, threadPrefix = '' }: SideChatSubject) {
     const { defaultAiModel, defaultAiProvider } = store.state.settings
     const created = threadPrefix + createThreadId()

@@ -23,6 +23,7 @@ export interface VirtualListFocus {
   handleKeydown: (event: KeyboardEvent) => boolean
   handleFocusin: (event: FocusEvent) => void
   handleFocusout: (event: FocusEvent) => void
+  /** Call after the list has rendered other rows. */
   restoreFocus: () => void
   focusedRowKey: () => string | null
   focusItem: (index: number) => Promise<void>

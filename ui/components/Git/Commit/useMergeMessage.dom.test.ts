@@ -16,6 +16,7 @@ test("a message that was begun before a merge isn't taken for the merge's messag
   expect(isForMerge.value).toBe(false)
   message.value = 'Merge the new prices'
   expect(isForMerge.value).toBe(true)
+  // Simulates a new window, in which the repository isn't read yet.
   vi.resetModules()
   const { useMergeMessage: useAgain } = await import('./useMergeMessage.ts')
   const merge = operation.value

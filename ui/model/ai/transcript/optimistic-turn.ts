@@ -14,6 +14,7 @@ export function submittedTurnArrived(sent: OptimisticSubmittedTurn, turns: reado
 
 type Overlaid = Pick<AiSession, 'status'> & { optimisticSubmittedTurn?: OptimisticSubmittedTurn | null }
 
+/** The status last received from the backend, without the page's "submitted". */
 export const backendStatusOf = (session: Overlaid): AiSessionStatus =>
   session.optimisticSubmittedTurn?.backendStatus ?? session.status
 export function presentedSession<S extends Overlaid>(session: S): S {

@@ -66,6 +66,7 @@ function withGivenAnswers(
   }
 }
 
+/** Refusals of all pending requests. Recovered permissions need no option, as their agent is gone. */
 const listRefusals = ({
   pendingAgentCalls,
   pendingPermissions,

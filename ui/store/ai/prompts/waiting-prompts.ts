@@ -75,6 +75,7 @@ export function createWaitingPrompts({ state, ai, inflight }: AiContext): Waitin
       const held = state.aiSessions[key]
       if (!held || held.purpose !== 'default') return held ?? null
       const { threadId } = held
+      // An earlier prompt may still be waiting although the thread is loaded. This one must follow it.
       const earlier = [...waitingPrompts].findLast(other => other.threadId === threadId)
       if (isAiSessionView(held) && !earlier) return held
       const waiting = { displayText, displaySegments, attachments, submittedAtMs: Date.now() }

@@ -44,6 +44,7 @@ export interface BackendSessions {
    * Updates panes and worktrees after the backend has moved a thread, for example to a new worktree in place of a removed one.
    */
   followMovedThread: (key: string, view: AiSessionView) => Promise<void>
+  /** Reloads the worktrees if the thread's one is missing from the list, as it may exist again. */
   findRemadeWorktree: (key: string, view: AiSessionView) => void
   /** Releases the agent, so that the next prompt starts a new one. */
   resetBackendSession: (

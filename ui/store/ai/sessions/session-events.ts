@@ -59,6 +59,7 @@ function updateTurnFileChanges(session: PageAiSession): void {
   const index = session.turns.findLastIndex(({ role }) => role === 'assistant')
   const turn = session.turns[index]
   if (turn) session.turns = session.turns.with(index, { ...turn, fileChanges: turnFileChanges(turn) })
+  // Links to files that the agent has just created must work.
   forgetMissingPaths()
 }
 

@@ -63,6 +63,7 @@ export function createSessionMarks({ state, ai, inflight, unsavedDrafts }: AiCon
   function joinWithOther(key: string, before: string, stands: ComposerDraft, run: Promise<unknown>): void {
     const session = state.aiSessions[key]
     const draft = session?.composer
+    // A newer change is being saved. Its reply has the other device's text, too.
     if (!draft || inflight.get(`composer:${session.threadId}`) !== run) return
     session.composer = stands
     unsavedDrafts.delete(session.threadId)
