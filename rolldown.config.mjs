@@ -4,7 +4,7 @@ import { dirname, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 const folder = name => fileURLToPath(new URL(`./${name}`, import.meta.url))
-/** The build's description of itself; a release names its channel and the place of its updates. */
+/** Facts about the build. Only a release has a channel and an address for updates. */
 function stamps() {
   const { ORVO_CHANNEL: channel, ORVO_UPDATE_URL: updateUrl } = process.env
   const { homepage } = JSON.parse(readFileSync(new URL('./package.json', import.meta.url), 'utf8'))
@@ -13,7 +13,7 @@ function stamps() {
   return Object.fromEntries(Object.entries(all).filter(([, value]) => value))
 }
 
-/** `import text from './script.js?raw'`: what runs in foreign pages goes there as it is written. */
+/** `import text from './script.js?raw'` imports a script as text, to run it unchanged in web pages. */
 const rawText = {
   name: 'raw-text',
   resolveId: (id, importer) => (id.endsWith('?raw') && importer ? resolve(dirname(importer), id) : null),
@@ -23,7 +23,7 @@ const rawText = {
       : null,
 }
 
-/** A single letter beyond ASCII would make the whole text twice as large in the memory of every process of the backend. */
+/** A single character beyond ASCII would double the script's size in the memory of each backend process. */
 const onlyAscii = {
   name: 'only-ascii',
   generateBundle(_, bundle) {
@@ -45,7 +45,7 @@ export default [
     plugins: [rawText],
     external: ['ws'],
     transform: { define: { BUILD_STAMPS: JSON.stringify(stamps()) } },
-    // CommonJS starts sooner than modules do.
+    // CommonJS starts faster than modules.
     output: { dir: 'dist/app', format: 'cjs', chunkFileNames: '[name].js' },
   },
   {
@@ -64,7 +64,7 @@ export default [
       '@pydantic/genai-prices',
       'quickjs-emscripten-core',
       '@jitl/quickjs-wasmfile-release-sync',
-      // Faster parts of the web sockets, for those who have them.
+      // Optional native modules that make web sockets faster.
       'bufferutil',
       'utf-8-validate',
     ],
@@ -72,11 +72,11 @@ export default [
       file: 'target/debug/backend.js',
       format: 'cjs',
       codeSplitting: false,
-      // A script that runs from V8's code cache has no `import()`.
+      // `import()` doesn't work in a script that runs from V8's code cache.
       dynamicImportInCjs: false,
     },
   },
-  // Last, as a development build starts the backend anew when this file changes.
+  // Comes last, because a development build restarts the backend when this file changes.
   {
     ...common,
     input: 'backend/start-compiled.ts',

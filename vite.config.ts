@@ -6,10 +6,10 @@ import { defineConfig, type Plugin } from 'vite'
 import { listComposedIcons } from './tools/composed-icons.mjs'
 import { uiTheme } from './ui/plugins/ui-theme.ts'
 
-/** With the slashes of modules' names, also on Windows. */
+/** The bundler's module names have forward slashes on Windows, too. */
 const path = (name: string) => fileURLToPath(new URL(name, import.meta.url)).replaceAll('\\', '/')
 
-/** Components of ours that take the place of the kit's under its name. */
+/** Our replacements for components of the UI library ("kit"), by the library's name for them. */
 const replacements: Record<string, string> = {
   UCheckbox: path('./ui/components/Common/Kit/UCheckbox.vue'),
   UContextMenu: path('./ui/components/Common/Kit/ContextMenuTouchSwitch.vue'),
@@ -20,8 +20,8 @@ const replacements: Record<string, string> = {
   USelectMenu: path('./ui/components/Common/Kit/USelectMenu.ts'),
   UTooltip: path('./ui/components/Common/Kit/UTooltip.ts'),
 }
-/** Icons and looks are most of what the kit's own components take their time for. */
 const NO_PLUGIN = '\0no-plugin'
+/** Replaces slow parts of the kit, mainly those for icons and class names. */
 const partsOfTheKit: Plugin = {
   name: 'parts-of-the-kit',
   enforce: 'pre',
@@ -40,8 +40,8 @@ const partsOfTheKit: Plugin = {
 }
 
 /**
- * A toast is rendered anew, with all its buttons, whenever the time that it has left changes: 60 times a second, a fifth of a
- * core. The line that shows this time moves evenly between five steps a second.
+ * The kit renders each toast 60 times a second to update its remaining time, which uses a fifth of a core. Five times a second
+ * are enough, as the progress line moves evenly in between.
  */
 const calmToasts: Plugin = {
   name: 'calm-toasts',
@@ -55,8 +55,8 @@ const calmToasts: Plugin = {
 }
 
 /**
- * Each of the first files runs as soon as it is there, while those that build on it are still compiled. The style sheet comes
- * first, as none of them runs without it.
+ * Runs each of the first files as soon as it is loaded, while those that import it are still being compiled. The style sheet
+ * comes first, because scripts wait for it.
  */
 const runFilesEarly: Plugin = {
   name: 'run-files-early',
@@ -79,8 +79,8 @@ const runFilesEarly: Plugin = {
 }
 
 /**
- * Most of these files runs before the first frame: compiled whole in threads of their own, they don't hold up the page's. The
- * browser hears of it in a file's first line alone.
+ * Most functions in these files run before the first frame. This comment makes the browser compile the whole file in another
+ * thread. It is only recognized in the first line.
  */
 const compileWhole: Plugin = {
   name: 'compile-whole',
@@ -95,7 +95,7 @@ const compileWhole: Plugin = {
   },
 }
 
-/** Nearly all icons have the same size and begin with the same attributes; `ui/platform/icons.ts` puts all back. */
+/** Removes the size and attributes that nearly all icons have in common; `ui/platform/icons.ts` restores them. */
 const packIcons: Plugin = {
   name: 'pack-icons',
   transform: {
@@ -107,13 +107,13 @@ const packIcons: Plugin = {
           '~',
         )
         .replaceAll(/(\\*")width\1:24,\1height\1:24,\1body\1:/g, '$1usual$1:')
-        // Within a text each of its own quotation marks takes three characters.
+        // Double quotes would be escaped, which takes three characters for each.
         .replaceAll(/=(\\+")([^"\\]*)\1/g, "='$2'"),
   },
 }
 
 const MIXES_COLORS = '@supports (color:color-mix(in lab, red, red)){'
-/** The style sheet asks some 200 times for what the browser of its window has long had. */
+/** Removes some 200 checks for a CSS feature that our browsers have. */
 const unwrapColors: Plugin = {
   name: 'unwrap-colors',
   apply: 'build',
@@ -134,7 +134,7 @@ const unwrapColors: Plugin = {
 }
 
 const MAX_FIRST_BYTES = 1_800_000
-/** A feature's code belongs to its first pane: an import too many brings it into the first window without a word. */
+/** Fails if an import brings the code of a feature into the first window, which should load it with its first pane. */
 const limitFirstWindow: Plugin = {
   name: 'limit-first-window',
   apply: 'build',
@@ -156,7 +156,7 @@ const limitFirstWindow: Plugin = {
     },
   },
 }
-/** The build lists the licences of all packages with code in it, and this one has none. */
+/** The build only lists the licences of packages with code, so the font's is added here. */
 const fontLicense: Plugin = {
   name: 'font-license',
   apply: 'build',
@@ -177,7 +177,7 @@ export default defineConfig({
     target: 'chrome130',
     license: { fileName: 'licenses/packages.md' },
     chunkSizeWarningLimit: 4000,
-    // Code needed at every start comes in several files: the browser parses each in a thread of its own.
+    // Code needed at every start is split into several files, because the browser parses each in a thread of its own.
     rolldownOptions: {
       output: {
         codeSplitting: {
@@ -196,7 +196,7 @@ export default defineConfig({
               priority: 1,
             },
             { name: 'shell', tags: ['$initial'] },
-            // Code needed by many panes and dialogs: in dozens of small files it holds up the first frame with panes in it.
+            // Code needed by many panes and dialogs. Dozens of small files would delay the first frame with panes.
             {
               name: 'controls',
               test: /node_modules[\\/](@nuxt[\\/]ui|reka-ui)[\\/]|virtual:nuxt-ui/,
@@ -209,7 +209,7 @@ export default defineConfig({
     },
   },
   worker: { format: 'es' },
-  // The page's own content policy allows one WebSocket address: the shell server's, which passes it on to us.
+  // The page's content security policy allows only the shell server's WebSocket, which forwards to this server.
   server: { host: '127.0.0.1', hmr: { protocol: 'ws', host: 'orvo-shell.localhost', clientPort: 80 } },
   plugins: [
     partsOfTheKit,
@@ -223,9 +223,9 @@ export default defineConfig({
     vue(),
     ui({
       ui: uiTheme,
-      // Two pages that never change into each other need none (main.ts).
+      // Not needed for two separate pages (main.ts).
       router: false,
-      // Styles of the parts that the page uses, not of the whole kit.
+      // Includes only the styles of used components.
       experimental: { componentDetection: true },
       icon: {
         clientBundle: {
@@ -236,7 +236,7 @@ export default defineConfig({
       },
       dts: false,
       autoImport: false,
-      // The page's own settings say how it is painted; the kit would follow the system at the same time.
+      // The colour scheme comes from the settings; the kit would apply the system's.
       colorMode: false,
       components: { dirs: [], dts: false, resolvers: [name => replacements[name]] },
     }),

@@ -8,15 +8,15 @@ const base = {
   root,
   resolve: { alias },
   test: {
-    // A busy machine may take its time for what is sure to come.
+    // Generous, because a busy machine is slow.
     testTimeout: 30_000,
     hookTimeout: 90_000,
     expect: { poll: { timeout: 15_000 } },
-    // A name that the machine's own configuration gives would hide a test that forgot its author.
+    // With an author from the machine's git configuration, a test that forgot to set one would still pass.
     env: { GIT_CONFIG_SYSTEM: '/dev/null' },
   },
 } as const
-/** The page's own build configuration compiles Vue files and the kit; other code starts several times as fast without it. */
+/** Compiles Vue files and the kit. Tests of other code start several times as fast without it. */
 const page = mergeConfig(viteConfig, base)
 const MODELS = '{shared,ui/model}/**/*.test.ts'
 
@@ -28,7 +28,7 @@ export default defineConfig({
     sequence: { sequencer: LongestFirst },
     projects: [
       mergeConfig(base, {
-        // Pure functions: files can share one process, as none changes what another sees.
+        // Pure functions, whose tests can share one process.
         test: {
           name: 'models',
           environment: 'node',
@@ -52,7 +52,7 @@ export default defineConfig({
         test: {
           name: 'dom',
           environment: 'happy-dom',
-          // Icons are looked for in the bundle, never on a server.
+          // Takes icons from the bundle instead of a server.
           setupFiles: ['./ui/platform/icons.ts'],
           include: ['ui/**/*.dom.test.ts'],
         },
@@ -60,18 +60,18 @@ export default defineConfig({
       mergeConfig(base, {
         test: {
           name: 'app',
-          // Runs after the others: it starts whole applications.
+          // Runs after the others, because it starts whole applications.
           sequence: { groupOrder: 1 },
           environment: 'node',
-          // `npm run try-agents` runs real agents, and nothing else.
           globalSetup: './tests/support/install-window.ts',
+          // `npm run try-agents` only runs the tests with real agents.
           include: [process.env.ORVO_TRY_AGENTS ? 'tests/**/*.try.ts' : 'tests/**/*.test.ts'],
           testTimeout: 120_000,
           hookTimeout: 120_000,
           expect: { poll: { timeout: 30_000 } },
-          // Five of eight processors: a window has several processes, and keys are typed at a person's pace.
+          // A window has several processes, and keys must be typed at a person's pace.
           maxWorkers: '60%',
-          // The last lines of a run name each test that needed it.
+          // The last lines of a run name each test that passed only at the second try.
           retry: process.env.CI ? 1 : 0,
         },
       }),

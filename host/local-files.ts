@@ -51,7 +51,6 @@ export async function fetchLocalAsset(
   return body && new Response(body, { headers: { ...headers, 'content-type': typeOfFile(path) } })
 }
 
-/** Serves a file, or the requested range of it. */
 export async function serveFile(
   path: string,
   request: Request,

@@ -90,7 +90,6 @@ const FILE_PAGE = {
   'cache-control': 'no-store',
   'content-security-policy': 'sandbox allow-scripts allow-forms allow-modals allow-popups allow-downloads',
 }
-/** Serves local files for browser panes. */
 export const serveFilePage: SchemeHandler = async request => {
   try {
     const path = fileURLToPath(request.url)

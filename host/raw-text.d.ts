@@ -1,4 +1,3 @@
-/** Imports a file as text. */
 declare module '*?raw' {
   const text: string
   export default text

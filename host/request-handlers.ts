@@ -12,7 +12,6 @@ export function isOpenableExternalUrl(url: unknown): url is string {
   return typeof url === 'string' && URL.canParse(url) && OPENABLE_URL_SCHEMES.includes(new URL(url).protocol)
 }
 
-/** Registers a request handler with the types that page and host share. */
 export type Answer = <C extends keyof BridgeRequests>(
   channel: C,
   answer: (

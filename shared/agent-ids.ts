@@ -1,4 +1,3 @@
-/** The agent that is used when none is chosen. */
 export const DEFAULT_AGENT_ID = 'claude-acp'
 export const BUILTIN_AGENTS = [{ id: 'omp', name: 'Oh My Pi', icon: null, iconSvg: null }] as const
 export interface NamedAgent {

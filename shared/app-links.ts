@@ -55,7 +55,6 @@ export function buildAppLink(link: AppLink): string {
       return `orvo://automation/${link.automationId}`
   }
 }
-/** The address of a single setting. */
 export function buildSettingsLink(field: string): string {
   return buildAppLink({ kind: 'settings', field })
 }

@@ -50,7 +50,6 @@ export interface NotificationRequest {
   urgency?: NotificationUrgency
 }
 
-/** Requests to the host, with their arguments and results. */
 export interface BridgeRequests {
   'backend:invoke': (request: { command: string; payload?: unknown }) => unknown
   'backend:get-health': () => BackendHealthSnapshot
@@ -87,7 +86,6 @@ export interface BridgeRequests {
   'window:setTouchEmulation': (enabled: boolean) => boolean
 }
 
-/** Events sent to the page, with their arguments. */
 export interface BridgeEvents {
   /** `data` holds binary data that belongs into the payload as its `data`. */
   'backend:event': [frame: { event: string; payload?: unknown }, data?: Uint8Array]

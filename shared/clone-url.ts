@@ -3,7 +3,6 @@ export const isLocalRepository = (url: string): boolean => /^\s*(?:~?\/|[a-z]:[\
 /** Names of local folders may contain "?" and "#". */
 const withoutQuery = (url: string) => (isLocalRepository(url) ? url : url.replace(/[?#].*$/, '')).trim()
 
-/** Name of the folder into which a repository is cloned. */
 export function cloneFolderName(url: string): string {
   const last = withoutQuery(url)
     .replace(/[/\\]$/, '')

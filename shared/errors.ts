@@ -1,7 +1,6 @@
 /** Electron's prefix for errors of the host, which means nothing to a person. */
 const HOST_PREFIX = /^Error invoking remote method (['"])[^'"]*\1: *(?:\w*Error: *)*/
 
-/** The message of any thrown value. */
 export function toErrorMessage(error: unknown): string {
   if (error instanceof AggregateError && error.errors.length === 1) return toErrorMessage(error.errors[0])
   const message = error instanceof Error ? error.message : String(error)
@@ -75,7 +74,7 @@ export type FailureReason =
   | 'otherBranch'
   /** Before the merge, the worktree has uncommitted changes to commit or an operation to finish. */
   | 'unfinished'
-  /** Conflicts from before are unresolved. */
+  /** The folder in which the target branch is checked out has uncommitted changes or an unfinished operation. */
   | 'unfinishedAtTarget'
   /** Git failed in the folder in which the target branch is checked out. */
   | 'failedAtTarget'

@@ -82,7 +82,6 @@ export function isDefaultForgeHost(ref: ForgeFields | null | undefined): boolean
 export function forgeKindName(kind: string): string {
   return FORGES.get(kind)?.name ?? kind
 }
-/** The name of this forge for people. */
 export function forgeDisplayName(ref: ForgeFields | null | undefined): string {
   const { forge, instance } = resolveForgeRef(ref ?? {})
   if (forge === 'github' && !isDefaultForgeHost(ref)) return 'GitHub Enterprise'

@@ -4,7 +4,6 @@ const PING_INTERVAL_MS = 25_000
 
 /** Streams an artifact's events to its open pages, one JSON object per line. */
 export interface ArtifactEventsHub {
-  /** Receives all backend events. */
   publish: (event: string, payload: unknown) => void
   subscriberCount: (id: string) => number
   /** `hello` is always the first line; events that happen before it resolves are sent after it. */

@@ -22,7 +22,6 @@ function isForeign({ origin }: Initiator, id: string): boolean {
   return /^(?:https?|app|orvo-\w+):/.test(origin) && origin !== `orvo-artifact://${id}`
 }
 
-/** Serves artifacts: their files and their data. */
 export function serveArtifacts(services: ArtifactServices): SchemeHandler {
   return async (request, from) => {
     const target = parseArtifactUrl(request.url)

@@ -1,7 +1,6 @@
 import { isArtifactId, isArtifactSegment, isReservedSegment } from '@shared/library/artifact-paths.ts'
 
 export type ArtifactTarget =
-  /** A file of the artifact. */
   | { kind: 'content'; id: string; path: string }
   /** The artifact's data; `segments` follow the reserved segment. */
   | { kind: 'orvo'; id: string; segments: string[] }

@@ -6,7 +6,6 @@ const MAX_BODY_BYTES = 4 * 1024 * 1024
 const IF_MATCH = /^(?:W\/)?"?(\d+)"?$/
 const TEXT_MIME = /^text\/|[+/](?:json|xml|javascript)$/
 
-/** Error response for an invalid request. */
 export class OrvoHttpError extends Error {
   constructor(
     readonly status: number,

@@ -114,7 +114,6 @@ async function answerRoute(
   }
 }
 
-/** Handles a request for the artifact's data. */
 export async function handleOrvoRequest(
   request: Request,
   { id, segments }: { id: string; segments: string[] },

@@ -4,7 +4,6 @@ import type { AppWindow, Runtime } from '../runtime/index.ts'
 import { runBrowserViewAction } from './actions.ts'
 import { BrowserViewRegistry } from './registry.ts'
 
-/** Handles the requests of the main window for its embedded pages. */
 export function registerBrowserViewHandlers(
   answer: Answer,
   runtime: Runtime,

@@ -23,7 +23,6 @@ export interface RegisteredView {
   leave: DownloadLeave
   /** The page that opened this popup; it is shown again when the popup closes. */
   opener: RegisteredView | null
-  /** The popup that the page has opened. */
   opened: GuestPage | null
   isGone: boolean
 }

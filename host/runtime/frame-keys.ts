@@ -26,7 +26,6 @@ interface FrameGuard {
   pressed?: () => void
   /** The focus has entered or left the page or one of its frames. */
   focusMoved: () => void
-  /** The page's title has changed. */
   renamed?: () => void
   /** Common start of the host names whose clicks and keys are reported. */
   pressHost?: string

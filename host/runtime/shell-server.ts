@@ -12,7 +12,6 @@ const ICON = '/orvo-icon.png'
 /** An empty page of our origin, used for setting the zoom. */
 export const ZOOM_PATH = '/orvo-zoom'
 
-/** Web app manifest of the page. */
 function manifest(): string {
   const own = ['self']
   return JSON.stringify({
@@ -42,7 +41,6 @@ function manifest(): string {
   })
 }
 
-/** An intercepted request for a private address. */
 export interface PrivateRequest {
   host: string
   path: string

@@ -11,7 +11,6 @@ export interface Initiator {
 }
 export type SchemeHandler = (request: Request, from: Initiator) => Response | Promise<Response>
 
-/** A file with its response headers. */
 export interface ReadyFile {
   path: string
   headers: Record<string, string>

@@ -68,7 +68,6 @@ export class FormMemory {
 /** Initial position and size of the main window. */
 export const FIRST_BOUNDS: Bounds = { x: 40, y: 40, width: 1600, height: 980 }
 
-/** Browser arguments for the first window. */
 export function firstArguments(form: FormName, installed: boolean): string[] {
   if (form === 'plain') return [`--app=${PLAIN_ORIGIN}/`]
   if (installed) return [`--app-id=${APP_ID}`]

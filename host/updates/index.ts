@@ -10,7 +10,6 @@ import { checkManualUpdate } from './manual-check.ts'
 import { parseUpdateSettings } from './update-feed.ts'
 import { createUpdateService, type UpdateService } from './update-service.ts'
 
-/** Starts the update service and handles the page's requests for it. */
 export function startHostUpdateService(
   answer: Answer,
   sidecar: Sidecar,

@@ -1,7 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 
-/** How this installation can be updated. */
 export interface InstallKind {
   /** Can replace itself. */
   supported: boolean

@@ -21,7 +21,6 @@ export interface UpdateServiceOptions {
 }
 export interface UpdateService {
   start(): void
-  /** Updates the status from the current settings. */
   refresh(): Promise<UpdateStatus>
   check(): Promise<UpdateStatus>
   dispose(): void

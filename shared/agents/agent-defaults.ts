@@ -1,6 +1,5 @@
 import type { AgentDefinition, AgentToolPolicy } from './agent-definition.ts'
 
-/** Default settings of a custom agent. */
 export const usualAgentTools = (): AgentToolPolicy => ({
   read: 'allow',
   edit: 'ask',

@@ -19,7 +19,6 @@ export function buildUsageRange(
   const today = dayStartOf(nowMs, utcOffsetMinutes)
   return { fromMs: today - (days - 1) * DAY_MS, toMs: today + DAY_MS, utcOffsetMinutes }
 }
-/** Adds entries for days without usage. */
 export function fillUsageDays(
   { days }: Pick<AiUsageReport, 'days'>,
   { fromMs, toMs, utcOffsetMinutes }: AiUsageQuery,

@@ -21,7 +21,6 @@ export type AgentSelectOptions =
   | { type: 'ungrouped'; options: AgentSelectOption[] }
   | { type: 'grouped'; groups: { name: string; options: AgentSelectOption[] }[] }
 
-/** An option that an agent offers for a session. */
 export interface AgentConfigOption {
   id: string
   name: string

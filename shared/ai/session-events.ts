@@ -40,7 +40,6 @@ interface Usage {
 /** Error of an agent that reached its limit of steps. Also compared, to recognize that case. */
 export const OUT_OF_TURNS = 'The agent took as many steps as it may in one turn. Send "continue" to go on.'
 
-/** An event of a running agent session. */
 export type AiSessionEvent =
   | { kind: 'authenticating' }
   | { kind: 'init'; sessionId: string }

@@ -2,7 +2,6 @@
 import type { AutomationChain } from '../automations/chain.ts'
 import type { MonitorWake } from './monitors.ts'
 
-/** Name and picture of a custom agent. */
 export interface AgentSummary {
   id: string
   name: string

@@ -3,7 +3,6 @@ import { COPY_PATTERN_TOOLS, SETTINGS_TOOLS, VARIABLE_TOOLS } from './settings-t
 import { GIT_TOOLS, TASK_TOOLS } from './work-tools.ts'
 import { TEMPLATE_AND_PALETTE_TOOLS, WORKSPACE_TOOLS } from './workspace-tools.ts'
 
-/** All tools that the page runs for the assistant. */
 export const CLIENT_TOOLS = [
   ...WORKSPACE_TOOLS,
   ...AUTOMATION_TOOLS,

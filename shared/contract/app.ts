@@ -53,7 +53,6 @@ export interface ActivityItem {
   threadId?: string
   executionId?: string
   automationId?: string
-  /** The thread's task. */
   task?: { projectId: string; taskId: string; number: number }
   exitCode?: number | null
 }

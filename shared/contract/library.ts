@@ -29,7 +29,6 @@ export interface ScreenshotDraft {
   height: number
   captureMode: string
 }
-/** The source of a picture or an artifact. */
 export type LibraryItemOrigin =
   | { kind: 'manual' }
   | { kind: 'task'; projectId: string; taskId: string; number: number }

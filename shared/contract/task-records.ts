@@ -28,7 +28,6 @@ export type TaskWorkflowState =
   | 'waitingOnChildren'
   | 'stopped'
   | 'error'
-/** Why a workflow is waiting. */
 export type TaskWorkflowHoldReason =
   | 'capacity'
   | 'agentLimit'

@@ -48,7 +48,6 @@ export type ArtifactDataWriter =
   | { kind: 'thread'; threadId: string }
 export type ArtifactDocData = Record<string, unknown>
 
-/** A document of a collection. */
 export interface ArtifactDataDoc {
   id: string
   data: ArtifactDocData

@@ -170,7 +170,6 @@ export interface PullRequestTimelineData extends ForgeRef {
   fetchedAtMs: number
 }
 
-/** A question to the person before an action. */
 export interface PullRequestConfirmation {
   title: string
   description: string
@@ -223,7 +222,6 @@ export interface PullRequestEdit {
   base?: string
 }
 
-/** The pull request of a branch. */
 export interface BranchPrStatus extends ForgeRef {
   branch: string
   repoFullName: string

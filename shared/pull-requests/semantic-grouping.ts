@@ -1,4 +1,3 @@
-/** The changes of a pull request, grouped by meaning. */
 export interface SemanticGrouping {
   /** Since version 2 groups refer to chunks, before that to files. */
   formatVersion?: number

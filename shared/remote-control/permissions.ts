@@ -21,7 +21,6 @@ export interface RemoteControlPermissionEntry {
   excludeFromSetup?: true
 }
 
-/** The permissions that a paired device can get. */
 export const remoteControlPermissionCatalog: readonly RemoteControlPermissionEntry[] = [
   {
     key: 'allowTerminals',

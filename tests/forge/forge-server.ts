@@ -2,7 +2,6 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from 'node:net'
 import { isGitRequest, serveGit } from './git-server.ts'
 
-/** Error response of a forge. */
 export class Refusal extends Error {
   constructor(
     readonly status: number,

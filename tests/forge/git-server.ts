@@ -160,7 +160,6 @@ export class BareRepository {
 
 export const isGitRequest = (path: string) => /(\.git|\/_git\/[^/]+)\/(info\/refs|git-[a-z-]+)$/.test(path)
 
-/** Serves clone, fetch and push for all repositories in a folder. */
 export function serveGit(
   root: string,
   request: IncomingMessage,

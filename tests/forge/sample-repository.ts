@@ -12,7 +12,6 @@ export const LINES = Array.from({ length: 60 }, (_, i) => `line ${i + 1}`)
 export class SampleFolder {
   readonly root = mkdtempSync(join(tmpdir(), 'orvo-forge-'))
 
-  /** Runs git in one of the checkouts. */
   git(checkout: string, ...args: string[]): string {
     const who = [
       '-c',

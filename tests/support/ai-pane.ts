@@ -22,7 +22,6 @@ let app: OpenApp
 export let page: Page
 /** Path of the project's folder. */
 export let project: string
-/** Errors in the page. */
 export const errors: string[] = []
 
 export const prompt = () => page.getByRole('textbox', { name: 'Prompt' })
@@ -33,7 +32,6 @@ function show(opened: OpenApp): void {
   page = app.page
   page.on('pageerror', error => errors.push(error.message))
 }
-/** Quits the application and starts it again. */
 export async function reopen(): Promise<void> {
   await app.quit()
   show(await openApp({ folder: app.folder, env }))

@@ -9,7 +9,6 @@ import { BackendClient } from './backend-client.ts'
 export interface OpenApp {
   page: Page
   host: ChildProcess
-  /** Process id of the current backend. */
   backendPid: () => number
   /** Folder of this test, which contains the profile and the home folder. Deleted at the end. */
   folder: string
@@ -54,7 +53,6 @@ export async function connectPage(folder: string): Promise<Page> {
 interface AppStart {
   folder?: string
   env?: NodeJS.ProcessEnv
-  /** Stored settings. */
   settings?: Partial<AppSettings>
   /** Folders of projects that are already added. */
   projects?: string[]

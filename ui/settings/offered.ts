@@ -4,7 +4,6 @@ import { isLocallyHandledShortcut } from './shortcuts/shortcut-commands.ts'
 /** The account page needs an online service that doesn't exist. Stored settings and links may still contain it. */
 const MISSING_PAGE = 'account'
 
-/** Commands that have a handler. */
 const handledCommands = shallowRef<ReadonlySet<string>>(new Set())
 export function offerCommands(ids: readonly string[]): void {
   handledCommands.value = new Set(ids)

@@ -39,7 +39,6 @@ export interface SettingsNormalizeContext {
 /** Whether a setting can be exported. "machine": only valid on this computer. "secret": may contain credentials. */
 export type SettingsPortability = 'portable' | 'machine' | 'secret'
 
-/** Definition of one setting. */
 export interface SettingsSchemaEntry<T> {
   default: T
   section: SettingsSection

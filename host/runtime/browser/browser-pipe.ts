@@ -47,7 +47,6 @@ export class BrowserSession {
   }
 }
 
-/** The browser process and its DevTools pipe. */
 export class BrowserPipe {
   readonly root = new BrowserSession(this)
   readonly exited: Promise<number | null>

@@ -12,7 +12,6 @@ export interface CalledBrowser {
   port: Server
 }
 
-/** The browser, its profile and its known features. */
 export interface BrowserPlace {
   browser: string
   memory: FormMemory

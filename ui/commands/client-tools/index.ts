@@ -18,7 +18,6 @@ import { shortcutTools } from './shortcuts.ts'
 import { tabTools } from './tabs.ts'
 import { taskTools } from './tasks.ts'
 
-/** Implementation of every tool that is described to agents. */
 const deeds: Readonly<Record<ClientToolName, Deed>> = {
   ...navigationTools,
   ...dashboardTools,

@@ -62,7 +62,6 @@ export function findProject({ state }: Velmora, input: Fields): Project {
   if (!project) throw new Error(`Unknown project: ${id}. Call list_projects first.`)
   return project
 }
-/** The project in the input, or the active one. */
 export function findProjectOrActive(runner: Velmora, input: Fields): Project {
   if (textOf(input.project_id)) return findProject(runner, input)
   const { projects } = runner.state.data
@@ -82,7 +81,6 @@ export function findInputTab({ state }: Velmora, input: Fields): WorkspaceTab {
 export interface PaneOfTab extends PaneAddress {
   binding: PaneBinding | null
 }
-/** The pane in the input, or the active one of the tab. */
 export function findInputPane(runner: Velmora, input: Fields): PaneOfTab {
   const tab = findInputTab(runner, input)
   const paneId = textOf(input.pane_id) || getPreferredPaneId(runner.state, tab)

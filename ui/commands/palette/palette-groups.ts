@@ -64,7 +64,6 @@ const paletteGroups: readonly PaletteGroupRow[] = [
   { id: 'settings', label: 'Settings', searchOrder: 1, build: buildSettingsItems },
 ]
 
-/** Gives each extension a group of its own. */
 function splitExtensions(group: CommandPaletteGroup): CommandPaletteGroup[] {
   if (group.id !== 'extensions') return [group]
   const names = [...new Set(group.items.map(({ suffix }) => suffix ?? group.label))]

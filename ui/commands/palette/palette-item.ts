@@ -92,7 +92,6 @@ interface SystemItem extends Pick<
 > {
   id: string
   icon: string
-  /** Additional search words. */
   keywords: string | readonly string[]
   onlyFor?: string
   projectId?: string

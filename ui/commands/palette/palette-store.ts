@@ -7,7 +7,6 @@ import { findFocusedExplorerTree } from '../shortcuts/registries.ts'
 /** Context menu of the row that had the focus when the palette was opened. */
 export const menuOfRow = shallowRef<RowMenu | null>(null)
 
-/** State of the command palette. */
 export const palette = reactive({
   open: false,
   term: '',

@@ -31,7 +31,6 @@ export const useGitChangeListHandles = createKeyedRegistry<GitChangeListHandle>(
 /** Shortcut actions of a pane that shows the commit graph, a commit or a file's history. */
 export interface GitHistoryPaneHandle {
   refresh: () => boolean
-  /** Runs an action on the focused commit. */
   runCommitVerb?: (verb: CommitVerb) => boolean
   filterBranches?: () => boolean
   toggleBlameIgnoreWhitespace?: () => boolean

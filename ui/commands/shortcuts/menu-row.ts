@@ -8,7 +8,6 @@ export function noteMenuRow({ target }: Event): void {
 /** Restores the focus to that row before it is renamed, so that it returns there afterwards. */
 export const goToMenuRow = (): void => row?.focus({ preventScroll: true })
 
-/** Context menu of a row. */
 export interface RowMenu {
   name: string
   /** Type of the object that the row stands for. */

@@ -10,7 +10,6 @@ const SHOW_AFTER_MS = 150
 
 export interface RecentSpacesCycler {
   readonly state: {
-    /** The list of spaces is visible. */
     readonly open: boolean
     readonly cycling: boolean
     /** Keys of the spaces, the active one first. */

@@ -34,11 +34,9 @@ export interface TerminalPaneHandle {
   scrollToBottom: () => boolean
   selectAll: () => boolean
   openLinks: () => boolean
-  /** Shows completions for the command that is being typed. */
   completeCommand: () => boolean
   /** Asks an AI agent for a command. */
   suggestCommand: () => boolean
-  /** Interrupts the shell's running command. */
   stopCommand: () => boolean
   copySelection: () => boolean
   paste: () => boolean
@@ -76,9 +74,7 @@ export interface ExplorerTree {
   focus: (rowId?: string | null) => void
   /** Expands the parents of the active pane's row and focuses it. */
   revealActive: () => void
-  /** Runs an action on the focused row. */
   actOnRow: (verb: ExplorerRowVerb) => boolean
-  /** Project of the focused row. */
   focusedRowProjectId: () => string | null
   /** Reads the panel's data again; absent if the panel is always up to date. */
   refresh?: () => unknown
@@ -90,7 +86,6 @@ export interface ExplorerTree {
 /** Explorer panels by id. */
 export const useExplorerTreeRegistry = createKeyedRegistry<ExplorerTree>()
 
-/** The explorer panel that has the focus. */
 export function findFocusedExplorerTree(): ExplorerTree | null {
   const panel = document.activeElement?.closest<HTMLElement>('[data-explorer-panel]')
   return useExplorerTreeRegistry().get(panel?.dataset.explorerPanel)

@@ -111,7 +111,6 @@ export function getSettingsDefaults(): AppSettings {
   return (settingsDefaultsCache ??= createDefaultSettings())
 }
 
-/** The value that an entry edits. */
 export function readSettingsEntry({ keys = [], read }: SettingsSearchEntry, settings: AppSettings): unknown {
   return read ? read(settings) : keys.map(key => settings[key])
 }

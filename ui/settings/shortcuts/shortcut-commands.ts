@@ -82,7 +82,6 @@ export function normalizeShortcutOverrides(raw: unknown): ShortcutBindings {
   })
   return Object.fromEntries(entries)
 }
-/** The current shortcut of each command. */
 export function resolveEffectiveShortcutBindings(
   overrides: unknown,
   profile: ShortcutProfile = 'desktop',

@@ -13,7 +13,6 @@ import { dropOtherShapeFields } from './sizes.ts'
 const valueOf = (record: object | undefined, key: string): unknown =>
   (record as Record<string, unknown> | undefined)?.[key]
 
-/** Reads a field of the general task settings, a project's override or a size. */
 export function getTaskSettingsFieldValue(
   record: object | undefined,
   { key, step }: TaskSettingsField,

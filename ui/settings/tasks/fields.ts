@@ -27,7 +27,6 @@ export type TaskFieldKind =
   | 'noEnvPostCompletionAction'
   | 'noEnvBranchCheckout'
 
-/** Definition of a field of the task settings. */
 export interface TaskSettingsField {
   id: string
   key: keyof TaskSettings | keyof TaskSizeSettings | 'pullRequestTemplate'
@@ -259,7 +258,6 @@ export const taskSizeShapeOptions: readonly { label: string; value: TaskShape | 
 
 const workstreams: Details = { ...range(TASK_SIZE_LIMITS.workstreams), shape: 'workstreams' }
 const slices: Details = { ...range(TASK_SIZE_LIMITS.slices), shape: 'slices' }
-/** Settings that a task size can override. */
 export const taskSizeFields: readonly TaskSettingsField[] = [
   ...TASK_WORKFLOW_PHASES.map(step => stepMode(step, `${taskStepLabels[step]} mode`)),
   maxReviewIterations,

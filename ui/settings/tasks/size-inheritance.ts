@@ -29,7 +29,6 @@ export function globalStepAiChoice(settings: AppSettings, step: TaskWorkflowPhas
   }
 }
 
-/** Values that a size inherits. */
 export function globalTaskSizeInheritance(settings: AppSettings): object {
   const { maxReviewIterations, stepModes } = settings.tasks
   const defaults = Object.entries(TASK_SIZE_DEFAULTS).map(([key, value]) => [

@@ -2,7 +2,6 @@ import type { McpServer, McpTransport } from '@shared/settings/agent-settings.ts
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { normalizeMcpServers } from './mcp-servers.ts'
 
-/** Form state of the dialog for an MCP server. */
 export interface McpServerForm {
   name: string
   id: string

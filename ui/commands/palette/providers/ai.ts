@@ -14,7 +14,6 @@ import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
 /** Items by history entry. Entries are replaced when a thread changes, so an item is valid as long as its entry. */
 const threadItems = new WeakMap<AiSessionHistoryEntry, CommandPaletteItem>()
 
-/** Starts new AI threads and opens existing ones. */
 export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem[] {
   const projects = orderedProjects(store)
   const buildAiPaletteItem = (
@@ -32,7 +31,6 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
       context?: string
       /** Additional search text, such as the first prompt. */
       detail?: string
-      /** Alternative names. */
       names?: string[]
       onlyFor?: string
       projectId?: string

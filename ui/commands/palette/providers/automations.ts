@@ -15,7 +15,6 @@ function buildAutomationPaletteItem({ key, ...shown }: AutomationItem): CommandP
   return { search, ...shown, id: `automation:${key}`, kind: 'automation' }
 }
 
-/** Opens, creates, starts and duplicates automations. */
 export function buildAutomationItems({ store, kbds }: PaletteSource): CommandPaletteItem[] {
   const { findProjectForNewAutomation, isProjectFolderMissing, state } = store
   const projects = new Map(orderedProjects(store).map(project => [project.id, project]))

@@ -19,7 +19,6 @@ interface PaneReference {
 const enabled = ({ state }: Velmora): InstalledExtension[] =>
   isRemoteControlClient() ? [] : listEnabledExtensions(state)
 
-/** Commands that extensions add. */
 export function buildExtensionCommandItems({ store }: PaletteSource): CommandPaletteItem[] {
   return enabled(store).flatMap(({ commands, installationId, name }) =>
     commands.map(({ icon, id, title }) => ({

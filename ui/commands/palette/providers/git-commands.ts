@@ -22,7 +22,6 @@ export interface GitCommandRow {
   words: string
   /** Search words that rank the command first, for people who don't know its name. */
   purpose?: string
-  /** Alternative names. */
   names?: readonly string[]
   /** The command is found only by queries with one of these words. */
   onlyFor?: string
@@ -64,7 +63,6 @@ export function useGitCommandRows(store: Velmora): {
     /** The worktree in which the person is working. */
     worktreePath: string | null,
   ) => GitCommandRow[]
-  /** Commands that act on one worktree. */
   listWorktreeCommands: (projectId: string, worktree: GitLinkedWorktree) => GitCommandRow[]
 } {
   const actions = useGitActions()

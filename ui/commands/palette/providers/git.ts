@@ -279,7 +279,6 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
 }
 
 const known = new WeakMap<PaletteSource, ReturnType<typeof createProjectItems>>()
-/** Git commands of all projects. */
 export function buildGitItems(source: PaletteSource): CommandPaletteItem[] {
   const { kbds, store } = source
   const itemsOf = known.get(source) ?? createProjectItems(source)

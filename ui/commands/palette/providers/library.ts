@@ -2,7 +2,6 @@ import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
 import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
 
-/** The library panel and the screenshots of each project. */
 export function buildLibraryItems({ kbds, store }: PaletteSource): CommandPaletteItem[] {
   const screenshots = (projectId: string | null, name: string): CommandPaletteItem => ({
     id: `library:screenshots:${projectId ?? 'none'}`,

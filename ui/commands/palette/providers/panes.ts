@@ -235,7 +235,6 @@ export function buildPaneGitItems(source: PaneTargetPaletteContext): CommandPale
     ),
   ])
 }
-/** Task boards, and the tasks of all projects. */
 export function buildPaneTaskItems(source: PaneTargetPaletteContext): CommandPaletteItem[] {
   const { store } = source
   const { settings, tasks } = store.state
@@ -269,7 +268,6 @@ export function buildPaneTaskItems(source: PaneTargetPaletteContext): CommandPal
   }))
   return [...boards, ...all]
 }
-/** New and existing automations. */
 export function buildPaneAutomationItems(source: PaneTargetPaletteContext): CommandPaletteItem[] {
   const { store, target } = source
   const fresh = listPresentProjects(store).map((project): CommandPaletteItem => ({

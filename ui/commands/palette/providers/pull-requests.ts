@@ -92,7 +92,6 @@ export function buildPanePullRequestItems({ store, target }: PaneTargetPaletteCo
   })
 }
 
-/** Creates a pull request in the active project. */
 export function buildPullRequestCreation({ store }: PaletteSource): CommandPaletteItem[] {
   const target = store.getProjectById(getPaletteProjectId(store))
   if (!target || store.state.pullRequests.forgeRepoByProjectId[target.id] === null) return []
@@ -116,7 +115,6 @@ export function buildPullRequestCreation({ store }: PaletteSource): CommandPalet
   ]
 }
 
-/** Loaded pull requests and their actions. */
 export function buildPullRequestItems({ store }: PaletteSource): CommandPaletteItem[] {
   const { state } = store
   const projects = orderedProjects(store)

@@ -16,7 +16,6 @@ import { buildSystemPaletteItem, type CommandPaletteItem, type PaletteSource } f
 
 interface Look {
   icon: string
-  /** Additional search words. */
   keywords: string | readonly string[]
   /** The command is found only by queries with one of these words. */
   onlyFor?: string
@@ -32,7 +31,6 @@ interface SystemCommand extends Look {
   onSelect: () => unknown
 }
 
-/** Commands of the application itself. */
 export function buildSystemItems({ kbds, store }: PaletteSource): CommandPaletteItem[] {
   const commands: SystemCommand[] = [
     ...viewCommands(store),

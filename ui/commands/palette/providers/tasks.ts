@@ -26,7 +26,6 @@ export function listProjectTaskEntries({ state: { tasks } }: Velmora, projects: 
 /** Items by task. Tasks are replaced when they change, so an item is valid as long as its task. */
 const taskItems = new WeakMap<TaskSummary, CommandPaletteItem>()
 
-/** Task boards, new tasks and the tasks of all projects. */
 export function buildTaskItems({ store, kbds }: PaletteSource): CommandPaletteItem[] {
   const { state } = store
   const access = resolveTaskAccess(state.settings)
@@ -132,7 +131,6 @@ function buildSelectionItem({ store, kbds }: Pick<PaletteSource, 'store' | 'kbds
   ]
 }
 
-/** Loads the task summaries when the palette opens. */
 export async function ensureTaskSummariesLoaded(store: Velmora): Promise<void> {
   const reads = store.state.data.projects.map(({ id }) => store.ensureProjectTaskSummaries(id))
   const warn = (error: unknown) => console.warn('[tasks] summary load failed', error)

@@ -3,7 +3,6 @@ import { isBuiltinWorkspaceTemplate, listAvailableWorkspaceTemplates } from '@/m
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
 
-/** Saves, applies and edits workspace templates. */
 export function buildTemplateItems({ store, kbds }: PaletteSource): CommandPaletteItem[] {
   const templates = listAvailableWorkspaceTemplates(store.state, isRemoteControlClient())
   const item = (

@@ -117,7 +117,6 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
   }
 }
 
-/** Commands for the assistant beside the explorer. */
 export const createAiRailShortcutHandlers: ShortcutHandlerGroup = store => ({
   openAppAiPrompt: handledActionOutsideModal(() => {
     store.toggleRailView('ai')

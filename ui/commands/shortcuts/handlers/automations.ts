@@ -18,7 +18,6 @@ const automationPaneShortcutActions = {
   openDiagnostics: 'openAutomationDiagnostics',
 } as const
 
-/** Creates automations, and acts on that of the active pane. */
 export const createAutomationPaneShortcutHandlers: ShortcutHandlerGroup = (store, target) => ({
   newAutomation() {
     if (!store.state.data.projects.length) return false

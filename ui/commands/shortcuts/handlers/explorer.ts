@@ -21,7 +21,6 @@ function focusFirstMatching(root: Element | null | undefined, selectors: readonl
   return !!first && document.activeElement === first
 }
 
-/** Shortcuts that focus the explorer and its panels. */
 export const createPanelFocusShortcutHandlers: ShortcutHandlerGroup = store => {
   const explorer = useExplorerPaneLayout()
 
@@ -96,7 +95,6 @@ export const createPanelFocusShortcutHandlers: ShortcutHandlerGroup = store => {
   }
 }
 
-/** Commands for the focused explorer panel and its focused row. */
 export const createExplorerTreeShortcutHandlers: ShortcutHandlerGroup = store => {
   const onRow = (verb: ExplorerRowVerb) => () => findFocusedExplorerTree()?.actOnRow(verb) ?? false
 

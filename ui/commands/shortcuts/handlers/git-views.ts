@@ -4,7 +4,6 @@ import { useDiffPaneHandles, useGitChangeListHandles, useGitHistoryPaneHandles }
 import { usePullRequestPaneHandles } from '../pull-request-handles.ts'
 import { forwardVerbs, type ShortcutHandlerGroup } from './types.ts'
 
-/** Commands for the list of changes in the active pane. */
 export const createGitChangeListShortcutHandlers: ShortcutHandlerGroup = (_store, target) =>
   forwardVerbs(target, useGitChangeListHandles(), {
     toggleStaged: 'toggleGitChangeStaged',
@@ -15,7 +14,6 @@ export const createGitChangeListShortcutHandlers: ShortcutHandlerGroup = (_store
     discardAll: 'discardAllGitChanges',
   })
 
-/** Commands for git history panes and their focused commit. */
 export const createGitHistoryShortcutHandlers: ShortcutHandlerGroup = (_store, target) => {
   const onCommit = (verb: CommitVerb) => () =>
     target.withActivePane(paneId => useGitHistoryPaneHandles().get(paneId)?.runCommitVerb?.(verb) ?? false)

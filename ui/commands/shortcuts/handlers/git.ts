@@ -11,7 +11,6 @@ import { resolveProjectFromCandidates } from '../project-target.ts'
 import { findFocusedExplorerTree } from '../registries.ts'
 import type { ShortcutHandlerGroup } from './types.ts'
 
-/** Git commands for the repository of the active pane. */
 export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
   const actions = useGitActions()
   const operations = useGitCommitActions()

@@ -5,7 +5,6 @@ import {
 } from '@/store/workspace/tabs/overview-map.ts'
 import type { ShortcutHandlerGroup } from './types.ts'
 
-/** Commands for the overview map of all tabs. */
 export const createOverviewMapShortcutHandlers: ShortcutHandlerGroup = () => {
   const onCamera = (act: (camera: OverviewMapCamera) => void) => () => {
     if (overviewMap.camera) act(overviewMap.camera)

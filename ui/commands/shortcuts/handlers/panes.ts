@@ -9,7 +9,6 @@ import { isWorkspaceCovered } from '../shortcut-target.ts'
 import { usePaneRenameHandles, useTerminalPaneHandles } from '../registries.ts'
 import { handledAction, workspaceAction, type ShortcutHandlerGroup } from './types.ts'
 
-/** Commands for the active pane. */
 export const createPaneLayoutShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
   const onPane = (act: (tabId: string, paneId: string) => unknown) => () => {
     const pane = target.getWorkspacePane()
@@ -77,7 +76,6 @@ export const createPaneLayoutShortcutHandlers: ShortcutHandlerGroup = (store, ta
   }
 }
 
-/** Run and stop the scripts of the active pane and tab. */
 export const createExecutionShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
   // With the focus in the assistant, no script in a pane is meant.
   const onScript = (action: 'run' | 'restart' | 'stop', act: (paneId: string) => Promise<void>) => () =>

@@ -5,7 +5,6 @@ import { useTaskPaneHandles } from '../registries.ts'
 import { openingAction, type ShortcutHandlerGroup } from './types.ts'
 
 export const createTaskShortcutHandlers: ShortcutHandlerGroup = (store, target) => ({
-  /** Opens the task board of the active project. */
   openTaskBoard() {
     const project = resolveProjectFromCandidates(store, target)
     if (!project || !canReadTasks(store.state.settings)) return false

@@ -23,7 +23,6 @@ const TERMINAL_SEARCH_ACTIONS = {
   toggleWholeWord: 'toggleTerminalSearchWholeWord',
 } as const
 
-/** Commands for the terminal in the active pane. */
 export const createTerminalShortcutHandlers: ShortcutHandlerGroup = (_store, target) => ({
   ...forwardVerbs(target, useTerminalPaneHandles(), terminalPaneShortcutActions),
   ...forwardVerbs(target, useTerminalSearchPanes(), TERMINAL_SEARCH_ACTIONS),

@@ -9,7 +9,6 @@ import { useColorScheme } from '@/store/settings/useColorScheme.ts'
 import { windowFullscreenRequested } from '../registries.ts'
 import { handledAction, type ShortcutHandlerGroup } from './types.ts'
 
-/** Commands for the whole window. */
 export const createInterfaceZoomShortcutHandlers: ShortcutHandlerGroup = store => {
   const { state } = store
   const scheme = useColorScheme()
