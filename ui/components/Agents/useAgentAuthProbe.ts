@@ -15,7 +15,6 @@ export interface AgentAuthProbing {
   chip: ComputedRef<AgentAuthChipModel>
   signingIn: Ref<boolean>
   probe: () => Promise<void>
-  /** Call after a successful sign-in. */
   done: (status: AgentAuthStatus) => void
 }
 

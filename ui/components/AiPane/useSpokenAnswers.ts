@@ -13,7 +13,6 @@ export function answerBeginning(text: string): string {
   return sentence.length > LONGEST ? `${sentence.slice(0, LONGEST)}…` : sentence
 }
 
-/** Announces the end of a turn and the first sentence of its answer to screen readers. */
 export function useSpokenAnswers(thread: AiThreadSession, root: () => Element | null): void {
   const { chatStatus, dataVisible, messages, session, sessionKey } = thread
   watch([chatStatus, sessionKey], ([status, key], [before, keyBefore]) => {

@@ -28,7 +28,6 @@ export function useThreadKeys(options: {
   /** Like `focusPrompt`, but closes a side panel that covers the prompt. */
   enterPrompt: () => unknown
   isPromptEmpty: () => boolean
-  /** Whether the thread is in the active pane. */
   isActive: () => boolean
   surface: () => 'pane' | 'rail'
   tellNoSearch: () => void
@@ -60,7 +59,6 @@ export function useThreadKeys(options: {
     ([length, held], before) => (length < before[0] || held < before[1]) && goOnWriting(),
   )
 
-  /** In a fullscreen pane, Escape leaves fullscreen. */
   const isFullscreen = () => root()?.closest('[data-pane-fullscreen="true"]') != null
 
   /** Text typed on a request or in the transcript goes to the prompt. */

@@ -6,7 +6,6 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import type { TranscriptScroll } from './Transcript/useTranscriptScroll.ts'
 import type { AiThreadSession } from './useAiThreadSession.ts'
 
-/** Marks a visible thread as read, and scrolls to its end when it is shown again. */
 export function useThreadReading(options: {
   thread: AiThreadSession
   threadId: () => string

@@ -19,7 +19,6 @@ const BARS = 3
 export interface AiUsageProviderSummary {
   provider: AiUsageProviderLimits
   display: AgentLook
-  /** Position of its bar on the rail. */
   railSlot?: number
   today?: AiUsageTotals
   window: AiUsageWindow | null

@@ -3,7 +3,6 @@ import type { AppAiContext } from '@/model/assistant/app-ai-contexts.ts'
 import { useAppAiContexts } from '@/store/assistant/app-ai-context-registry.ts'
 import { askAppAi } from '@/store/assistant/ask-app-ai.ts'
 
-/** Registers a context for the assistant while the component is mounted. */
 export function useAppAiContext(describe: () => AppAiContext | null): {
   ask: () => void
 } {

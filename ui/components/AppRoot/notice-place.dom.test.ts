@@ -10,7 +10,6 @@ const PROMPT = [940, 810, 450, 24]
 const FILE = [400, 90, 1000, 780]
 const CHANGES = [730, 80, 700, 360]
 
-/** Renders elements with these boxes. */
 function show(boxes: number[][], html: string): Element[] {
   vi.stubGlobal('innerWidth', 1440)
   vi.stubGlobal('innerHeight', 900)

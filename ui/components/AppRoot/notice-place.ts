@@ -14,7 +14,6 @@ const QUESTION = '[role="dialog"]:not([data-glance-host], [data-pane-overlay-typ
 const TOASTS = '.velmora-toast-overlay'
 const WIDTH = 576
 const EDGE = 8
-/** Below the tabs and the headers of panes. */
 const TOP = 80
 const STEP = 16
 /** Only the beginning of a large text field is kept free. */

@@ -14,7 +14,6 @@ interface Ending {
   key: string
   name: string
 }
-/** Lists what closing would end, one per line and shortened if there are many. */
 export function describeWhatEnds(names: readonly string[]): string {
   const rest = names.length - SHOWN
   const shown = rest > 1 ? names.slice(0, SHOWN) : names

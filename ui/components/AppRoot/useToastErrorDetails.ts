@@ -25,7 +25,6 @@ function isLong(text: string): boolean {
 
 const MARKER = 'data-toast-error-details'
 
-/** Full text of an error toast; null for other toasts. */
 export function toastErrorDetails(toast: Partial<Toast>): ToastErrorDetails | null {
   if (toast.color !== 'error' || typeof toast.description !== 'string' || !toast.description) return null
   return {

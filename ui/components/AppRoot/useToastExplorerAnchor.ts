@@ -41,7 +41,6 @@ function apply(anchor: ToastAnchor | null): void {
   setProperty('--app-toast-width', anchor?.width ?? null)
 }
 
-/** Shows toasts above `element` while `when` returns true. */
 export function useToastExplorerAnchor(element: Ref<HTMLElement | null>, when: () => boolean): void {
   // The overview map scales the page down, and with it all measurements.
   const isPlace = () => when() && !overviewMap.open

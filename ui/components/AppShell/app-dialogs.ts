@@ -23,7 +23,6 @@ export interface AppDialog {
   comesUnasked?: boolean
 }
 
-/** All dialogs and full pages that can be opened from anywhere. Each opens and closes by its own state. */
 export const appDialogs: readonly AppDialog[] = [
   {
     isOpen: () => palette.open,

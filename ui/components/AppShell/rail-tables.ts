@@ -35,7 +35,6 @@ export interface RailButtonEntry {
   place: 'head' | 'foot'
   component: Component
 }
-/** Buttons of the rail from top to bottom. */
 export const railButtons: readonly RailButtonEntry[] = [
   {
     id: 'inbox',

@@ -13,7 +13,6 @@ const ID = 'stopped-scripts'
 /** Time of the last stopped script that was reported. */
 const TOLD_KEY = 'velmora:toldStoppedScripts'
 
-/** Reports once after a restart which scripts were stopped with the app, such as a development server. */
 export function useStoppedScriptsNotice(): void {
   const store = useVelmora()
   const { state } = store

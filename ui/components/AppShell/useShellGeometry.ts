@@ -12,7 +12,6 @@ import { useVelmora } from '@/store/useVelmora.ts'
 const px = (value: number) => `${value}px`
 
 export interface ShellGeometry {
-  /** CSS variables with the sizes of rails, the shelf and the floating explorer. */
   style: ComputedRef<CSSProperties>
   shelf: ComputedRef<{ isShown: boolean; side: 'left' | 'right'; widthPx: number; maxPx: number }>
   setShelfWidth: (widthPx: number) => void
@@ -20,14 +19,11 @@ export interface ShellGeometry {
   explorerReferenceWidthPx: ComputedRef<number>
 }
 
-/** Sizes shared by everything around the workspace. */
 export function useShellGeometry(shell: Readonly<Ref<HTMLElement | null>>): ShellGeometry {
   const { state, pinnedRailShown, setShelfRoom } = useVelmora()
   const { explorerCollapsed, railInFloatingExplorer, splitSidebarSize } = useExplorerPaneLayout()
-  // The shell fills the window.
   const { width: shellPx } = useObservedSize(shell, { width: window.innerWidth, height: window.innerHeight })
   const railWidth = useRailWidth()
-  /** Width of the rail, if it is part of the row. */
   const railPx = computed(() => (railInFloatingExplorer.value ? 0 : railWidth.value))
   const besideRailPx = computed(() => Math.max(0, shellPx.value - railPx.value))
   const explorerShare = computed(() => {

@@ -44,7 +44,6 @@ function enterNotice(): boolean {
  */
 export function useWindowParts(): void {
   const { activePaneId, requestPaneFocus } = useVelmora()
-  /** The last focused element of each part. */
   const places = new Map<string, HTMLElement>()
   const shown = () =>
     PARTS.flatMap(selector => {

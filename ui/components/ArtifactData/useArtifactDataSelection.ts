@@ -31,7 +31,6 @@ export interface ArtifactDataSelection {
   write: (ops: ArtifactDataOp[]) => Promise<ArtifactDataWriteResult>
 }
 
-/** The selected collection and document of an artifact, kept up to date when the data changes. */
 export function useArtifactDataSelection(id: string): ArtifactDataSelection {
   const draft = <T>(name: string, initial: T) =>
     useWorkspaceDraft(

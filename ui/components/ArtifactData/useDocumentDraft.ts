@@ -23,7 +23,6 @@ export interface DocumentDraft {
   reload: () => void
 }
 
-/** Draft of a document that others may change at the same time. */
 export function useDocumentDraft(given: {
   path: () => string[]
   doc: () => ArtifactDataDoc | null

@@ -12,7 +12,6 @@ const QUIET_MS = 500
 const MAX_UNDO = 100
 const EMPTY: AutomationGraph = { nodes: [], edges: [], viewport: null }
 
-/** A new connection that was dropped on empty canvas. */
 export interface ConnectionDrop {
   source: string
   sourceHandle: string | null
@@ -208,7 +207,6 @@ export function useAutomationGraphEditor({
     },
     deleteNode,
     deleteEdge,
-    /** Returns whether something was selected. */
     deleteSelected: (): boolean => {
       if (readOnly()) return false
       if (selectedNodeId.value) deleteNode(selectedNodeId.value)

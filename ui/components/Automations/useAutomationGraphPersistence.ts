@@ -11,10 +11,8 @@ const SAVE_MS = 300
 /** Longer delay for automations that may run at any moment: an unfinished command could do harm. */
 const SAVE_LIVE_MS = 3000
 
-/** Keeps the edited graph as a draft of its pane, and saves it after a pause. */
 export function useAutomationGraphPersistence(options: {
   automation: () => Automation | null
-  /** The automation is enabled and can start by itself. */
   isLive: () => boolean
   save: (automationId: string, graph: AutomationGraph, base?: AutomationGraph) => Promise<void>
   reportError: (error: unknown) => void

@@ -34,7 +34,6 @@ export function useAutomationPaneShortcuts(options: {
   openDebugRuns: () => boolean
   openDetails: () => boolean
   openDiagnostics: () => boolean
-  /** Shows the graph instead of a run. */
   showGraph: () => void
 }): void {
   const { automation, canvas, editor, scope } = options
@@ -104,7 +103,6 @@ export function useAutomationPaneShortcuts(options: {
   useAutomationPaneHandles().register(scope.paneId, Object.fromEntries(guarded) as AutomationPaneHandle)
   usePaneExtraShortcutScopes().register(scope.paneId, ['automationPane'])
 
-  // Shows the graph, so that the change is visible.
   function undo(): void {
     if (editor.canUndo.value) options.showGraph()
     editor.performUndo()
@@ -145,7 +143,6 @@ export function useAutomationPaneShortcuts(options: {
   hearSpareKeys(event => {
     const { target } = event
     if (!scope.active) return
-    // Ignores panes that cover this one.
     const pane = target instanceof Element ? target.closest<HTMLElement>('[data-shortcut-pane]') : null
     const isHere = pane?.dataset.paneId === scope.paneId
     if (isEditableElement(target)) {

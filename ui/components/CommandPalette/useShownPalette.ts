@@ -13,7 +13,6 @@ export interface PaletteContent {
   prioritizedProjectId: string | null
   /** Returns items that are too many to list, or that depend on the search term. */
   findMore?: (term: string) => readonly (readonly CommandPaletteItem[])[]
-  /** Shown before all matches. */
   leadGroup?: CommandPaletteGroup | null
   /** Returns groups to show after the matches, or without any. A `searchOrder` below 0 puts them first. */
   searchFallback?: (term: string, found: readonly CommandPaletteItem[]) => (CommandPaletteGroup | null)[]
@@ -37,7 +36,6 @@ function listFirst(items: readonly CommandPaletteItem[]): CommandPaletteItem[] {
   return first
 }
 
-/** Rows of a palette for the search term and the current submenu. */
 export function useShownPalette(
   content: () => PaletteContent,
   term: Readonly<Ref<string>>,

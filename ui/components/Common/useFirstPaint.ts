@@ -10,7 +10,6 @@ export function useFirstPaint(): Readonly<Ref<boolean>> {
 /** Renders only the part of a long list to which the person has scrolled, and at least up to the selected item. */
 export function useReachedItems<Item>(
   items: () => readonly Item[],
-  /** Number of items that fit into the view. */
   room: () => number,
   isSelected: (item: Item) => boolean,
 ): {

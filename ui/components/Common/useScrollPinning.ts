@@ -2,7 +2,6 @@ import { nextTick, onMounted, onScopeDispose, readonly, type Ref, ref, shallowRe
 import { bindScrollIntentListeners } from './scroll-intent.ts'
 
 export interface ScrollPinning {
-  /** The scrolling element and the growing content in it. Set by the view. */
   scrollRef: Ref<HTMLElement | null>
   contentRef: Ref<HTMLElement | null>
   isPinned: Readonly<Ref<boolean>>

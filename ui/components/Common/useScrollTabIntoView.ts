@@ -41,7 +41,6 @@ export function useScrollTabIntoView(options: {
     selected.value = null
     if (options.axis?.() !== 'vertical') scrollSideways(event)
   })
-  // Renaming a tab changes its width; resizing the window changes the width of the strip.
   useResizeObserver(selected, checkSoon)
   useResizeObserver(options.scroller, checkSoon)
   onScopeDispose(() => cancelAnimationFrame(frame))

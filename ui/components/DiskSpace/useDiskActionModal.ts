@@ -4,7 +4,6 @@ import { useDiskSpace } from '@/store/disk-space/disk-space-area.ts'
 import DiskSpaceActionModal from './DiskSpaceActionModal.vue'
 
 export interface DiskActionModal {
-  /** `home` is the home folder, used to shorten paths. */
   openDiskAction: (request: DiskCleanupRequest, options?: { home?: string; dryRun?: boolean }) => void
   openDiskCleanModal: (ids: readonly string[], dryRun?: boolean) => void
 }

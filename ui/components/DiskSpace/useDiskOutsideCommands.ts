@@ -24,7 +24,6 @@ export interface DiskOutsideCommands {
   stop: () => Promise<void>
 }
 
-/** Runs commands that clear caches and container data, one after the other. */
 export function useDiskOutsideCommands(entries: () => readonly DiskOutsideEntry[]): DiskOutsideCommands {
   const { cancelDiskOutsideCommand, runDiskOutsideCommand, scanDisk } = useDiskSpace()
   const acknowledged = reactive(new Set<string>())

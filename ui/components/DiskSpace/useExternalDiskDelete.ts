@@ -45,7 +45,6 @@ function tellFreed({ failed, freedBytes, removed, skipped }: DiskCleanupResult):
   })
 }
 
-/** Deletes folders outside of managed worktrees, after separate confirmations. */
 export function useExternalDiskDelete(options: {
   open: () => boolean
   paths: () => readonly string[]

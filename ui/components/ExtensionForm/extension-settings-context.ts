@@ -29,7 +29,6 @@ export function ownExtensionSettings(installationId: string): ExtensionSettingsD
   provideExtensionSettings(entry.handle)
   return entry.handle
 }
-/** The draft provided by a parent component. */
 export function useExtensionSettings(): ExtensionSettingsDraftHandle {
   const handle = inject(KEY, null)
   if (!handle) throw new Error('Extension settings page missing')

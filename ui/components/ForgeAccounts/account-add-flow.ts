@@ -13,7 +13,6 @@ import {
 } from 'vue'
 import { type AccountAddStep, previousAccountAddStep, stepForOrigin } from '@/model/forges/account-steps.ts'
 
-/** Primary button of a step. */
 export interface AccountAddPrimaryAction {
   label: string
   disabled: boolean
@@ -24,7 +23,6 @@ export interface AccountAddPrimaryAction {
 export interface AccountAddFlow {
   step: Readonly<Ref<AccountAddStep>>
   primary: Readonly<Ref<AccountAddPrimaryAction | null>>
-  /** Result of a token check, before the account is added. */
   check: Readonly<Ref<ForgeAccountCheck | null>>
   /** Sets the primary button while the step is mounted. */
   offer: (action: () => AccountAddPrimaryAction) => void

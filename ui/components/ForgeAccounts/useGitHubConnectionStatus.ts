@@ -12,7 +12,6 @@ export interface GitHubConnectionStatus {
   githubNeedsReconnect: ComputedRef<boolean>
   githubUsingCli: ComputedRef<boolean>
   githubOauthConnected: ComputedRef<boolean>
-  /** GitHub sign-in isn't available in this installation. */
   githubNotConfigured: ComputedRef<boolean>
   githubConnected: ComputedRef<boolean>
   /** Organisations that are only accessible with the login of the `gh` command. */
@@ -45,7 +44,6 @@ export function useGitHubConnectionStatus(): GitHubConnectionStatus {
     githubNeedsReconnect: computed(() => isAuthenticated.value && missing.value.length > 0),
     githubUsingCli: usesCli,
     githubOauthConnected: hasOauth,
-    // Unknown until the status is loaded.
     githubNotConfigured: computed(
       () => status.value !== null && !isConfigured.value && !usesCli.value && !hasOauth.value,
     ),

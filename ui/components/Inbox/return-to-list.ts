@@ -6,7 +6,6 @@ const KEY: InjectionKey<() => void> = Symbol('the way back to the inbox list')
 export function provideReturnToInboxList(enter: () => void): void {
   provide(KEY, enter)
 }
-/** Null outside of the list. */
 export function useReturnToInboxList(): (() => void) | null {
   return inject(KEY, null)
 }

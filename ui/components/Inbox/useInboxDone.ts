@@ -40,7 +40,6 @@ export function useInboxDone(): InboxDone {
   const inbox = useInbox()
   const toasts = useToastQueue()
   const noteStep = useInboxWayBack()
-  /** Returns a function that undoes it. */
   function mark(items: readonly InboxItem[], toastId: string): () => void {
     const keys = items.map(({ key }) => key)
     inbox.markInboxDone(items)

@@ -18,7 +18,6 @@ export function useInboxItemMenu(): (item: InboxItem, row: HTMLElement) => Dropd
   async function open({ key }: InboxItem, newWorkspace: boolean): Promise<void> {
     inbox.revealInboxKey(key)
     inbox.clearInboxChecked()
-    // Waits until the detail pane shows this item.
     await nextTick()
     if (inbox.selectedInboxKey.value === key) inbox.openInboxItem({ newWorkspace })
   }

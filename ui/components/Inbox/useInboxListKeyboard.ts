@@ -36,7 +36,6 @@ export function useInboxListKeyboard(
     if (index >= 0) void focus.focusItem(index)
     else region.value?.focus({ preventScroll: true })
   }
-  // The focus follows the selection.
   watch(inbox.selectedInboxKey, key => {
     const focused = focus.focusedRowKey()
     if (focused !== null && focused !== key) void nextTick(() => focusKey(key))
@@ -52,7 +51,6 @@ export function useInboxListKeyboard(
     inbox.setSelectedInboxKey(next)
     focusKey(next)
   }
-  /** Applies to the checked items, or else to the row. */
   function act(command: InboxCommand, target: string): void {
     if (command === 'inboxDone') {
       const checked = inbox.inboxCheckedItems.value

@@ -10,7 +10,6 @@ import {
 } from '@/store/library/library-artifacts.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Resolves to whether the person confirmed. */
 export async function askToDeleteArtifact(title: string): Promise<boolean> {
   const answer = await askConfirmation({
     title: `Delete "${title}"?`,

@@ -13,7 +13,6 @@ import {
 
 export interface LibraryResource<T> {
   value: ComputedRef<T>
-  /** The first load has ended, successfully or not. */
   loaded: ComputedRef<boolean>
   error: ComputedRef<string | null>
   /** Loads at once, even if the component isn't visible. */

@@ -6,7 +6,6 @@ import { copyText } from '@/platform/clipboard.ts'
 import { openPathInFileManager } from '@/store/app/open-local.ts'
 import { useLibrary } from '@/store/library/library-area.ts'
 
-/** URL with which the page can load the image. */
 export const screenshotUrl = ({ path }: LibraryScreenshot): string =>
   getActivePlatformAdapter().paths.convertFileSrc(path)
 

@@ -3,7 +3,6 @@ import { nextTick, onScopeDispose, watch } from 'vue'
 import { mobileHistoryDepth, withMobileHistoryDepth } from '@/model/mobile/navigation.ts'
 import type { MobileNavigation } from '@/store/mobile/mobile-navigation.ts'
 
-/** Maximum time that the browser may take to go back. */
 const GO_MS = 1000
 type Back = Pick<MobileNavigation, 'back' | 'closeSubPage'>
 

@@ -11,7 +11,6 @@ const HISTORY_KEY = '__velmoraMobilePane'
 
 export interface MobilePaneHistory {
   current: Readonly<Ref<MobilePaneRoute | null>>
-  /** ID of the commit pane shown by the route. */
   commitPaneId: Ref<string | null>
   /** Covers the current page; going back returns to it. */
   open: (route: MobilePaneRoute) => void

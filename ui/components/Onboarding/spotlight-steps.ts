@@ -12,7 +12,6 @@ export interface SpotlightStep {
   target?: (store: Velmora) => string | null
   title: (store: Velmora) => string
   body: string
-  /** Replaces the target's own click action. */
   use?: (store: Velmora) => unknown
   /** Command that also does the step. Its shortcut works while the step is shown. */
   command?: string
@@ -21,7 +20,6 @@ export interface SpotlightStep {
 const marked = (target: string) => `[data-onboarding-target="${target}"]`
 const USUAL = ['dev', 'start', 'serve', 'watch']
 
-/** The script that a person would most likely run first. */
 export function pickPrimaryScript({ activeTab, state }: Velmora): ProjectScript | null {
   const projectId = activeTab.value?.spaceProjectId ?? state.projectSpaces.active
   const scripts = state.data.projects

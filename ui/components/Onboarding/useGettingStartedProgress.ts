@@ -11,7 +11,6 @@ export interface GettingStartedProgress {
   next: ComputedRef<GettingStartedStep | null>
   complete: ComputedRef<boolean>
   countLabel: ComputedRef<string>
-  /** Hides "Getting started"; the explorer takes its place. */
   hideChecklist: () => void
 }
 

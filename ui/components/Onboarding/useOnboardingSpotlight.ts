@@ -12,7 +12,6 @@ export interface ActiveSpotlight {
 }
 export interface OnboardingSpotlight {
   active: Readonly<ShallowRef<ActiveSpotlight | null>>
-  /** Opens the part of the interface that a step needs, and highlights the target. */
   showMe: (stepId: ChecklistStepId) => Promise<void>
   close: () => void
 }

@@ -41,7 +41,6 @@ export interface UsedOverviewCamera {
   isVisible: (rectangle: Rectangle, margin?: number) => boolean
 }
 
-/** Position and zoom of the map, controlled by dragging, the wheel and function calls. */
 export function useOverviewCamera(options: {
   viewport: Readonly<Ref<HTMLElement | null>>
   limits: () => Range

@@ -161,7 +161,6 @@ function createPipelinesPanel() {
       () => settledQuery.value.trim() !== '' || status.value !== 'all' || projectId.value !== null,
     ),
     toggleExpanded: (key: string) => (expanded.value = toggleListItem(expanded.value, key)),
-    /** Called with the last rendered row, to load more near the end. */
     handleUpdate: (last: number) => last >= items.value.length - NEAR_END && loadMore(),
     inboxKeyFor: ({ linkId, projectId: owner, provider }: PipelineRow) =>
       linkId ? inboxKeys.value.get(JSON.stringify([provider.installationId, owner, linkId])) : undefined,

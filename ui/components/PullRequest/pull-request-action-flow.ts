@@ -33,7 +33,6 @@ const keyOf = (action: string, projectId: string, number: number) => `${action}:
 export interface PullRequestActionFlow {
   /** Runs an action of a pull request unless it is already running, in which case it resolves to false. */
   guard: (action: string, projectId: string, number: number, task: () => Promise<boolean>) => Promise<boolean>
-  /** Shows in a toast why an action isn't possible. */
   refuse: (title: string) => false
   /**
    * Runs a request and shows a failure in a toast, which stays until it is closed or the action is repeated: a forge may be slow,

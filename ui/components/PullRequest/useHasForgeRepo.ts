@@ -2,7 +2,6 @@ import { computed, type ComputedRef, watch } from 'vue'
 import { state } from '@/store/app/state.ts'
 import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
 
-/** Whether a project's repository is on a forge, so that it can have pull requests. */
 export function useHasForgeRepo(projectId: () => string | null | undefined): ComputedRef<boolean> {
   const { getForgeRepo, resolveForgeRepo } = usePullRequests()
   watch(

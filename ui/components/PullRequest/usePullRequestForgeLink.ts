@@ -14,7 +14,6 @@ export const copyLinkToastTexts = {
   failureTitle: 'Could not copy the link',
 } as const
 
-/** Web page of a pane's pull request. Both actions return whether there is one. */
 export function usePullRequestForgeLink(
   binding: () => Binding | null | undefined,
   pullRequest: () => Pick<PullRequestDetail, 'summary'> | null | undefined,

@@ -12,7 +12,6 @@ import {
 
 // Data that a pull request's pane provides to its components.
 
-/** Features that the forge supports. */
 export interface PullRequestForgeCapabilities {
   /** Null allows everything; undefined means that it isn't loaded yet. */
   readonly snapshot: ForgeCapabilities | null | undefined
@@ -30,7 +29,6 @@ export const providePullRequestForgeCapabilities = (capabilities: PullRequestFor
   provide(CAPABILITIES, capabilities)
 export const providePullRequestForgeOrigin = (origin: Readonly<Ref<ForgeFields>>): void =>
   provide(ORIGIN, origin)
-/** Folder in which the backend fetches attachments. */
 export const providePullRequestMarkdownCwd = (cwd: Text): void => provide(MARKDOWN_CWD, cwd)
 export const providePullRequestMarkdownRepo = (repoFullName: Text): void =>
   provide(MARKDOWN_REPO, repoFullName)

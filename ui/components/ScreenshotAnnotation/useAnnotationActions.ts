@@ -67,7 +67,6 @@ export function useAnnotationActions(
     async save() {
       if (!canSave.value) return false
       const failure = await work(saving, 'save', canvas => saveAnnotatedScreenshot(canvasToPng(canvas)))
-      // The button shows the error.
       if (failure !== null) throw new Error(failure)
       return true
     },

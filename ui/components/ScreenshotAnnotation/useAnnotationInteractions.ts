@@ -24,7 +24,6 @@ export interface AnnotationInteractions {
   deleteAnnotation: (id: string) => void
 }
 
-/** Editing of texts, and the effect of clicks while a text is being edited. */
 export function useAnnotationInteractions(
   history: AnnotationHistory,
   selection: AnnotationSelection,

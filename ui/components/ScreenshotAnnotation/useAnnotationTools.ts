@@ -19,7 +19,6 @@ import type { AnnotationHistory } from './useAnnotationHistory.ts'
 import type { AnnotationSelection } from './useAnnotationSelection.ts'
 import type { InlineTextEditor } from './useInlineTextEditor.ts'
 
-/** State from pressing the pointer to releasing it. */
 interface Gesture {
   start: Point
   before: AnnotationDocument

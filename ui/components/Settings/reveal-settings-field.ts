@@ -33,7 +33,6 @@ export async function revealSettingsField(
     await new Promise(requestAnimationFrame)
     const field = body()?.querySelector<HTMLElement>(`[data-settings-field="${CSS.escape(id)}"]`)
     if (!field) continue
-    // A row taller than the window is shown from its beginning.
     const place = field.offsetHeight > innerHeight ? 'start' : 'center'
     // Scrolls as little as possible if the person is already working on the page.
     field.scrollIntoView({ block: keepsKeyboard ? 'nearest' : place })

@@ -6,7 +6,6 @@ import type { SettingsTab } from '@/settings/settings-tabs.ts'
 
 const FALLBACK = 'general'
 
-/** The selected tab: the requested one, or else the last one with its scroll position. */
 export function useSettingsTabRestore(options: {
   state: AppState
   active: () => boolean

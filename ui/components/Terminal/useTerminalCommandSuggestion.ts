@@ -8,7 +8,6 @@ import { useVelmora } from '@/store/useVelmora.ts'
 interface SuggestionOptions {
   readContext: () => Promise<CommandSuggestionContext>
   run: (command: string) => boolean
-  /** Returns the focus to the terminal. */
   onClosed: () => void
 }
 export interface TerminalCommandSuggestion {

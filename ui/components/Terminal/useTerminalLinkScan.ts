@@ -26,9 +26,7 @@ interface LinksOptions {
 
 /** Collects links from the end of the output. Searches only when the output pauses, so that a flood costs nothing. */
 export function useTerminalLinkScan({ terminal, cwd, visible, above, detected, onLinks }: LinksOptions): {
-  /** Searches all output that is readable in the pane. */
   findAll: () => Promise<TerminalLink[]>
-  /** Called after new output. */
   scan: () => void
   reset: () => void
 } {

@@ -8,7 +8,6 @@ import type { TerminalEmulator } from './Emulator/useTerminalEmulator.ts'
 interface HandleOptions {
   paneId: string
   emulator: TerminalEmulator
-  /** Opens the menu of links in the terminal's output. */
   openLinks: () => void
   completeCommand: () => boolean
   suggestCommand: () => boolean

@@ -11,12 +11,10 @@ export interface TerminalViewMode {
   locked: ComputedRef<boolean>
   /** Null for a terminal without a choice. */
   mode: ComputedRef<ViewMode | null>
-  /** Returns whether the mode has changed. */
   set: (mode: ViewMode) => boolean
   toggle: () => boolean
 }
 
-/** Whether a shell's pane shows its commands as blocks or as a plain terminal. */
 export function useTerminalViewMode(paneId: () => string): TerminalViewMode {
   const store = useVelmora()
   const { state } = store

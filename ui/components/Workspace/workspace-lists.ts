@@ -28,7 +28,6 @@ export interface WorkspaceListItems {
   dashboards: ComputedRef<DropdownMenuItem[]>
   /** Disabled if there is none. */
   recentlyClosedWorkspacesMenu: ComputedRef<DropdownMenuItem>
-  /** The two lists as submenus, without empty ones. */
   submenus: ComputedRef<DropdownMenuItem[]>
 }
 export function useWorkspaceListItems(): WorkspaceListItems {

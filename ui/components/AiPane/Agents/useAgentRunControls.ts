@@ -13,11 +13,9 @@ export interface AgentRunControls {
   stopping: Readonly<Ref<boolean>>
   opening: Readonly<Ref<boolean>>
   stop: () => Promise<void>
-  /** Resolves to false if the thread couldn't be opened. */
   open: () => Promise<boolean>
 }
 
-/** Stops the run of a custom agent, or opens its thread. Errors are kept for display. */
 export function useAgentRunControls(
   run: () => Pick<AgentRun, 'runId' | 'threadId' | 'outcome'> | undefined,
   caller: () => { threadId: string } | null | undefined,

@@ -11,7 +11,6 @@ import { buildSettingsUndoPatch } from '@/settings/settings-snapshots.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 export interface AppActionStepActions {
-  /** Error of the last action; empty if it succeeded. */
   error: Readonly<Ref<string>>
   pending: Readonly<Ref<boolean>>
   available: (action: ToolAction) => boolean
@@ -21,7 +20,6 @@ export interface AppActionStepActions {
   stop: (part: ToolPart) => Promise<void>
 }
 
-/** Follow-up actions for a step of the assistant: show its result, or undo it. */
 export function useAppActionStepActions(): AppActionStepActions {
   const store = useVelmora()
   const { state } = store

@@ -27,7 +27,6 @@ export function useThreadActionLabels(call: {
 }): ComputedRef<ActionLabels> {
   const target = computed(() => state.aiSessions[`ai:${call.threadId.value}`])
 
-  /** Adds the names from `get_thread` results before this call. */
   function addTold(options: Map<string, string>, queue: Map<string, string>): void {
     const { toolCallId } = call.part()
     const turns = findSessionOfTurns(state, new Set([call.turnId()]))?.turns ?? []

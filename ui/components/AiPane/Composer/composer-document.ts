@@ -42,7 +42,6 @@ export function insertComposerText(editor: Editor, text: string): void {
   editor.chain().focus().insertContent({ type: 'text', text: inserted }).run()
 }
 
-/** Deletes the word before the caret, up to the last whitespace. */
 export function takeWordBack(editor: Editor): void {
   const { empty, from, $from } = editor.state.selection
   const before = $from.parent.textBetween(0, $from.parentOffset, undefined, leaf =>
@@ -133,7 +132,6 @@ function isValidComposerNode(value: unknown, { schema }: Editor, depth = 0): val
   )
 }
 
-/** Whether the target of a mention still exists. */
 async function validateMentionTarget(target: MentionTarget, cwd: string): Promise<boolean> {
   if (target === 'orvo') return true
   try {
@@ -171,9 +169,7 @@ export function savedComposerDocument(
       editor.schema.nodeFromJSON(content).check()
       return content
     }
-  } catch {
-    // Use the plain text.
-  }
+  } catch {}
   return plainTextDocument(text)
 }
 

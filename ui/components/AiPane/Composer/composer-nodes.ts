@@ -83,7 +83,6 @@ export function findCopiedContexts(html: string): PaneContext[] {
   return ids.flatMap(id => parsePaneContextPayload(copiedContexts.get(id)?.snapshot) ?? [])
 }
 
-/** A pill for text from a pane that is sent with the prompt. */
 export const paneContextNode = Node.create({
   name: 'aiPaneContext',
   group: 'inline',
@@ -110,7 +109,6 @@ export const paneContextNode = Node.create({
   },
 })
 
-/** A pill for an item of the application that the assistant shall work on, e.g. a task. */
 export const appAiContextNode = Node.create({
   name: 'appAiContext',
   group: 'inline',

@@ -28,7 +28,6 @@ export interface SuggestionRow {
   /** Replaces the typed query by the choice. */
   pick: (editor: Editor, range: Range, how: { withShift: boolean }) => void
 }
-/** State of a suggestion list at the caret, for its view. */
 export interface SuggestionMenu {
   readonly label: string
   readonly isSmall: boolean
@@ -54,7 +53,6 @@ export function createSuggestionExtension(options: {
   name: string
   char: string
   label: string
-  /** A smaller menu, for short rows. */
   isSmall?: boolean
   rows: (query: string) => readonly SuggestionRow[]
   emptyText?: (query: string) => string

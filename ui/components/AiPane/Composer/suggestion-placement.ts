@@ -2,7 +2,6 @@ import type { ViewportBox } from '@/components/Common/visible-viewport.ts'
 
 const [MARGIN, GAP] = [8, 6]
 
-/** Places the menu above the caret, or below it if there is no room. */
 export function placeSuggestionMenu(
   caret: { top: number; bottom: number; left: number },
   menu: { width: number; height: number },

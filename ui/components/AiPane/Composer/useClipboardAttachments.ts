@@ -32,7 +32,6 @@ async function readNativeImage(): Promise<File[]> {
   }
 }
 
-/** Handles everything but text that is pasted into a composer or dropped on it. */
 export function useClipboardAttachments(options: {
   onFiles: (files: File[]) => unknown
   onContext?: (context: PaneContext) => unknown

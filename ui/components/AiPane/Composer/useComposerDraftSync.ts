@@ -35,7 +35,6 @@ export function useComposerDraftSync(options: {
   session: () => PageAiSession | undefined
   editor: () => Editor | undefined
   onEdited: () => void
-  /** Id of the request that the prompt answers. */
   answers: () => string | undefined
   /** Called before a saved draft is put into the editor. */
   onKept: (answers: string | undefined) => void
@@ -62,7 +61,6 @@ export function useComposerDraftSync(options: {
   onScopeDispose(() => clearTimeout(limit))
 
   function flush(): void {
-    // The draft is saved once the session exists.
     if (!options.session()) return
     save?.()
     save = null

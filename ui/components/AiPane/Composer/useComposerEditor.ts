@@ -37,10 +37,8 @@ export interface ComposerEditor {
   canLaunch: boolean
 }
 
-/** The editor of all prompts, with suggestions for mentions, tasks, emoji and commands, and text from panes. */
 export function useComposerEditor(options: {
   label: string
-  /** Id of the element that describes the field. */
   describedBy?: string
   place: () => ComposerPlace
   content?: JSONContent

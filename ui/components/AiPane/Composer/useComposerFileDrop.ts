@@ -13,7 +13,6 @@ export interface ComposerFileDrop extends ClipboardAttachments {
   addAttachments: (attachments: readonly AiAttachment[]) => void
 }
 
-/** Attaches files that are pasted, dropped or chosen, and inserts text from panes. */
 export function useComposerFileDrop(options: {
   isDisabled: () => boolean
   isUnsupported: () => boolean

@@ -21,7 +21,6 @@ export const listAgentCommands = (
   known: readonly AvailableCommand[] | undefined,
 ): AvailableCommand[] => (own.length ? own : (known ?? [])).filter(command => !isGoal(command))
 
-/** Suggests commands after a "/": the agent's first, then those of the application. */
 export function useComposerSlashCommands(options: {
   ofAgent: () => readonly AvailableCommand[]
   own?: () => readonly ComposerCommand[]
@@ -54,7 +53,6 @@ export function useComposerSlashCommands(options: {
     isInForce: command.isActive,
     pick(editor, range) {
       const { run, text } = command
-      // Delete only the typed command, not the rest of the prompt.
       if (text) editor.chain().focus().insertContentAt(range, { type: 'text', text }).run()
       else editor.chain().focus().deleteRange(range).run()
       run?.()

@@ -1,7 +1,6 @@
 import { type Ref, ref, shallowRef, watch } from 'vue'
 import { type ProjectFileMatch, searchProjectFiles } from '@/store/app/search-project-files.ts'
 
-/** Project files that match the query; none while it is null. */
 export function useProjectFileMatches(
   query: () => string | null,
   cwd: () => string,

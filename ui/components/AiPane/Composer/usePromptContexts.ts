@@ -25,7 +25,6 @@ export function paneContextSnapshots(editor: Editor): PaneContext[] {
   return [...found.values()]
 }
 
-/** Inserts contexts into a prompt, and makes it a target for text from panes. */
 export function usePromptContexts(options: {
   editor: () => Editor | undefined
   onAttachments: (attachments: AiAttachment[]) => void
@@ -36,7 +35,6 @@ export function usePromptContexts(options: {
     label: () => string
     detail: () => string
     canAccept: () => boolean
-    /** Resolves when the saved draft is restored. */
     whenReady: () => Promise<unknown>
   }
 }): PromptContexts {

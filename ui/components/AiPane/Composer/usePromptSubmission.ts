@@ -33,7 +33,6 @@ export interface PromptSubmission {
   /** Why the last prompt wasn't sent, or that it is still being sent. */
   notice: Ref<string | null>
   hasContent: () => boolean
-  /** Sends the prompt, in a new thread if an agent was chosen for that. */
   handleSubmit: () => Promise<void>
   /** Queues the prompt without answering a pending request. */
   handleQueue: () => Promise<void>
@@ -77,7 +76,6 @@ function findChosenAgent({ attrs, content }: PromptNode): string | undefined {
   return content?.map(findChosenAgent).find(id => id !== undefined)
 }
 
-/** Sends the prompt to its thread, and restores it if that fails. */
 export function usePromptSubmission(options: {
   sessionKey: () => string
   session: () => PageAiSession | undefined
@@ -88,7 +86,6 @@ export function usePromptSubmission(options: {
   findAnswer: (digit: string) => NumberedAnswer | undefined
   resetHistory: () => void
   syncComposerDraft: () => void
-  /** Takes the attachments that are still being read. */
   takeUnread: () => Promise<AiAttachment[]>
   openGoalEditor: () => void
   /** Called before a prompt is sent to this thread. */
@@ -217,7 +214,6 @@ export function usePromptSubmission(options: {
       if (told && notice.value === told) notice.value = null
     }
   }
-  /** Announces a queued prompt to screen readers. */
   function sayIfQueued({ sessionKey, text }: PromptPayload): void {
     const last = store.state.aiSessions[sessionKey]?.queuedPrompts.at(-1)
     if (last?.kind === 'queue' && (last.modelText ?? last.text) === text)

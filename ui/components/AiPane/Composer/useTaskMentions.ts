@@ -53,13 +53,11 @@ export function useTaskProjects(place: () => ComposerPlace): ComputedRef<readonl
   })
 }
 
-/** The characters that open a suggestion list. */
 export function useComposerTriggers(place: () => ComposerPlace): ComputedRef<readonly string[]> {
   const projects = useTaskProjects(place)
   return computed(() => (projects.value.length ? ['@', '#', '/'] : ['@', '/']))
 }
 
-/** Suggests tasks after a "#". The chosen task is sent with the prompt as a context. */
 export function useTaskMentions(options: {
   place: () => ComposerPlace
   pane: () => PaneAddress

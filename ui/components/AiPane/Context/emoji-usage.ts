@@ -15,7 +15,6 @@ function load(): ReadonlyMap<string, number> {
 }
 const usage = shallowRef(load())
 
-/** How often each emoji was used, to list the frequent ones first. */
 export const emojiUsage: Readonly<Ref<ReadonlyMap<string, number>>> = usage
 
 export function recordEmojiUse(emoji: string): void {

@@ -13,7 +13,6 @@ export const transcriptShortcutKbdsKey: InjectionKey<TranscriptShortcutKbds> = S
   'ai-transcript-shortcut-kbds',
 )
 
-/** The session of a transcript, for naming the authors of its messages. */
 export interface TranscriptAuthors {
   readonly session: PageAiSession | null
   readonly view: { provider: string; purpose?: string; agent: AgentSummary | null }
@@ -25,7 +24,6 @@ export const transcriptAuthorsKey: InjectionKey<TranscriptAuthors> = Symbol('ai-
 /** Id of the message for which the emoji picker is open. */
 export const reactionPickerKey: InjectionKey<Ref<string | null>> = Symbol('ai-reaction-picker')
 
-/** Finds tasks by number, to link them in texts. */
 export interface TaskRefs {
   readonly projectId: string | null
   readonly enabled: boolean

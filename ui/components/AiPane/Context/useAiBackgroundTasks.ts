@@ -12,7 +12,6 @@ export interface AiBackgroundTasks {
   stop: (taskId: string) => Promise<void>
 }
 
-/** Commands of a thread that keep running after a turn. */
 export function useAiBackgroundTasks(sessionKey: () => string | null | undefined): AiBackgroundTasks {
   const { state } = useVelmora()
   const session = computed(() => state.aiSessions[sessionKey() ?? ''])

@@ -10,7 +10,6 @@ import { type TranscriptAuthors, transcriptAuthorsKey } from './transcript-keys.
 
 const isView = (session: PageAiSession | null) => typeof session?.revision === 'number'
 
-/** Provides the session of a message list, from which its components name the authors. */
 export function provideTranscriptAuthors(
   messages: () => readonly UiMessage[],
   surface: () => string | undefined,
@@ -52,7 +51,6 @@ function runningModel(session: PageAiSession | null | undefined): string | null 
 }
 const NOBODY: TranscriptAuthors['view'] = { provider: '', agent: null }
 
-/** Returns a function that describes the author of a message. */
 export function useTranscriptAuthor(
   authors: TranscriptAuthors | null = useTranscriptAuthors(),
 ): (message: Pick<UiMessage, 'role' | 'metadata' | 'parts'>) => AuthorDescriptor {

@@ -16,7 +16,6 @@ export interface PendingInputHandlers {
   handleQuestionDismiss: (requestIds: readonly string[]) => Promise<void>
 }
 
-/** Sends answers to the agent. After an error the request can be answered again. */
 export function useAiPendingInputResponders(sessionKey: () => string): PendingInputHandlers {
   const store = useVelmora()
   const toasts = useToastQueue()

@@ -57,7 +57,6 @@ export interface AskUserForm {
   goTo: (step: number) => void
   goToRequest: (requestId: string) => void
   goToFirstInvalid: () => void
-  /** Shows the next question, or submits all answers. */
   handlePrimary: () => void
   handleKeydown: (event: KeyboardEvent) => void
 }

@@ -22,7 +22,6 @@ export interface ThreadChangeActions {
   canReview: ComputedRef<boolean>
   /** The thread's checkout has uncommitted changes. */
   canCommit: ComputedRef<boolean>
-  /** Size of the uncommitted changes. */
   commitChanges: ComputedRef<ChangeCounts | null>
   commit: () => void
 }

@@ -163,7 +163,6 @@ export function useStreamedBlocks(
     }
     blocks.value = next
   }
-  /** Renders the blocks with outdated links again. */
   function refreshLinks(): void {
     const now = source()
     if (!now || blocks.value.every(({ rendered }) => isStillValid(rendered, now))) return

@@ -9,7 +9,6 @@ export interface RecoveryNotices {
   dismissRecoveredContextBanner: () => void
 }
 
-/** Notices about a restarted agent or a question that was resolved elsewhere, until they are dismissed. */
 export function useRecoveryNotices(
   session: () => PageAiSession | undefined,
   sessionKey: () => string,

@@ -35,7 +35,6 @@ export interface ModelPalette {
   probe: (agentId?: string) => void
 }
 
-/** Rows of the model list, its search and the highlighted row. */
 export function useModelPalette(options: {
   agents: () => readonly AgentInfo[]
   selected: () => SelectedModel

@@ -10,7 +10,6 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useShownThread } from './useShownThread.ts'
 
-/** The subject of a side chat, for example a pull request. */
 export interface SideChatSubject {
   /** Each key has its own chat. */
   key: string

@@ -9,7 +9,6 @@ import {
 import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Project, branch and task of a thread, as far as they are loaded. */
 export function useAiThreadPlace(summary: () => AiThreadSummary): {
   gitMeta: ComputedRef<ThreadWorkspaceInfo | null>
   task: ComputedRef<ThreadTaskInfo | null>

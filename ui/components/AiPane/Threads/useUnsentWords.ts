@@ -2,14 +2,12 @@ import { shallowRef, watch } from 'vue'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Drafts of threads without messages, which have no titles to tell them apart. */
 export function useUnsentWords(
   threadIds: () => readonly string[],
   projectRoot: () => string | null | undefined,
 ): (threadId: string) => string | undefined {
   const store = useVelmora()
   const sessionOf = (threadId: string) => store.state.aiSessions[`ai:${threadId}`]
-  /** Drafts of the threads without a loaded session. */
   const kept = shallowRef(new Map<string, string>())
   watch(
     () =>

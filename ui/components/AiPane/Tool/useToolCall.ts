@@ -19,7 +19,6 @@ export interface ToolCallView {
   output: ComputedRef<unknown>
   status: ComputedRef<ToolStepStatus>
   hasFailed: ComputedRef<boolean>
-  /** Empty unless the call failed. */
   errorText: ComputedRef<string>
   errorSummary: ComputedRef<string>
   duration: ComputedRef<string | undefined>

@@ -19,21 +19,18 @@ export interface IncrementalTurnRendering {
   ensureTurnRendered: (messageId: string) => boolean
 }
 
-/** Index of the user turn that is `count` turns before `index`, or 0. */
 function turnsBefore(messages: readonly UiMessage[], index: number, count: number): number {
   let left = count
   for (let i = index - 1; i >= 0; i--) if (messages[i]!.role === 'user' && !--left) return i
   return 0
 }
 
-/** Index of the user turn that is `count` turns after `index`, or Infinity. */
 function turnsAfter(messages: readonly UiMessage[], index: number, count: number): number {
   let left = count
   for (let i = index + 1; i < messages.length; i++) if (messages[i]!.role === 'user' && !--left) return i
   return Infinity
 }
 
-/** Whether a prompt or an answer begins at `index`. */
 const begins = (messages: readonly UiMessage[], index: number) =>
   messages[index]!.role === 'user' || messages[index - 1]!.role === 'user'
 function pieceBefore(messages: readonly UiMessage[], index: number): number {

@@ -7,13 +7,11 @@ import { countTurnsBefore } from './turn-positions.ts'
 import type { IncrementalTurnRendering } from './useIncrementalTurnRendering.ts'
 import type { TranscriptScroll } from './useTranscriptScroll.ts'
 
-/** A message, and the distance of its top from the upper edge of the view. */
 interface TranscriptPlace {
   messageId: string
   top: number
 }
 
-/** Restores the scroll position of a thread after its pane showed another thread. */
 export function useKeptTranscriptPlace(
   sessionKey: string,
   view: Pick<TranscriptScroll, 'scrollRef' | 'scrollToOffset' | 'showJumpToLatest'> &

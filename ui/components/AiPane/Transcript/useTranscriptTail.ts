@@ -7,11 +7,9 @@ export interface TranscriptTail {
   lastMessageId: ComputedRef<string | null>
   latestRun: ComputedRef<TranscriptRun | undefined>
   latestUserTurnId: ComputedRef<string | null>
-  /** Queued prompts follow at the end. */
   hasPendingTail: ComputedRef<boolean>
 }
 
-/** The end of a transcript, not counting queued prompts. */
 export function useTranscriptTail(
   messages: () => readonly UiMessage[],
   runs: () => readonly TranscriptRun[],

@@ -38,7 +38,6 @@ export interface TurnToc {
   jumpToTurn: (turnId: string) => void
 }
 
-/** Table of contents of a thread's prompts, with the one that is being read. */
 export function useTurnToc(options: {
   messages: () => readonly UiMessage[]
   scrollRef: Readonly<Ref<HTMLElement | null>>

@@ -7,7 +7,6 @@ import type { WorktreeMergeTarget } from './worktree-merge-target.ts'
 
 export interface WorktreePullRequest {
   branch: ComputedRef<string | null>
-  /** Number of the branch's pull request, if one is known. */
   number: ComputedRef<number | null>
   canOpen: ComputedRef<boolean>
   open: () => void
@@ -24,7 +23,6 @@ export function useWorktreePullRequest(target: () => WorktreeMergeTarget | null)
     return projectId && worktree.value ? pullRequestOfWorktree(store.state, projectId, worktree.value) : null
   })
   const repos = computed(() => store.state.pullRequests.forgeRepoByProjectId)
-  // Imported only for threads with a worktree.
   watch(
     () => store.state.ready && target()?.projectId,
     async projectId => {

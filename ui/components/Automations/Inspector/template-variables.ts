@@ -4,7 +4,6 @@ import type { TemplateVariable } from '@/model/automations/template-variables.ts
 type Variables = () => readonly TemplateVariable[]
 const KEY: InjectionKey<Variables> = Symbol('automation-template-variables')
 
-/** Provides the variables that expressions can use. */
 export function provideAutomationTemplateVariables(variables: Variables): void {
   provide(KEY, variables)
 }

@@ -16,7 +16,6 @@ interface Seen {
   decoder: TextDecoder
 }
 
-/** Output of a terminal, polled while `isLive` is true. */
 export function useStepTerminalLog(options: {
   terminalKey: () => string | null
   fallbackText: () => string

@@ -4,7 +4,6 @@ export function isContextMenuKey({ key, shiftKey, altKey, ctrlKey, metaKey }: Ke
   return shiftKey ? key === 'F10' : key === 'ContextMenu'
 }
 
-/** Opens the element's context menu below it, like a right click. */
 export function openContextMenuFromKeyboard(element: Element): void {
   const { left, bottom, width } = element.getBoundingClientRect()
   element.dispatchEvent(

@@ -1,7 +1,6 @@
 import { canHoldFocus } from '@/platform/editor-focus.ts'
 import { CONTROLS } from './keyboard-return.ts'
 
-/** Keeps Tab inside an element that covers the page. */
 export function keepInside(place: HTMLElement, event: KeyboardEvent): void {
   if (event.key !== 'Tab' || event.defaultPrevented) return
   const found = place.querySelectorAll<HTMLElement>(`${CONTROLS}, [contenteditable="true"]`)

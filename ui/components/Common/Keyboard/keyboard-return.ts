@@ -66,7 +66,6 @@ function focusPaneInFront(): void {
   const over = state.focusedTransientTabId && findTab(state, state.focusedTransientTabId)
   const paneId = (over && getPreferredPaneId(state, over)) || activePaneId.value
   if (paneId) return requestPaneFocus(paneId)
-  // A tab without panes.
   const targets = [...document.querySelectorAll<HTMLElement>('[data-pane-focus-target]')]
   targets.find(canHoldFocus)?.focus({ preventScroll: true })
 }

@@ -2,7 +2,6 @@ import { nextTick, watch } from 'vue'
 import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import { isKeyboardFree } from './keyboard-return.ts'
 
-/** Returns the focus to the edit button when an inline editor closes. */
 export function useFocusAfterEdit(
   isEditing: () => boolean,
   findButton: () => HTMLElement | null | undefined,

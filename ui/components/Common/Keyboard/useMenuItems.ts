@@ -6,7 +6,6 @@ import { attempt } from '@/store/app/attempt.ts'
 import { hasRemoteControlPermission } from '@/store/mobile/remote-permissions.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Builds the items of a menu, with their shortcuts. The page shows errors. */
 export function useMenuItems(): <Action>(
   groups: MenuGroups<Action>,
   run: (action: Action) => unknown,

@@ -11,7 +11,6 @@ import { useOpenFileRouting } from '@/store/workspace/routing/open-file-routing.
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useMenuItems } from './useMenuItems.ts'
 
-/** Menu items for the file under the pointer; empty if there is none. */
 export function useOpenFileMenuItems(
   link: () => FileLinkTarget | null,
   source: () => PaneAddress | null,

@@ -10,7 +10,6 @@ export interface VirtualListFocusOptions<T> {
   items: () => readonly T[]
   /** Null for items that can't have the focus. */
   itemKey: (item: T) => string | null
-  /** The key of the row that contains an element. */
   readRowKey: (element: Element, root: HTMLElement) => string | null
   findRow: (root: HTMLElement, key: string) => HTMLElement | null
   scrollToItem: (index: number) => void

@@ -36,7 +36,6 @@ interface Kind {
 export const lateItems = <T>(read: () => T): T => read as T
 export const readItems = <T>(items: T): T => (typeof items === 'function' ? (items as () => T)() : items)
 
-/** Adds the attributes to the first element in the list. */
 function decorate(nodes: VNode[], attributes: Attributes): VNode[] {
   const flat = nodes.flatMap(node => (node.type === Fragment ? (node.children as VNode[]) : [node]))
   if (flat.some(({ type }) => type === Fragment)) return decorate(flat, attributes)
@@ -49,11 +48,9 @@ function decorate(nodes: VNode[], attributes: Attributes): VNode[] {
   })
 }
 
-/** The component of the UI library, or a source that loads it. */
 type Kit = Component | KitSource
 interface KitSource {
   load: () => Promise<Component>
-  /** Null until loaded. */
   loaded: ShallowRef<Component | null>
 }
 const sources: KitSource[] = []

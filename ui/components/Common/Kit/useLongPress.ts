@@ -16,7 +16,6 @@ function swallowClick(): void {
   for (const name of ['pointerup', 'pointercancel']) addEventListener(name, end, once)
 }
 
-/** Listeners for an element that reacts to a long press or right click. */
 export function useLongPress(onPress: (event: Event) => void): Record<string, (event: never) => void> {
   let timer: ReturnType<typeof setTimeout> | undefined
   let [x, y, lastPress] = [0, 0, -Infinity]

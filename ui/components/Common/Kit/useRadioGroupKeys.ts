@@ -26,7 +26,6 @@ export function useRadioGroupKeys<T>(options: {
     options.onPick?.(value)
     return true
   }
-  /** The next enabled button from `start` in a direction, wrapping around. */
   function findEnabled(start: number, step: 1 | -1): number {
     const { length } = values()
     for (let i = 0; i < length; i++) {

@@ -6,7 +6,6 @@ const MOST = 12
 export function useRecentIcons(): {
   recent: Ref<string[]>
   remember: (icon: string) => void
-  /** Removes icons that no longer exist. */
   clean: (catalog: ReadonlySet<string>) => void
 } {
   const recent = useLocalStorage<string[]>('velmora-dashboard-recent-icons', [], {

@@ -11,7 +11,6 @@ const documentVisibility = useDocumentVisibility()
 export function providePaneHostDataVisibility(isVisible: IsVisible): void {
   provide(HOST, isVisible)
 }
-/** Provides whether a single pane is visible. */
 export function providePaneDataVisibility(isVisible: IsVisible): void {
   const isHostVisible = inject(HOST, always)
   provide(PANE, () => isHostVisible() && isVisible())

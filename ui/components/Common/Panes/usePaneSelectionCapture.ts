@@ -25,7 +25,6 @@ export function usePaneSelectionCapture(options: {
   buildLocator: (range: Range, text: string) => ContextLocator | null
   /** Returns the text to use instead of the page's own. */
   readText?: (range: Range, text: string) => string
-  /** Further information about the pane. */
   origin?: () => Partial<ContextOrigin>
   closeDialog?: () => void
 }): SelectionSource {

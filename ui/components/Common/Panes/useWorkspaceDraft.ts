@@ -14,7 +14,6 @@ export interface WorkspaceDraftHandle<T> {
   value: WritableComputedRef<T>
   isRestored: () => boolean
   clear: () => void
-  /** Whether the draft is still the same. */
   captureUnchanged: () => () => boolean
   /** Clears a draft after sending. Text written meanwhile stays. */
   captureClear: () => () => boolean

@@ -6,7 +6,6 @@ export interface TerminalSearchState {
   /** -1 without a match. */
   index: number
   total: number
-  /** False if the match is older than the visible history. */
   activeVisible: boolean
   pending?: boolean
 }

@@ -2,7 +2,6 @@ import { type Ref, ref } from 'vue'
 
 export interface SharedClock {
   now: Readonly<Ref<number>>
-  /** Keeps the clock running until the returned function is called. */
   hold: () => () => void
 }
 

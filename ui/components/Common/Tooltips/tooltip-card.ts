@@ -9,7 +9,6 @@ export function tooltipCardSide(side: CardSide = 'right'): {
 } {
   return { side, align: 'start', collisionPadding: 8 }
 }
-/** Overrides the UI library's tooltip, which has a single line. */
 export const tooltipCardUi = {
   content:
     'block h-auto max-w-[calc(100vw-16px)] rounded-lg bg-float p-0 text-xs text-default shadow-lg ring-default',

@@ -5,7 +5,6 @@ import { useWindowInUse } from '@/platform/window-in-use.ts'
 import { getDesktopWindowBridge } from '@/settings/window-controls.ts'
 
 interface WindowChromeState {
-  /** The page runs in a desktop window. */
   isDesktop: boolean
   isMaximized: boolean
   isFullscreen: boolean

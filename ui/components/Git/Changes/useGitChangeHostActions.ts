@@ -24,7 +24,6 @@ export interface GitChangeHost {
 export function useGitChangeHostActions(options: {
   host: () => GitChangeHost | null
   hasConflicts: () => boolean
-  /** Null until the changes are loaded. */
   changes: () => Pick<GitWorktreeSnapshot, 'staged' | 'unstaged'> | null
 }) {
   const store = useVelmora()

@@ -9,7 +9,6 @@ export function useCommitPaneAutoRefresh(
   projectId: () => string | null,
   isBusy: () => boolean,
   worktreePath: () => string | null,
-  /** The worktree's folder is missing; it may come back. */
   isGone: () => boolean,
 ): void {
   const store = useVelmora()

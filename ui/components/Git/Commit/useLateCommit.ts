@@ -5,7 +5,6 @@ import { useToastQueue } from '@/platform/toast-queue.ts'
 
 interface SentCommit {
   text: string
-  /** The head commit at that time. */
   head: string | null
 }
 /** Sent commits by draft key. Stored, because the pane or the window may be closed before the commit ends. */

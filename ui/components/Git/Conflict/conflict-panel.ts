@@ -1,4 +1,3 @@
-/** The positions in a panel's text, for overlays that are drawn across the panels. */
 export interface ConflictPanel {
   /** Changes each time the panel's lines have moved. */
   readonly geometry: number

@@ -39,7 +39,6 @@ export interface ConflictEditorState {
   keptSides: ComputedRef<ReadonlySet<string>>
 }
 
-/** The merged text of a file in conflict, and the conflicts left in it. */
 export function useConflictEditorState(
   file: () => GitConflictFile | null,
   /** A text that was edited before the window was closed. */

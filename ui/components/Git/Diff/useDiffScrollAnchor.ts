@@ -117,7 +117,6 @@ export function useDiffScrollAnchor(options: {
   function topOf(index: number): number {
     const row = rows.value.rowAt(index)
     const top = rows.value.offsets[index]!
-    // Skips the space above a separator.
     if (row?.kind === 'separator') return top + row.leadingSpace
     return row?.kind === 'fileHeader' ? top : Math.max(0, top - HEADER_HEIGHT)
   }

@@ -60,7 +60,6 @@ export function useDiffSearch(options: DiffSearchOptions): DiffSearch {
     const match = active.value
     if (match) void navigation.revealLine(match.fileKey, match.side, match.line)
   }
-  /** Index of the first match after the current scroll position. */
   function findNearest(): number {
     const read = anchor.findReadLine()
     const order = new Map(files().map(({ key }, at) => [key, at]))

@@ -8,13 +8,11 @@ export interface DiffSections {
   expandedFoldIds: Readonly<Ref<Keys>>
   forcedLargeKeys: Readonly<Ref<Keys>>
   shownDeletedKeys: Readonly<Ref<Keys>>
-  /** Returns whether anything changed. */
   setCollapsed: (keys: readonly string[], collapsed: boolean) => boolean
   toggleFold: (id: string) => void
   expandFold: (id: string) => void
   forceLarge: (key: string) => void
   showDeleted: (key: string) => void
-  /** Drops the state of files that are gone. */
   keepFiles: (keys: Keys) => void
 }
 

@@ -22,7 +22,6 @@ import { useGitFileActions } from '../useGitFileActions.ts'
 
 export type MenuCommit = Pick<GitLogCommit, 'sha' | 'shortSha' | 'subject' | 'head'>
 
-/** Shortcuts of a focused commit row. */
 export const ROW_VERBS = Object.keys(gitCommitShortcutActions) as CommitVerb[]
 
 const READING: ReadonlySet<CommitAction['type'] | undefined> = new Set([
@@ -40,7 +39,6 @@ export interface CommitMenu {
   runVerb: (commit: MenuCommit, verb: CommitVerb) => boolean
 }
 
-/** Context menu of a commit. Actions that depend on the host view go to `onHostAction`. */
 export function useCommitActionItems(options: {
   projectId: () => string | null
   surface: CommitActionSurface

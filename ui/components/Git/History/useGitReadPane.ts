@@ -13,11 +13,9 @@ export interface GitReadPane<K extends GitKind, T> {
   /** Null until something was read. */
   data: ComputedRef<T | null>
   isReading: ComputedRef<boolean>
-  /** Reason why an empty pane couldn't be read. */
   failure: ComputedRef<string | null>
   /** False if the data is already being read. */
   refresh: () => boolean
-  /** Adds further shortcut actions of the pane. */
   offer: (more: Omit<GitHistoryPaneHandle, 'refresh'>) => void
 }
 

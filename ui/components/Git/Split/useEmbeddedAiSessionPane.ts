@@ -1,7 +1,6 @@
 import { computed, type ComputedRef, ref } from 'vue'
 import { type ThreadPlaceholder, useShownThread } from '@/components/AiPane/SideChat/useShownThread.ts'
 
-/** Shows a task's AI thread in place of the view, until the task has another thread. */
 export function useEmbeddedAiSessionPane(source: {
   sessionThreadId: () => string | null
   fallback: () => ThreadPlaceholder

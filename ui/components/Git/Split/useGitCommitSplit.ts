@@ -35,7 +35,6 @@ async function readCommitSplit<N extends Read>(
   }
 }
 
-/** The plan that splits the changes of a folder into several commits. */
 export function useGitCommitSplit(options: {
   cwd: string
   projectId: () => string

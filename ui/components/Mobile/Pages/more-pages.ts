@@ -1,7 +1,6 @@
 import { EXPLORER_TREES } from '@/model/explorer/explorer-trees.ts'
 import { MOBILE_MORE_PAGES, type MobileMorePage } from '@/model/mobile/navigation.ts'
 
-/** Uses the explorer's labels and icons where there are any. */
 export const MORE_PAGES = Object.fromEntries(
   MOBILE_MORE_PAGES.map(page => {
     const { icon = 'lucide:settings', label = 'Settings' } =

@@ -15,7 +15,6 @@ import { type CloneAccounts, useCloneAccounts } from './useCloneAccounts.ts'
 const DELAY_MS = 250
 const LIMIT = 50
 
-/** A repository that was found, or the typed URL. */
 export interface CloneItem {
   id: string
   label: string

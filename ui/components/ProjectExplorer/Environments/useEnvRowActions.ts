@@ -28,7 +28,6 @@ export interface EnvRowActions {
   updateFromPullRequest: (env: WorktreeEnv) => void
   rename: (env: WorktreeEnv) => void
   remove: (env: WorktreeEnv) => void
-  /** `task` is the task for which the worktree was created. */
   menuOf: (project: Project, env: WorktreeEnv, task?: Task | null) => DropdownMenuItem[][]
 }
 

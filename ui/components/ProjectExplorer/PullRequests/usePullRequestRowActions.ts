@@ -41,7 +41,6 @@ export interface PullRequestRowActions {
   menuOf: (node: PullRequestNode) => DropdownMenuItem[][]
   /** Call before opening a row's menu: only the menu of this row is built. */
   prepareMenu: (node: PullRequestNode) => void
-  /** Marks all pull requests of a group or project as read. */
   markAllItem: (node: PullRequestTreeNode) => DropdownMenuItem
 }
 

@@ -5,7 +5,6 @@ import { canManageScripts } from '@/store/mobile/remote-permissions.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useScriptTreeActions } from './useScriptTreeActions.ts'
 
-/** Keyboard actions for rows of the scripts panel: those of the menu, and opening a terminal. */
 export function useScriptsRowVerbs(): (node: ExplorerItem) => ExplorerRowVerbs {
   const store = useVelmora()
   const runAction = useScriptTreeActions()

@@ -28,7 +28,6 @@ export function usePullRequestToolbar(source: {
   binding: () => PullRequestBinding | PullRequestDiffBinding | null
   pullRequest: () => PullRequestDetail | null
   write: PullRequestWrite
-  /** The loaded changes and review, which an AI agent gets as context. */
   session: PullRequestReviewState
   refresh: () => unknown
   focusComposer: () => boolean

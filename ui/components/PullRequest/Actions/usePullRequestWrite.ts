@@ -18,7 +18,6 @@ type Done = Promise<boolean>
 
 /** Actions that change a pull request. Each resolves to whether it succeeded; failures are shown in a toast. */
 export interface PullRequestWrite {
-  /** The actions that the forge currently allows. */
   actions: ComputedRef<PullRequestActions | null>
   pending: ComputedRef<boolean>
   /** The main button's action is running. Other changes, such as of labels, must not look like a merge. */
@@ -42,7 +41,6 @@ export interface PullRequestWrite {
 export function usePullRequestWrite(source: {
   projectId: () => string | null
   number: () => number | null
-  /** Used for the merge message. */
   commits?: () => readonly PullRequestCommit[] | null
   shortcutChips?: () => boolean
 }): PullRequestWrite {

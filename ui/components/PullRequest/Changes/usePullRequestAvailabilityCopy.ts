@@ -13,7 +13,6 @@ import { useVelmora } from '@/store/useVelmora.ts'
 export function usePullRequestAvailabilityCopy(source: {
   availability: () => ForgeAvailability | null
   binding: () => { projectId: string; repoFullName: string; number: number } | null
-  /** Cached data is shown. */
   hasData: () => boolean
   origin: () => ForgeFields
 }): ComputedRef<ForgeAccessNotice | null> {

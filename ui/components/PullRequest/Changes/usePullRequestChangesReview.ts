@@ -35,7 +35,6 @@ export interface PullRequestChangesShortcuts extends PullRequestAiShortcuts {
 /** Forges that don't let authors approve their own pull requests. */
 const NO_OWN_VERDICT = new Set(['github', 'gitea', 'forgejo'])
 
-/** Focuses the reply field of a thread once it is rendered. */
 async function focusReply(find: () => HTMLElement | null | undefined): Promise<void> {
   for (let frames = 0; frames < 60; frames++) {
     await new Promise(requestAnimationFrame)
@@ -44,7 +43,6 @@ async function focusReply(find: () => HTMLElement | null | undefined): Promise<v
   }
 }
 
-/** Connects a review with its diff: data for the comment cards, context menus and shortcuts. */
 export function usePullRequestChangesReview(source: {
   state: PullRequestReviewState
   root: () => HTMLElement | null

@@ -28,7 +28,6 @@ export interface ReviewThreadSummaries {
   unanchoredDrafts: ComputedRef<readonly ReviewDraftComment[]>
 }
 
-/** Threads, drafts and the open comment field, by their lines in the diff. */
 export function useReviewThreadSummaries(
   source: ThreadSummariesSource & { files: () => readonly DiffFile[] },
 ): ReviewThreadSummaries {

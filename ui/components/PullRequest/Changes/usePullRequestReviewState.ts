@@ -28,7 +28,6 @@ export interface PullRequestReviewState {
   activeThreadId: Ref<ForgeItemId | null>
   showResolved: Ref<boolean>
   availabilityCopy: ComputedRef<ForgeAccessNotice | null>
-  /** Sets the element in which lines can be selected for a comment. */
   setActiveDiffRoot: (element: HTMLElement | null) => void
 }
 

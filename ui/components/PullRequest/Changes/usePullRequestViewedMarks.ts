@@ -7,14 +7,12 @@ import { EMPTY_VIEWED_PATHS, parseViewedFiles } from '@/model/pull-requests/revi
 import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Files that are marked as viewed at the current commit. */
 export interface PullRequestViewedMarks {
   viewedPaths: ComputedRef<ReadonlySet<string>>
   isViewed: (path: string) => boolean
   /** Returns the new state; null while the commit is unknown. */
   toggle: (path: string) => boolean | null
   progress: ComputedRef<{ viewed: number; total: number }>
-  /** The forge's marks are loaded. */
   hasRemote: ComputedRef<boolean>
 }
 

@@ -69,7 +69,6 @@ export function useReviewThreadNavigation(source: {
     const files = keys()
     const here = files.indexOf(activeFileKey.value!)
     const isAhead = ({ fileKey }: ThreadStop) => (files.indexOf(fileKey) - here) * step >= (step > 0 ? 0 : 1)
-    // Continues from the active file.
     let to = step > 0 ? Math.max(0, stops.findIndex(isAhead)) : stops.findLastIndex(isAhead)
     if (at >= 0 && (!hasLeft || to === at)) to = at + step
     goToStop(stops.at(to % stops.length)!)

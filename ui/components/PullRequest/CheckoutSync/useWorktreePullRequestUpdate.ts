@@ -12,9 +12,7 @@ import { createPullRequestActionFlow } from '../pull-request-action-flow.ts'
 import { useCheckoutToasts } from './useCheckoutToasts.ts'
 import { CHECKOUT_SYNC_ACTION } from './usePullRequestCheckoutSyncRunner.ts'
 
-/** Updates a worktree to its pull request's head, for the command that does only that. */
 export function useWorktreePullRequestUpdate(): {
-  /** Resolves to whether the worktree is now up to date. */
   updateFromPullRequest: (projectId: string, worktreePath: string) => Promise<boolean>
 } {
   const client = usePullRequestCheckoutSync()

@@ -33,7 +33,6 @@ export interface PullRequestConversation {
   viewerAvatarUrl: ComputedRef<string | null>
   timelineEntries: ComputedRef<readonly PullRequestTimelineItem[]>
   reviewers: ComputedRef<PullRequestReviewerState[]>
-  /** Unique ID of the conversation; empty without a pull request. */
   conversationId: ComputedRef<string>
 }
 

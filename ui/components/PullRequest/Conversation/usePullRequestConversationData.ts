@@ -30,7 +30,6 @@ export interface PullRequestConversationData {
   rerunCheck: (target: CheckRerunTarget) => Promise<void>
 }
 
-/** Data of a conversation. It is loaded when the tab becomes visible, and kept up to date while it is. */
 export function usePullRequestConversationData(source: {
   projectId: () => string | null
   number: () => number | null

@@ -133,7 +133,6 @@ export function usePullRequestActions(): PullRequestActionCalls {
     })
   }
 
-  /** Actions without a confirmation. */
   const plain =
     <Extra extends unknown[]>(
       action: string,

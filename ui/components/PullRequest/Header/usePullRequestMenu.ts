@@ -38,7 +38,6 @@ export function usePullRequestMenu(
   } = {},
 ): {
   items: ComputedRef<DropdownMenuItem[][]>
-  /** Loads the actions that the forge allows, when the menu opens. */
   prepare: () => void
 } {
   const kbdsOf = useShortcutKbds()

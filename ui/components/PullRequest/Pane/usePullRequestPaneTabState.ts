@@ -11,9 +11,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 
 export function usePullRequestPaneTabState(source: {
   pane: () => LayoutLeaf
-  /** Root element of a tab, once it is mounted. */
   rootOf: (tab: PullRequestPaneTab) => HTMLElement | null
-  /** The tab has content. */
   isReady: (tab: PullRequestPaneTab) => boolean
   focusPane: () => boolean
 }): {

@@ -28,7 +28,6 @@ export interface PullRequestTabShortcuts {
   semanticChanges?: (DiffTabShortcuts & { groups?: Verbs<GroupVerb> }) | null
 }
 
-/** Routes the shortcuts of a pull request's pane to the right tab. */
 export function createPullRequestPaneKeyboardActions(source: {
   activeTab: () => PullRequestPaneTab | null
   setTab: (tab: PullRequestPaneTab) => void

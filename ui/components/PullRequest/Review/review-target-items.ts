@@ -13,7 +13,6 @@ import {
 } from '../Threads/thread-menu-actions.ts'
 import { usePullRequestForgeCapabilities, usePullRequestForgeName } from '../view-context.ts'
 
-/** Items that a review adds to the diff's context menu: viewed marks of files, and actions of threads. */
 export function createReviewTargetItemsResolver(source: {
   handlers: ThreadMenuHandlers
   activeThreadId: () => ForgeItemId | null

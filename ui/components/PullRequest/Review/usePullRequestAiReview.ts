@@ -26,7 +26,6 @@ type Place = NonNullable<ReturnType<PullRequestAiSource['place']>>
 export interface PullRequestAiReview {
   canCapture: ComputedRef<boolean>
   canAddressComments: ComputedRef<boolean>
-  /** The pull request is checked out in a worktree of its own. */
   checkedOut: ComputedRef<boolean>
   capturePullRequest: () => Promise<void>
   captureFile: (file: DiffFile) => Promise<void>

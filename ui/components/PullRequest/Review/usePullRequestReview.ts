@@ -28,7 +28,6 @@ export interface PullRequestReview
   addToReview: (comment: ReviewLineComment) => void
   /** Opens the draft at its line. It keeps its former text until the edit is added. */
   editDraft: (draft: ReviewLineComment) => Promise<void>
-  /** Returns whether there was a review to discard. */
   discardReview: () => boolean
   submitReview: ReviewSubmissionControls['submit']
 }

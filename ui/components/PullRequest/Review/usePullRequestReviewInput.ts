@@ -35,7 +35,6 @@ import { type AnchoredDraft, type FindLines, useFollowedAnchor } from './useFoll
 
 interface ComposerDraft extends AnchoredDraft {
   body: string
-  /** The draft that this comment will replace. */
   corrects?: ReviewDraftComment
 }
 const EMPTY_COMPOSER: ComposerDraft = { anchor: null, body: '' }

@@ -20,7 +20,6 @@ const SENT: Record<ReviewVerdict, string> = {
 
 export interface ReviewSubmissionControls {
   reviewBody: WritableComputedRef<string>
-  /** Resolves to whether the review was sent. */
   submit: (event: ReviewVerdict, body: string) => Promise<boolean>
   /** For shortcuts: returns whether there was anything to send. */
   submitVerdict: (event: ReviewVerdict) => boolean
@@ -41,7 +40,6 @@ export function useReviewSubmission(source: {
   /** Returns whether new commits came since the last call. The person is told once. */
   takeUnreadCommits: () => boolean
   forgeName: () => string
-  /** For example "#12". */
   reference: () => string
   summaryPath: () => DraftPath
 }): ReviewSubmissionControls {

@@ -5,7 +5,6 @@ import type {
 } from '@shared/pull-requests/records.ts'
 import type { PullRequestReviewerState } from '@/model/pull-requests/reviewers.ts'
 
-/** Shared by the sidebar and its folded version for narrow panes. */
 export interface PullRequestSidebarProps {
   pullRequest: PullRequestDetail
   repoFullName: string

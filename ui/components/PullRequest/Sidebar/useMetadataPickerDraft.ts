@@ -13,7 +13,6 @@ export function useMetadataPickerDraft(source: {
   model: ComputedRef<string[]>
   update: (values: string[] | null | undefined) => void
   toggle: (isOpen: boolean) => void
-  /** Closing the list will send a change. */
   isChanged: ComputedRef<boolean>
   /** Discards the selection, so that closing the list sends nothing. */
   cancel: () => void

@@ -4,7 +4,6 @@ import type { DraftPath } from '@/store/workspace/drafts/workspace-drafts.ts'
 
 const KEY: InjectionKey<() => DraftPath> = Symbol('pull-request-draft-identity')
 
-/** Provides the path under which drafts of a pull request are stored. */
 export function providePullRequestDraftIdentity(
   projectId: () => string | null,
   number: () => number | null,

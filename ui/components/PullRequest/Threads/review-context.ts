@@ -3,7 +3,6 @@ import { computed, type ComputedRef, inject, type InjectionKey, provide, type Re
 
 export interface ReviewContext {
   commentsOpen: Ref<boolean>
-  /** The thread on which shortcuts act. */
   activeThreadId: Ref<ForgeItemId | null>
 }
 const KEY: InjectionKey<ReviewContext> = Symbol('pull-request-review-context')

@@ -41,7 +41,6 @@ export function createThreadMenuActionRunner(
   }
 }
 
-/** IDs of the thread and the comment that contain an element. */
 export function readPullRequestThreadContext(
   element: Element | null,
 ): { threadId: ForgeItemId; commentId: ForgeItemId | null } | null {

@@ -3,7 +3,6 @@ import { useLocalShortcuts } from '@/commands/shortcuts/local-shortcuts.ts'
 import { formatShortcutLabel, useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
 import { useLayoutMode } from '@/store/app/layout-mode.ts'
 
-/** Shortcuts of a comment field. Each handler returns whether it acted. */
 export function useComposerKeys(keys: {
   submit: () => boolean
   /** Escape only closes an empty field, so that no text is lost. */

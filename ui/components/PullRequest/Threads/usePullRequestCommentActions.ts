@@ -40,7 +40,6 @@ export function usePullRequestCommentActions(source: {
     () => null,
   )
 
-  /** Ignores an action that is already running. */
   async function act(
     key: string,
     name: string,

@@ -27,7 +27,6 @@ export const EFFORT_CHOICES = AI_EFFORT_LEVELS.map(({ label, value }) => ({ labe
 export interface ChoiceItem {
   label: string
   value: string
-  /** A heading above the following items. */
   type?: 'label'
   disabled?: boolean
 }
@@ -40,7 +39,6 @@ export interface AgentPurposeChoice {
   agentUnavailable: ComputedRef<boolean>
   isPersonaSelected: ComputedRef<boolean>
   selectedAgent: ComputedRef<AgentDefinition | undefined>
-  /** The custom agent that a value refers to. */
   taskAgent: (value: string | undefined) => AgentDefinition | undefined
   fromAgent: ComputedRef<string>
   providerValue: ComputedRef<string | null>
@@ -54,7 +52,6 @@ export interface AgentPurposeChoice {
   speedValue: WritableComputedRef<string>
 }
 
-/** Combines the settings of one purpose: agent, model, effort and speed. */
 export function useAgentPurposeChoice({
   definition,
   formState,

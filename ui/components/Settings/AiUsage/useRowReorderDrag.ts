@@ -13,7 +13,6 @@ export interface RowReorderDrag {
 
 export function useRowReorderDrag(options: {
   id: () => string
-  /** Shared by all rows. */
   draggedId: Ref<string | null>
   /** Element whose upper and lower half determine the drop position. */
   target: () => Element | null

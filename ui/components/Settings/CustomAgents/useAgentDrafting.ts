@@ -20,7 +20,6 @@ const IMPROVE =
 
 export interface AgentDrafting {
   busy: Readonly<Ref<boolean>>
-  /** Generates an agent from a description; null after a failure, which is reported in a toast. */
   draft: (description: string) => Promise<AgentDefinition | null>
   improve: (instructions: string) => Promise<string | null>
   cancel: () => void

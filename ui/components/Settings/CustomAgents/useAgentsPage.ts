@@ -7,11 +7,9 @@ import { useAgentDraftEditor } from '@/store/agents/agent-draft-editor.ts'
 import { openPathInEditor } from '@/store/app/open-local.ts'
 
 export interface AgentsPage {
-  /** ID of the agent or other item with a running action. */
   busyId: Readonly<Ref<string | null>>
   error: Readonly<Ref<string | null>>
   pendingDelete: ShallowRef<AgentDefinition | null>
-  /** Runs one action at a time and shows its error on the page. */
   run: (id: string, task: () => Promise<unknown>) => Promise<void>
   edit: (agent: AgentDefinition) => void
   duplicate: (agent: AgentDefinition) => Promise<void>

@@ -4,14 +4,12 @@ import { listResettableSettingsEntries, type SettingsSearchEntry } from '@/setti
 import { buildSettingsResetPatch, settingsEntriesById } from '@/store/settings/settings-entries.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Resets settings to their defaults in one change. */
 export async function applySettingsEntryResets(entries: readonly SettingsSearchEntry[]): Promise<void> {
   const { flushSettingsAutosave, state } = useVelmora()
   Object.assign(state.settingsDraft, buildSettingsResetPatch(entries))
   await flushSettingsAutosave()
 }
 
-/** State of a row's search entry. */
 export function useSettingsEntryReset(id: () => string | null | undefined): {
   entry: ComputedRef<SettingsSearchEntry | null>
   modified: ComputedRef<boolean>

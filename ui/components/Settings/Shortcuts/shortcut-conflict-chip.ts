@@ -14,7 +14,6 @@ function labels(ids: readonly string[]): string {
   return known.map(getShortcutCommandLabel).join(', ')
 }
 
-/** Badge of a row whose shortcut is used by other commands as well. */
 export function describeConflictChip(
   id: string,
   groups: readonly ShortcutActionGroup[],

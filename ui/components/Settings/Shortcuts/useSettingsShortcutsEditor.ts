@@ -22,7 +22,6 @@ export interface ShortcutsEditor {
   shortcutGroups: ComputedRef<ShortcutActionGroup[]>
   shortcutStatus: ComputedRef<ShortcutListingStatus>
   capture: Ref<ShortcutCaptureTarget | null>
-  /** Only lists commands with this shortcut. */
   foundBinding: Ref<string | null>
   toggleRecording: (id: string) => void
   toggleFindByKeys: () => void
@@ -30,7 +29,6 @@ export interface ShortcutsEditor {
   setShortcutValue: (id: string, binding: string | null) => void
 }
 
-/** Edits shortcuts in the draft of the settings, by recording key presses. */
 export function useSettingsShortcutsEditor(): ShortcutsEditor {
   const capture = ref<ShortcutCaptureTarget | null>(null)
   const foundBinding = ref<string | null>(null)

@@ -9,7 +9,6 @@ import { useVelmora } from '@/store/useVelmora.ts'
 export interface McpServerSaves {
   busy: Readonly<Ref<boolean>>
   error: Ref<string>
-  /** Resolves to whether it succeeded. Errors are shown on the page. */
   run: (task: () => Promise<unknown>) => Promise<boolean>
   /** Rejects unless the list was really stored. */
   saveServers: (servers: McpServer[]) => Promise<void>

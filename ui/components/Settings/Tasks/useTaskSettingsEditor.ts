@@ -24,7 +24,6 @@ import { useVelmora } from '@/store/useVelmora.ts'
 
 export type AiChoicePatch = { [K in keyof AgentSelection]?: AgentSelection[K] | null }
 
-/** Edits the overrides of one project within the task settings. */
 export interface TaskProjectOverrideEditor {
   override: ComputedRef<TaskProjectOverride>
   updateOverride: (change: (override: TaskProjectOverride) => TaskProjectOverride) => void
@@ -69,7 +68,6 @@ export interface TaskSettingsEditor extends TaskProjectOverrideEditor {
   valueOf: (field: TaskSettingsField) => unknown
   isOverridden: (field: TaskSettingsField) => boolean
   isReadOnly: (field: TaskSettingsField) => boolean
-  /** The value for all projects, as text. */
   inheritedLabel: (field: TaskSettingsField) => string | null
   visibleFields: (fields: readonly TaskSettingsField[]) => TaskSettingsField[]
   write: (field: TaskSettingsField, value: unknown) => void
@@ -77,7 +75,6 @@ export interface TaskSettingsEditor extends TaskProjectOverrideEditor {
   resetAll: () => void
 }
 
-/** State of the task settings page: settings for all projects, or the overrides of one. */
 export function useTaskSettingsEditor(): TaskSettingsEditor {
   const { state } = useVelmora()
   const tasks = () => state.settingsDraft.tasks

@@ -14,7 +14,6 @@ import type { TaskDropTarget } from './useTaskBoardActions.ts'
 const CARD = '[data-task-card]'
 const COLUMN = '[data-task-column]'
 
-/** Keyboard control of a board: moves between cards, opens their menus and creates tasks. */
 export function useTaskBoardKeyboard({
   root,
   columns,
@@ -28,7 +27,6 @@ export function useTaskBoardKeyboard({
   columns: () => readonly TaskColumn[]
   keptCardId: Ref<string | null>
   newTask: (status?: string) => void
-  /** Whether a new task can be created in that column without starting an agent. */
   takesNew: (status: string) => boolean
   dropTask: (drop: TaskDropTarget) => void
   focusFilter: () => void
@@ -48,7 +46,6 @@ export function useTaskBoardKeyboard({
   }
   // Board shortcuts work from a text field of a task that covers the board, too.
   const handleShortcut = useLocalShortcuts('taskBoard', commands, { treatAsNonEditable: true })
-  /** Mounts the card first if it is outside of the visible part. */
   async function focusCard(taskId: string | undefined, options?: FocusOptions): Promise<boolean> {
     if (!taskId) return false
     keptCardId.value = taskId
@@ -112,7 +109,6 @@ export function useTaskBoardKeyboard({
     },
     { flush: 'post' },
   )
-  /** Focuses the last used card, or the first one. */
   const focusLastCard = (options?: FocusOptions) => {
     const isListed = keptCardId.value && placeOf(keptCardId.value)
     return focusCard(

@@ -36,7 +36,6 @@ export function stepModeOverride({ checked, inheritedAi }: StepModeRow): 'ai' | 
   if (checked === !inheritedAi) return null
   return checked ? 'human' : 'ai'
 }
-/** Omits the submenu if none of its items can be chosen. */
 function submenu(label: string, icon: string, children: Items, ui?: object): Items {
   const offers = children.some(({ checked, disabled }) => !checked && !disabled)
   return offers ? [{ label, icon, children, ui } as DropdownMenuItem] : []

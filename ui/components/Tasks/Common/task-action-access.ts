@@ -17,7 +17,6 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { type TaskSettingsSource, useEffectiveTaskSettings } from './useEffectiveTaskSettings.ts'
 
 type Extra = Partial<TaskActionContext>
-/** Allowed actions for the shown tasks. Only remote clients are restricted. */
 export interface TaskActionAccess {
   access: ComputedRef<TaskAccess>
   canRead: ComputedRef<boolean>

@@ -8,7 +8,6 @@ const OWN: Record<string, string> = {
   inProgress: 'text-in-progress',
 }
 
-/** Color of a task's or column's status: a fixed one, or else the one from the person's status colors. */
 export function taskStatusColor(
   status: string,
   colors: StatusColors,

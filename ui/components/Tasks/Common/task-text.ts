@@ -1,6 +1,5 @@
 import type { Editor, JSONContent } from '@tiptap/core'
 
-/** Converts each line to a paragraph. */
 export function textToEditorDoc(text: string): JSONContent {
   const lines = text.replaceAll('\r\n', '\n').split('\n')
   return {

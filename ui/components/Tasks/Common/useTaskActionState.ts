@@ -9,7 +9,6 @@ export interface TaskActionState {
   run: (operation: (task: Task) => unknown) => Promise<boolean>
 }
 
-/** State of writing one field of a task. */
 export function useTaskActionState(task: () => Task): TaskActionState {
   const { attempt, error, pending } = useAttempt()
   watch(

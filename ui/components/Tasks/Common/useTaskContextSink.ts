@@ -7,7 +7,6 @@ import { useVelmora } from '@/store/useVelmora.ts'
 
 const SHOWN_MS = 2000
 
-/** Registers a text field as a target for text that is sent from other panes. */
 export function useTaskContextSink(of: {
   sinkId: string
   label: () => string

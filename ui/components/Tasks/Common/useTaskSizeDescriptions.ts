@@ -4,7 +4,6 @@ import { type TaskSettingsSource, useEffectiveTaskSettings } from './useEffectiv
 import { useTaskSizes } from './useTaskSizes.ts'
 import { useTaskWorkflowCells } from './useTaskWorkflowCells.ts'
 
-/** The meaning of each size in this project, and the size used for tasks without one. */
 export function useTaskSizeDescriptions(source: () => TaskSettingsSource | null): {
   descriptions: ComputedRef<Record<string, string>>
   defaultSize: ComputedRef<string | null>

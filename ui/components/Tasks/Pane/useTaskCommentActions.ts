@@ -69,7 +69,6 @@ export function useTaskCommentActions(task: () => Task | null): TaskWriteActions
   ): Done {
     try {
       const isDone = await run(operation)
-      // The action succeeded, so its former error is removed.
       if (shownError && store.state.error === shownError) store.state.error = ''
       return isDone
     } catch (error) {

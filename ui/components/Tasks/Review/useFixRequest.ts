@@ -43,7 +43,6 @@ export function useFixRequest(task: () => Task, reports: () => readonly TaskRevi
     () => path.value,
     () => initialFixPicks(reports()),
   )
-  // The instructions are kept for the next round.
   const instructionsDraft = useWorkspaceDraft<string>(
     () => ['task', task().id, task().projectId, 'fix-instructions'],
     () => '',

@@ -10,7 +10,6 @@ import {
 } from 'vue'
 
 export interface PaneBlockPeek {
-  /** The full-screen program; null without one. */
   readonly command: string | null
   readonly peeking: boolean
   togglePeek: () => boolean
@@ -34,7 +33,6 @@ interface PeekOptions {
   paneId: string
   isTakeover: () => boolean
   command: () => string
-  /** Elements of the blocks' view and of its list. */
   body: Readonly<Ref<HTMLElement | null>>
   list: Readonly<Ref<HTMLElement | null>>
   focusTerminal: () => void

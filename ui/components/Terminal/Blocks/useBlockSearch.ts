@@ -44,7 +44,6 @@ export interface BlockSearch
   active: ComputedRef<BlockMatch | undefined>
 }
 
-/** Searches all commands and their output, the newest first. */
 export function useBlockSearch(options: BlockSearchOptions): BlockSearch {
   const { model } = options
   const scope = usePaneScope()

@@ -9,7 +9,6 @@ import { useOpenTaskRouting } from '@/store/workspace/routing/open-task-routing.
 
 export function useBlockTasks(projectId: () => string | null): {
   find: (text: string) => Promise<FoundLink[]>
-  /** Returns whether a task was clicked. */
   openAt: (event: MouseEvent) => boolean
 } {
   const store = useVelmora()

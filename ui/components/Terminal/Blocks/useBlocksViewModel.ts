@@ -31,10 +31,8 @@ export interface BlocksViewModel extends BlockFolds {
   list: ComputedRef<BlockList>
   cols: Ref<number>
   blockById: (id: string) => HeldTerminalBlock | null
-  /** The rows of a block that are ready to be rendered. */
   rowsOf: (block: HeldTerminalBlock) => BlockRows
   rowCountOf: (block: HeldTerminalBlock) => number
-  /** Called with the range of visible items. */
   showRange: (first: number, last: number) => void
   /** Shows all rows of a failed command instead of only the last ones. */
   expandTail: (blockId: string) => void

@@ -21,7 +21,6 @@ interface LiveBlockOptions {
   stream: TerminalBlockSource
   size: () => TerminalSize | null
   keepRows: (block: HeldTerminalBlock, cols: number, rows: BlockRows) => void
-  /** Renders the rows again from the command's output. */
   renderRows: (block: HeldTerminalBlock, cols: number) => Promise<unknown>
   writeLive: (bytes: Uint8Array) => void
   /** Called when the widget has grown: it has room for rows that had left its screen, but no longer has them. */
@@ -51,7 +50,6 @@ interface Mirror {
   isEnding: boolean
 }
 
-/** Turns the running command's output into rows, and moves the command into the list when it has ended. */
 export function useLiveBlock(options: LiveBlockOptions): LiveBlock {
   const { stream, onError } = options
   const scrollback = shallowRef(NO_ROWS)

@@ -16,7 +16,6 @@ export function usePaintedScreen(options: {
   live: LiveBlock
   block: () => HeldTerminalBlock | null
   rows: () => number
-  /** Returns the resulting scroll position. */
   showFromTop: (blockId: string) => number
   scrollTop: () => number
   follow: () => void

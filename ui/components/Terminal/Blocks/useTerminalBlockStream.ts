@@ -19,7 +19,6 @@ export type LoadBlockOutput = (
   maxBytes?: number,
 ) => Promise<{ startOffset: number; dataBase64: string }>
 
-/** The blocks of a shell, updated as its commands run. */
 export interface TerminalBlockStream {
   /** Oldest first; a new array for each change. A block with an empty `command` has output that belongs to no command. */
   blocks: Readonly<Ref<readonly HeldTerminalBlock[]>>

@@ -14,7 +14,6 @@ export interface ShellCommandBlockEntry {
   isExact: boolean
   /** Covers the prompt's line; null while that is out of view. */
   element: HTMLElement | null
-  /** Number of rows of the prompt with the typed command. */
   rows: number
   /** Read once, when the command has ended. */
   output: string
@@ -29,7 +28,6 @@ interface ShellCommandBlocks {
   readLine: () => { text: string; cursor: number } | null
 }
 
-/** The text from a position to the cursor. */
 function readToCursor({ buffer }: Terminal, firstRow: number, firstColumn = 0): string {
   const { baseY, cursorY, cursorX } = buffer.active
   const lastRow = baseY + cursorY
@@ -51,7 +49,6 @@ function countRows({ buffer }: Terminal, line: number): number {
   return rows
 }
 
-/** Finds the commands of a shell by the marks in its output. */
 export function useShellCommandBlocks(terminal: () => Terminal | null): ShellCommandBlocks {
   const entries = shallowRef<ShellCommandBlockEntry[]>([])
   const isPromptEmpty = ref(false)
@@ -62,7 +59,6 @@ export function useShellCommandBlocks(terminal: () => Terminal | null): ShellCom
     let prompt: { marker: IMarker; column: number } | null = null
     let running: { entry: ShellCommandBlockEntry; output: IMarker } | null = null
 
-    /** Text behind the prompt, on the same row. */
     function readInput(): string {
       const line = prompt && widget.buffer.active.getLine(prompt.marker.line)
       return line?.translateToString(true, prompt!.column) ?? ''

@@ -48,11 +48,9 @@ export interface PromptComposer {
   interrupt: () => void
   /** No command is running, so keys are for the next one, even while the shell is preparing its prompt. */
   ownsKeys: () => boolean
-  /** Sends a key to the shell's own prompt. */
   sendKey: (key: string) => void
   attach: (handle: PromptEditorHandle) => () => void
   element: () => HTMLElement | null
-  /** Inserts text at the caret and focuses the editor. */
   insert: (text: string) => void
   paste: () => Promise<void>
   /** Works before the editor is mounted, too. */
@@ -72,7 +70,6 @@ interface PromptComposerOptions {
   onError: (error: unknown) => void
 }
 
-/** State of the composer for one shell. */
 interface HeldLine {
   insertedAhead: UnfinishedLine | null
   draftBeforeCaret: string
@@ -241,7 +238,6 @@ export function createPromptComposerModel({
     return all.filter(Boolean).toReversed()
   }
   const isRunning = () => stream.blocks.value.at(-1)?.status === 'running'
-  /** Called when the shell waits for a command again. */
   function goOn(): void {
     sentLine = null
     // Sending a line deletes the text at the shell's own prompt. Only the shell knows which of the passed keys are there, and how

@@ -47,7 +47,6 @@ export interface TerminalAutocomplete {
   isRecalled: Readonly<Ref<boolean>>
   followEditor: (update: ViewUpdate) => void
   followLine: (line: PromptLine, change: LineChange) => void
-  /** Returns whether the menu has handled the key. */
   handleKeyEvent: (event: KeyboardEvent) => boolean
   openManually: () => void
   /** Resolves when a pending Tab is done, with whether nothing was typed meanwhile. Null without a pending Tab. */

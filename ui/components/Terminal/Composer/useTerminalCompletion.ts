@@ -9,7 +9,6 @@ import {
 export interface TerminalCompletion {
   suggest: TerminalAutocomplete
   ghost: ComputedRef<string>
-  /** Returns whether the key has accepted a suggestion or was handled by the menu. */
   handleKeyEvent: (event: KeyboardEvent) => boolean
 }
 
@@ -25,7 +24,6 @@ export function useTerminalCompletion(options: AutocompleteOptions): TerminalCom
 
   /** After the person has moved in the list, its selected row counts instead of the agent's text. */
   const isListUsed = () => suggest.isOpen.value && suggest.isChosen.value
-  /** Accepts the agent's text, or only its next word. */
   function accept({ altKey, ctrlKey, key, metaKey, shiftKey }: KeyboardEvent): boolean {
     const rest = ai.aiSuggestion.value
     if (

@@ -26,7 +26,6 @@ function findLine({ buffer }: Terminal, row: number): [start: number, end: numbe
   while (buffer.active.getLine(end)?.isWrapped) end++
   return [start, end]
 }
-/** The last rows, with wrapped lines joined. */
 export function readRecentTerminalLines(terminal: Terminal, count: number): string {
   const { length } = terminal.buffer.active
   const lines = joinWrappedLines(readRows(terminal, Math.max(0, length - count), length))
@@ -73,7 +72,6 @@ export function findReferencesInRow<T extends { start: number; end: number }>(
   }))
 }
 
-/** Removes links to files that don't exist. */
 async function keepExisting<T extends { link: TerminalLink }>(links: T[], cwd: string): Promise<T[]> {
   const paths = links.flatMap(({ link }) => (link.kind === 'file' ? [link.path] : []))
   if (paths.length) await checkPathsExist(cwd, paths)

@@ -9,7 +9,6 @@ const ACTIVE_TEXT = '#171717'
 /** Limited, because each highlight is an element in the page. */
 const MAX_HIGHLIGHTS = 1000
 
-/** Highlights search matches, and more strongly the active one. */
 export function createTerminalHighlights(
   terminal: () => Terminal | null,
   scheme: () => 'dark' | 'light',

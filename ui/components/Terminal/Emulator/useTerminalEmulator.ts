@@ -72,7 +72,6 @@ export interface TerminalEmulator extends TerminalSearch {
   findAllLinks: () => Promise<TerminalLink[]>
 }
 
-/** The terminal of a pane: a widget with its connection to the backend, links and search. */
 export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalEmulator {
   const { paneId, container, onError, openLink } = options
   const store = useVelmora()

@@ -47,7 +47,6 @@ export function terminalCellRect(terminal: Terminal, { x, y }: IBufferRange['end
   return new DOMRect(box.left + x * width, box.top + row * height, width, height)
 }
 
-/** Offers the selected text of a terminal to the actions that can send it on. */
 export function useTerminalSelectionSource(options: SelectionOptions): void {
   const { paneId, terminal } = options
   const selection = shallowRef<PaneSelection | null>(null)

@@ -58,7 +58,6 @@ export interface TerminalWidgetOptions {
 }
 export interface TerminalWidgetHost {
   terminal: ShallowRef<Terminal | null>
-  /** The size after the last fit. */
   size: ShallowRef<TerminalSize | null>
   fit: () => void
   focus: () => boolean
@@ -69,7 +68,6 @@ export interface TerminalWidgetHost {
   recreate: () => void
 }
 
-/** Creates a terminal widget in an element. All terminals of the app look and behave the same by this. */
 export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalWidgetHost {
   const { container, readOnly = false } = options
   const terminal = shallowRef<Terminal | null>(null)

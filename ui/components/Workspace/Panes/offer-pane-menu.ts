@@ -3,7 +3,6 @@ import { isWorkspaceCovered } from '@/commands/shortcuts/shortcut-target.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { usePaneScope } from './pane-scope.ts'
 
-/** Offers a menu of the surrounding pane to the command palette while the pane is active. */
 export function offerPaneMenu(
   find: () => (Omit<OfferedMenu, 'isInHand'> & { isInHand?: boolean }) | null,
 ): void {

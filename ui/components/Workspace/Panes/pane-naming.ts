@@ -1,6 +1,5 @@
 import { createKeyedRegistry } from '@/commands/shortcuts/registries.ts'
 
-/** How a pane is renamed, from its header or its tab in a stack. */
 export interface PaneNaming {
   isEditable: () => boolean
   ariaLabel: () => string

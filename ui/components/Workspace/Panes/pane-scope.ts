@@ -19,11 +19,9 @@ const KEY: InjectionKey<PaneScope> = Symbol('velmora-pane-scope')
 export function providePaneScope(scope: PaneScope): void {
   provide(KEY, scope)
 }
-/** Null outside of panes. */
 export function usePaneScope(): PaneScope | null {
   return inject(KEY, null)
 }
-/** For components that are only used inside panes. */
 export function requirePaneScope(): PaneScope {
   const scope = usePaneScope()
   if (!scope) throw new Error('This belongs into a pane.')

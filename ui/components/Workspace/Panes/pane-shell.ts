@@ -1,6 +1,5 @@
 import { inject, type InjectionKey, provide } from 'vue'
 
-/** Functions and state of a pane's frame, for the components inside it. */
 export interface PaneShellHandle {
   readonly paneElement: HTMLElement | null
   /** The pane is in use. Data that only the toolbar shows needn't be loaded before. */
@@ -21,7 +20,6 @@ const KEY: InjectionKey<PaneShellHandle> = Symbol('pane-shell')
 export function providePaneShell(handle: PaneShellHandle): void {
   provide(KEY, handle)
 }
-/** Null outside a pane. */
 export function usePaneShell(): PaneShellHandle | null {
   return inject(KEY, null)
 }

@@ -25,7 +25,6 @@ export interface PaneDropPlace {
   isEmpty: boolean
 }
 export interface PaneDropTarget {
-  /** The place at which the dragged item would be inserted. */
   zone: Ref<DropZone | null>
   dragenter: (event: DragEvent) => void
   dragover: (event: DragEvent) => void
@@ -45,7 +44,6 @@ export function usePaneDropTarget(
     isDragging => !isDragging && (zone.value = null),
   )
 
-  /** Text that is dragged onto a pane with a prompt. */
   function acceptedContext(event: DragEvent) {
     const paneId = place()?.paneId
     const sink = paneId && carriesPaneContext(event) ? useContextSinks().get(paneId) : null

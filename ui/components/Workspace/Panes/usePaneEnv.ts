@@ -9,13 +9,11 @@ import { useVelmora } from '@/store/useVelmora.ts'
 export interface PaneEnv {
   envs: ComputedRef<readonly WorktreeEnv[]>
   effectiveEnvId: ComputedRef<string>
-  /** Name of the effective environment, derived from its id until it is known. */
   label: ComputedRef<string>
   /** The worktree was deleted. The pane's content can still be read. */
   isGone: ComputedRef<boolean>
   /** The pane was set to this environment, and doesn't follow its tab. */
   isPinned: ComputedRef<boolean>
-  /** The project has several environments to choose from. */
   isOffered: ComputedRef<boolean>
   switchTo: (envId: string) => void
   followProject: () => void

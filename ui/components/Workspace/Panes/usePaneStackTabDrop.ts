@@ -9,9 +9,7 @@ interface TabMark {
   placement: 'before' | 'after'
 }
 export interface StackDrop {
-  /** The tab next to which a dragged pane would be inserted. */
   mark: Ref<TabMark | null>
-  /** The dragged item would be added at the end. */
   isAppending: Ref<boolean>
   overTab: (event: DragEvent, paneId: string) => void
   overStrip: (event: DragEvent) => void
@@ -19,7 +17,6 @@ export interface StackDrop {
   drop: (event: DragEvent, paneId: string | null) => void
 }
 
-/** Lets panes and items from the explorer be dropped between the tabs of a stack. */
 export function usePaneStackTabDrop(target: () => { tabId: string; stack: LayoutStack }): StackDrop {
   const store = useVelmora()
   const mark = shallowRef<TabMark | null>(null)

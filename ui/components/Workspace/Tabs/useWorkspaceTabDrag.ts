@@ -27,14 +27,12 @@ export function useNewTabDrop(): (payload: PaneDropPayload, position?: TabPositi
 export interface WorkspaceTabDrag {
   /** Position of the line between two tabs, in pixels from the start of the strip. */
   insertionIndicator: Ref<number | null>
-  /** The tab that would take the dragged item. */
   hoveredDropTabId: Ref<string | null>
   dragover: (event: DragEvent) => void
   dragleave: (event: DragEvent) => void
   drop: (event: DragEvent) => void
 }
 
-/** Lets tabs be reordered, and panes and items from the explorer be dropped on or between them. */
 export function useWorkspaceTabDrag(
   strip: Readonly<Ref<HTMLElement | null>>,
   isVertical: () => boolean,

@@ -150,7 +150,6 @@ export function useWorkspaceTabMenu(
   })
 }
 
-/** The menu for the active tab, with the panes that can be opened in it. */
 export function useActiveTabMenu(): ComputedRef<DropdownMenuItem[][]> {
   const store = useVelmora()
   const toItems = useMenuItems()
