@@ -49,7 +49,6 @@ export interface Backend {
 /** Runs a command as if the host had sent it. */
 export type Ask = (name: string, payload: unknown, from?: Client) => Promise<Reply>
 
-/** An area of the backend with its commands. */
 export interface Service {
   handlers: Handlers
   /** Work that is running in this area, or ran since the program started. */
@@ -58,7 +57,6 @@ export interface Service {
   close?(): void | Promise<void>
 }
 
-/** The backend, with functions only for the code that runs it. */
 export interface RunningBackend extends Backend {
   /** Replaces the damaged database, and resolves when that is done. */
   repair(): Promise<void>

@@ -56,7 +56,6 @@ export async function readPageFile(folder: string, path: string): Promise<ReadyF
   }
 }
 
-/** Reads the document and the files that it refers to. */
 export async function readFirstFiles(folder: string): Promise<ReadyFile[]> {
   const first = await readPageFile(folder, '/')
   if (!first) return []

@@ -15,7 +15,6 @@ const MAX_LOGGED = 200
 /** `data`: binary data that belongs to the payload under this name. */
 export type EventRelay = (event: string, payload: unknown, data?: Uint8Array) => void
 
-/** Client for the line-based protocol of one backend process. */
 export class SidecarRpcClient {
   private readonly waiting = new Map<string, Waiting>()
   private relay: EventRelay | null = null

@@ -1,6 +1,5 @@
 export type BackendHealthStatus = 'stopped' | 'starting' | 'restarting' | 'ready' | 'unresponsive'
 
-/** The backend's condition as the host last saw it. */
 export interface BackendHealthSnapshot {
   status: BackendHealthStatus
   /** Number of backend processes started so far, which identifies the current one. */

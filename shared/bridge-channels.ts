@@ -38,7 +38,6 @@ export interface AboutHostInfo {
   commit?: string
   buildDate?: string
   channel?: string
-  /** The project's website, if the build names one. */
   homepage?: string
 }
 

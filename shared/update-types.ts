@@ -9,7 +9,6 @@ export type UpdateState =
   | 'disabled'
   | 'error'
 
-/** The host's update state as the page sees it. */
 export interface UpdateStatus {
   state: UpdateState
   /** Whether this installation can update itself. */

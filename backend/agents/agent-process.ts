@@ -28,7 +28,6 @@ export function agentEnvironment({ env }: AgentLaunch): NodeJS.ProcessEnv {
   return { ...Object.fromEntries(own), ...env }
 }
 
-/** An agent's process, with all processes that it starts. */
 export class AgentProcess {
   /** The end of the error output. It may contain secrets. */
   lastErrors = ''

@@ -65,7 +65,6 @@ function chooseOption(
   )
 }
 
-/** An agent's open requests to the person. */
 export class PendingRequests {
   private readonly waiting = new Map<string, (answer: PendingAnswer) => void>()
 

@@ -18,7 +18,6 @@ import {
 
 export type SessionStart = NewSessionResponse & { models?: SessionModels | null }
 
-/** The options that an agent offers for its session, and the current choices. */
 export class SessionOptions {
   list: AgentConfigOption[] = []
   mode: AgentSettings['mode'] | undefined

@@ -36,7 +36,6 @@ export function keepResetTimes(
   })
 }
 
-/** Stores the plan usage that an agent reported. */
 export function noteLimits(backend: Backend, agentId: string, windows: AiUsageWindow[]): void {
   const { documents } = backend.database
   const known = documents.get<StoredLimits>(KIND, agentId)?.windows ?? []

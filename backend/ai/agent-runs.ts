@@ -336,7 +336,6 @@ export class AgentRuns {
     const thread = this.threads.find(threadId)
     if (thread) this.changeRun(thread.record.view, run => ({ ...run, worktree: change(run.worktree) }))
   }
-  /** Notes that a run's worktree was merged or removed. */
   endWorktree(threadId: string, end: 'merged' | 'discarded'): void {
     if (!threadId.startsWith(RUN_THREAD)) return
     this.changeWorktree(

@@ -2,7 +2,6 @@ import { FAILED } from '@shared/ai/held-prompts.ts'
 import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
 import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
 
-/** A prompt that arrives, and the thread that it is for. */
 export interface Arrival {
   policy: AiPromptRequest['queuePolicy']
   /** Written by an agent or another thread, not by the person. */

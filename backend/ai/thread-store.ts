@@ -50,11 +50,9 @@ export interface ThreadDetails {
   lastTurnCompletedAtMs: number | null
   /** The account in which the agent's conversation began. */
   account?: string
-  /** The operation that started the current goal. */
   goalOperationId?: string
   /** Custom agents that this thread's agent may call without a question. */
   allowedAgents?: string[]
-  /** The last notification by its agent. */
   agentNotification?: AiThreadSummary['agentNotification']
   /** Reports by custom agents since the last prompt, for the next one. */
   reports?: { agent: string; text: string }[]

@@ -57,7 +57,6 @@ export function recordHistory(view: AiSessionView, said: string): void {
   if (said.trim() && view.promptHistory.at(-1) !== said)
     view.promptHistory = [...view.promptHistory, said].slice(-MAX_PROMPT_HISTORY)
 }
-/** Replaces a corrected prompt in the history. */
 export function correctHistory(view: AiSessionView, before: QueuedPrompt, after: QueuedPrompt): void {
   const [said, now] = [before, after].map(({ modelText, text }) => modelText ?? text)
   const at = view.promptHistory.lastIndexOf(said!)

@@ -56,7 +56,6 @@ async function openWithSystem(target: string, opener?: [string, ...string[]] | n
 }
 const showWithSystem = async (path: string) => openWithSystem(path, await viewerOf(path))
 
-/** Commands that open files in programs of this computer. */
 export function createOpenHandlers(backend: Backend): Handlers {
   return {
     async open_in_editor({ request }) {

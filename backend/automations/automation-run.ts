@@ -40,7 +40,6 @@ export interface RunRequest {
   executionId?: string
   triggerNodeId: string
   seeds: Variables
-  /** The person's global variables. */
   globals: Variables
   projects: readonly Project[]
   system: () => Promise<Variables>

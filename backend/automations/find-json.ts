@@ -9,7 +9,6 @@ function findEnd(text: string, start: number): number {
   }
   return -1
 }
-/** The first JSON list or object in an answer. */
 export function findJson(answer: string): unknown {
   // Limited, because every opening bracket may need a search through the whole text.
   for (const start of [...answer.matchAll(/[[{]/g)].slice(0, 100)) {

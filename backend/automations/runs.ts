@@ -10,7 +10,6 @@ const TELL_MS = { least: 100, most: 2000 }
 /** Interval for storing a running run, which is the most that a crash can lose. */
 const KEEP_MS = 2000
 
-/** All running automations, with the records of earlier runs. */
 export class Runs {
   private readonly records: RunRecords
   private readonly running = new Map<string, AutomationRun>()

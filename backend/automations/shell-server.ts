@@ -146,7 +146,6 @@ const toVariables = (env: Readonly<Record<string, string | undefined>>): string[
 
 type Settle = (result: ShellResult | Error) => void
 
-/** The connection to the Python program. */
 export class ShellServer {
   /** Whether the program can run on this system. */
   readonly isThere: Promise<boolean>

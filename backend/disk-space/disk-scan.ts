@@ -94,7 +94,6 @@ export class DiskScan {
   get patterns(): readonly string[] {
     return this.settings.diskSpaceCustomPatterns ?? []
   }
-  /** Patterns of files that are never deleted. */
   get protect(): readonly string[] {
     return this.settings.diskSpaceNeverTouch ?? NEVER_TOUCH
   }

@@ -58,7 +58,6 @@ export function findMountPoint(folder: string): string {
 export interface Program {
   pid: number
   name: string
-  /** The current working folder. */
   folder: string
   /** The program's own file and its open files. */
   files: string[]

@@ -9,7 +9,6 @@ export interface WorktreeToReview {
   path: string
   targetBranch: string | null
 }
-/** Lists the work in a worktree that may exist nowhere else. */
 export async function reviewWorktree({
   cwd,
   path,

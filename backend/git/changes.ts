@@ -16,7 +16,6 @@ interface SomeChanges extends InFolder {
   only?: readonly string[]
 }
 interface OnePath extends SomeChanges {
-  /** A file or a folder. */
   path: string
 }
 
@@ -28,7 +27,6 @@ const listPaths = (paths: readonly string[]) => ({ input: paths.map(path => exac
 const isIn = (path: string, place: string | null) =>
   place === null || path === place || path.startsWith(`${place.replace(/\/$/, '')}/`)
 
-/** All changes of a checkout, or those below `place`. */
 interface Which {
   place: string | null
   only?: readonly string[]
@@ -152,7 +150,6 @@ export interface CommitChanges extends SomeChanges {
   noVerify: boolean
   /** Stages everything first, unless files were staged meanwhile. */
   autoStageAll: boolean
-  /** The branch that was checked out when the person decided. */
   branch?: string | null
 }
 export async function commitChanges(request: CommitChanges): Promise<null> {

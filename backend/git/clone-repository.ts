@@ -12,7 +12,6 @@ const TIMEOUT_MS = 6 * 60 * 60_000
 
 const atHome = (path: string) => (/^~(?=$|\/)/.test(path) ? join(homedir(), path.slice(1)) : path)
 
-/** Clones into a new folder within `parentDir` and returns its path. */
 export async function cloneRepository({
   url,
   parentDir,

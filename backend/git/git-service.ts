@@ -39,7 +39,6 @@ export function createGitService(
     /** Line that is added to commit messages in a folder, such as the id of its task. */
     trailerIn: (cwd: string) => string | null
     archiveThreadsIn: (folder: string) => void
-    /** The title of a thread whose agent is working in a folder. */
     findWorkerIn: (folder: string) => string | null
     titleOfThread: (threadId: string) => string | null
     stopThreadsIn: (folder: string) => void
@@ -247,7 +246,6 @@ export function createGitService(
       },
       ...worktreeCopyHandlers,
       list_git_worktrees({ cwd }) {
-        // Runs once, when the first list is asked for.
         settled ??= new RemovalNotes(backend).settleAll()
         return worktrees.list(cwd)
       },

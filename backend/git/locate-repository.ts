@@ -28,7 +28,6 @@ export async function inOneCommand<T>(run: () => Promise<T>): Promise<T> {
   }
 }
 
-/** Finds the checkout that contains a folder; fails as git does when there is none. */
 export function locateRepository(cwd: string, ask: AskGit): Promise<Repository> {
   const located = commands.getStore()?.located
   const known = located?.get(cwd)

@@ -64,7 +64,6 @@ export async function takeBackStash(root: string, stash: string): Promise<void> 
 
 interface Recorded {
   stash: string
-  /** The tree with all stashed files, new ones too. */
   tree: string
 }
 /** Creates the stash commit. Files and index stay as they are. */

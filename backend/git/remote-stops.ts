@@ -4,7 +4,6 @@ import { AsyncLocalStorage } from 'node:async_hooks'
 export const remoteStop = new AsyncLocalStorage<AbortSignal>()
 const stops = new Map<string, Set<AbortController>>()
 
-/** Lets `stopAtRemote` abort `run` by one of its places. */
 export async function whileStoppable<T>(
   places: string | readonly string[],
   run: () => Promise<T>,

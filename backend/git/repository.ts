@@ -41,7 +41,6 @@ export async function findCommits(cwd: string, names: readonly string[]): Promis
   return output.split('\n').flatMap(line => /^([0-9a-f]+) commit$/.exec(line)?.[1] ?? [])
 }
 
-/** Whether there is a commit, which new worktrees and branches need. */
 export async function hasCommit({ cwd }: { cwd: string }): Promise<boolean> {
   return (await findRepository(cwd)) !== null && (await findCommit(cwd, 'HEAD')) !== null
 }

@@ -55,7 +55,6 @@ export interface FinishedWork {
   missing: Failure | null
 }
 interface FolderChanges {
-  /** Changed files among the given paths. */
   own: string[]
   others: string[]
 }
@@ -226,7 +225,6 @@ async function commitToBranch(root: string, request: FolderBranch): Promise<Fold
   if (!request.stays) await goBack()
   return { branch, files: own.length, targetBranch: before }
 }
-/** Commits what agents changed in the project's folder to a new branch. */
 export async function branchFromFolder(request: FolderBranch): Promise<FolderCommit> {
   const { root } = await requireRepository(request.projectCwd)
   return await runAlone(root, () => commitToBranch(root, request))

@@ -16,7 +16,6 @@ import type { Artifacts } from './artifacts.ts'
 const MAX_READ = 2 * 1024 * 1024
 const USUAL_DOCS = 100
 
-/** The project and origin for artifacts that a thread's agent works with. */
 export interface ArtifactAsker {
   projectId: string | null
   origin: LibraryItemOrigin

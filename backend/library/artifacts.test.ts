@@ -171,7 +171,6 @@ describe('data', () => {
     ['in the other order', { orderBy: { field: 'age', direction: 'desc' } }, ['cy', 'ann', 'bob', 'dee']],
   ])('finds %s', (_, query, ids) => {
     expect(idsOf(query)).toEqual(ids)
-    // Reading page by page gives the same order.
     const paged: string[] = []
     let after: string | undefined
     do {

@@ -10,7 +10,6 @@ const COMPARED: Readonly<Record<string, string>> = {
 const OPERATORS = [...Object.keys(COMPARED), '!=', 'in'].join(' ')
 const MAX_CLAUSES = 50
 
-/** A part of an SQL statement, with the values for its placeholders. */
 interface Piece {
   sql: string
   values: unknown[]

@@ -5,7 +5,6 @@ import { Artifacts } from './artifacts.ts'
 import { createScreenshotHandlers } from './screenshots.ts'
 import type { AgentTool } from '../ai/tools/tool-server.ts'
 
-/** Images and artifacts. */
 export function createLibraryService(backend: Backend): Service & {
   createTools: (describeAsker: (threadId: string) => ArtifactAsker) => AgentTool[]
 } {

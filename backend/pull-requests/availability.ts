@@ -6,7 +6,6 @@ import { listProjects } from '../workspace/app-data.ts'
 import type { ForgeAccounts } from './accounts/accounts.ts'
 import { ForgeError } from './forges/http.ts'
 
-/** The repository, or one of its pull requests, that a request was about. */
 export interface Subject {
   cwd: string
   repo: ForgeRepo

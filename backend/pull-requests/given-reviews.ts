@@ -16,7 +16,6 @@ export class GivenReviews {
   note(repo: ForgeRepo, { number, updatedAt }: PullRequestSummary): void {
     this.given.set(keyOf(repo, number), updatedAt)
   }
-  /** Removes answered review requests from the lists. */
   leaveOut(repo: ForgeRepo, lists: Lists): Lists {
     const { reviewRequested } = lists
     if (!reviewRequested || !this.given.size) return lists

@@ -32,7 +32,6 @@ export function checkGroups(
   return { groups: filled, otherChunkIds: [...left] }
 }
 
-/** The only tools of an agent that groups changes. */
 export function createGroupingTools(deskOf: (threadId: string) => GroupingDesk | undefined): AgentTool[] {
   const at =
     <T>(work: (desk: GroupingDesk, args: Record<string, unknown>) => T) =>

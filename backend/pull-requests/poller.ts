@@ -38,7 +38,6 @@ const WATCHED: PullRequestFilter[] = ['reviewRequested', 'yours']
 
 interface Signals extends Omit<PullRequestSignals, 'forge' | 'instance'> {
   own: PullRequestSummary[]
-  /** The account that the lists belong to. */
   viewer?: string
   /** The highest known number. Pull requests with a higher one are new. */
   lastNumber?: number
@@ -245,7 +244,6 @@ export class Poller {
     documents.put(KIND, projectId, signals)
     this.backend.emit('git:pull-request-signals', this.toSignals(place, signals))
   }
-  /** Removes a review request that the person has answered. */
   private dropRequest({ repo }: Place, number: number): void {
     const { documents } = this.backend.database
     for (const { id } of listProjects(documents)) {
@@ -326,7 +324,6 @@ export class Poller {
     // Planned from the last round, so that frequent changes don't delay the next one again and again.
     this.plan(this.lookedAt + this.paneDelay() - Date.now())
   }
-  /** The demands of all pages together. */
   private get demand(): Pick<Demand, 'panes' | 'assignedCwds'> {
     const all = [...this.demands.values()].filter(({ until }) => Date.now() <= until)
     const panes = new Map<string, PullRequestPaneDemand>()

@@ -337,7 +337,6 @@ export class PullReader {
     return toStatus(kept)
   }
 
-  /** Reads again those parts that a change affected. */
   async refreshParts(
     place: Place,
     number: number,

@@ -41,9 +41,7 @@ interface PullRequestsService extends Service {
   /** Reads the shown pull requests at once, because a push has changed them. */
   notePushed: () => void
   gitLogins: (cwd: string) => Promise<GitLogin[]>
-  /** Sets the listener for opened and merged pull requests. */
   tell: (listener: PullListener) => void
-  /** Gives access to agents' sessions and to the links of threads. */
   followAgents: (invoke: Invoke, linkThread: LinkThread) => void
 }
 

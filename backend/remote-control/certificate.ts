@@ -8,7 +8,6 @@ import {
 } from 'node:crypto'
 import { isIPv4 } from 'node:net'
 
-// The parts of the DER format that certificates need.
 function tlv(tag: number, ...parts: Uint8Array[]): Buffer {
   const body = Buffer.concat(parts)
   const { length } = body

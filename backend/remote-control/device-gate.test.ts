@@ -17,7 +17,6 @@ let folder: string
 let backend: RunningBackend
 let gate: DeviceGate
 let settings: Required<Handlers>
-/** Answers of the other areas of the backend, by command. */
 let answers: Record<string, unknown>
 
 function allow(...keys: RemoteControlPermission[]): void {

@@ -45,7 +45,6 @@ const NO_TERMINALS = 'Remote terminals and scripts are both disabled'
 const labelOf = (key: RemoteControlPermission) =>
   remoteControlPermissionCatalog.find(entry => entry.key === key)?.label ?? key
 
-/** Decides which commands and events a paired device may use, according to the current settings. */
 export class DeviceGate {
   private readonly places: KnownPlaces
   private readonly judges: Judges

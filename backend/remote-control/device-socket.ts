@@ -17,7 +17,6 @@ import type { TellPage } from '../service.ts'
 import type { KeptAnswers } from './kept-answers.ts'
 import { isSignedBy, readClient, readDeviceKey } from './pairing.ts'
 
-/** Time for a page to sign in. */
 const SIGN_IN_MS = 10_000
 export const LAST_WORD_MS = 1000
 /** A phone that leaves the network doesn't close its connection. */
@@ -37,7 +36,6 @@ export interface KnownDevice {
   id: string
   key: DeviceKey
 }
-/** The service's functions for admitting and answering devices. */
 export interface Doorkeeper {
   find(id: string): KnownDevice | undefined
   /** Adds a device that knows the secret of the pairing link; null when it doesn't. */

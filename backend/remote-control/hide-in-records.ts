@@ -7,7 +7,6 @@ import { isRecords } from '../workspace/change-for-others.ts'
 
 type Part = 'projects' | 'dashboards' | 'templates' | 'automations'
 
-/** Removes secrets from scripts, saved layouts and automations in an answer. */
 export function hideInRecords(answer: unknown, parts: readonly Part[], documents: Documents): unknown {
   if (!parts.length || !isPlainRecord(answer)) return answer
   if (!isRecords(answer)) {

@@ -59,7 +59,6 @@ function makePhone(): Phone {
 const client = { browser: 'Chrome', os: 'Android' }
 const certificateOf = () => backend.database.documents.get<Certificate>('remote-control', 'authority')!.cert
 
-/** Connects like a page on another device. */
 async function connect(
   link: string,
   headers: { origin?: string; host?: string } = {},

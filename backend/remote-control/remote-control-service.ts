@@ -62,7 +62,6 @@ export function createRemoteControlService(
   const gate = new DeviceGate(backend, invoke)
   const documents = () => backend.database.documents
   const listDevices = () => documents().list<StoredDevice>(DEVICE)
-  /** Connected devices, with the function that disconnects each. */
   const present = new Map<Client, () => void>()
   let link: PairingSecret | undefined
   let linkTimer: NodeJS.Timeout | undefined

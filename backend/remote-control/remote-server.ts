@@ -19,7 +19,6 @@ const HEAD_MS = 5000
 
 export interface ServerPlace {
   addresses: readonly string[]
-  /** All host names and addresses of this computer. */
   names: readonly string[]
   /** 0 for any free port. */
   port: number

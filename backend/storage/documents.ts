@@ -4,7 +4,6 @@ import { join } from 'node:path'
 import type Sqlite from 'better-sqlite3'
 import type { Migration, TellPerson } from './migration.ts'
 
-/** Small JSON records, identified by kind and id. */
 export interface Documents {
   get<T>(kind: string, id: string): T | undefined
   list<T>(kind: string): T[]

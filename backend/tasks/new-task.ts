@@ -31,7 +31,6 @@ export function requireStatus(id: string): string {
   return id
 }
 
-/** An empty task at the end of a column, not stored yet. */
 export function newTask(edit: TaskEdit, number: number, projectId: string, id: string, status: string): Task {
   const now = Date.now()
   return {

@@ -135,7 +135,6 @@ export class TaskRecords {
     return { epoch: this.epoch, revision: this.revisions.get(projectId) ?? 0, tasks }
   }
 
-  /** The tasks after a change, without storing it. */
   tryOut(projectId: string, work: (edit: TaskEdit) => void): Tasks {
     const { edit, tasks } = beginEdit(this.tasksOf(projectId))
     work(edit)

@@ -89,7 +89,6 @@ export function setParent(
     })
 }
 
-/** The task and all sub-tasks at any depth. */
 export function withDescendants(tasks: ReadonlyMap<string, Task>, taskId: string): string[] {
   const found = new Set([taskId])
   for (const id of found) for (const task of tasks.values()) if (task.parentId === id) found.add(task.id)

@@ -23,7 +23,6 @@ import type {
   EffectiveTaskValues,
 } from '@shared/tasks/effective-settings.ts'
 
-/** Settings of one level. Later levels override earlier ones. */
 interface Level {
   source: TaskSettingSource
   values: object | undefined

@@ -1,6 +1,5 @@
 import type { TaskStatus } from '@shared/contract/task-records.ts'
 
-/** The columns of all boards. */
 export const TASK_STATUSES: readonly TaskStatus[] = [
   { id: 'backlog', label: 'Backlog', role: 'backlog', colorKey: 'idle' },
   { id: 'todo', label: 'Todo', role: 'todo', colorKey: 'idle' },

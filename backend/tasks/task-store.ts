@@ -24,7 +24,6 @@ export const taskTables: Migration[] = [
   },
 ]
 
-/** Records that belong to a task, by kind. */
 export interface TaskParts {
   entry: TaskTimelineEntry & { taskId: string }
   review: TaskReviewRecord
@@ -108,7 +107,6 @@ export class TaskStore {
   listCompleting(): string[] {
     return this.statements.completing.all() as string[]
   }
-  /** Projects that have or had tasks. */
   listProjects(): string[] {
     return this.statements.projects.all() as string[]
   }

@@ -8,7 +8,6 @@ import type { AgentWork } from '../ai/work-threads.ts'
 import { openBackend, type RunningBackend } from '../service.ts'
 import { createTasksService } from './tasks-service.ts'
 
-/** Tasks whose threads were marked as read. */
 let settled: string[] = []
 /** Agents that never answer. */
 const idleAgents: AgentWork = {

@@ -20,7 +20,6 @@ const DRAWING_MS = 250
 export interface ViewContent {
   /** Number of lines that the view's buffer holds, or more. */
   lines: number
-  /** Initial content of the view. */
   seed: Buffer
 }
 interface Stream {

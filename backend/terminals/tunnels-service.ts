@@ -9,7 +9,6 @@ const GRACE_SECONDS = 60
 
 interface HeldTunnel {
   record: CloudflareTunnel
-  /** Session of the script that the tunnel leads to. */
   sessionId: string
   end: () => void
   /** Ends the tunnel if its script isn't started again in time. */

@@ -19,7 +19,6 @@ const chosenNothing = (projectId: string): StoredLogo => ({
 
 export interface ProjectLogos {
   handlers: Handlers
-  /** Detects the logo of a new project, or after its folder has changed. */
   detect: (projectId: string) => Promise<void>
 }
 

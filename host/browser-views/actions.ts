@@ -244,7 +244,6 @@ function untilDialog({ dialog, guest }: RegisteredView): { asked: Promise<never>
   return { asked, off }
 }
 
-/** Runs an action of the toolbar or an agent on an embedded page. */
 export async function runBrowserViewAction(
   registry: BrowserViewRegistry,
   browserId: string,

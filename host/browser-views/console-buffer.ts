@@ -3,7 +3,6 @@ import type { ConsoleEntry } from '@shared/browser-views.ts'
 const MAX_ENTRIES = 200
 const MAX_MESSAGE_LENGTH = 2000
 
-/** The latest console messages of a page, oldest first. */
 export class ConsoleBuffer {
   private entries: ConsoleEntry[] = []
 

@@ -39,7 +39,6 @@ export interface BrowserViewNews {
 const ATTACH_MS = 10_000
 const WINDOW_MS = 5000
 
-/** Embedded pages by the id that the main window gives them. */
 export class BrowserViewRegistry {
   private readonly views = new Map<string, RegisteredView>()
 

@@ -25,7 +25,6 @@ export class PageZoom {
   private rest: NodeJS.Timeout | undefined
   private wanted = 0
   private running: Promise<void> | null = null
-  /** Consecutive failures. */
   private failures = 0
 
   constructor(

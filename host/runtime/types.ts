@@ -49,7 +49,6 @@ export interface Runtime {
     size: Bounds
     minWidth?: number
     minHeight?: number
-    /** The window can't be resized. */
     isFixed?: boolean
   }): Promise<AppWindow>
   /** Registers the handler of a channel for all windows; a thrown error rejects the page's request. */

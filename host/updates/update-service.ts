@@ -26,7 +26,6 @@ export interface UpdateService {
   dispose(): void
 }
 
-/** Checks for new versions periodically and publishes changes of the status. */
 export function createUpdateService(options: UpdateServiceOptions): UpdateService {
   const { kind, officialUrl, readSettings, checkManually, publish } = options
   let status: UpdateStatus = {

@@ -8,7 +8,6 @@ import type {
 } from './session-records.ts'
 
 export type AiThreadActivity = 'streaming' | 'needsAttention' | 'planReady' | 'error' | 'completion'
-/** A request in a thread that waits for the person. */
 export interface PendingSummary {
   kind: 'permission' | 'question' | 'plan' | 'nextStep' | 'agentCall'
   /** A JSON list that starts with the kind and ends with the request's id. */
@@ -39,7 +38,6 @@ export interface SubagentCell {
   status: 'running' | 'needsYou' | 'failed' | 'done' | 'idle'
 }
 
-/** A thread's data for lists. */
 export interface AiThreadSummary {
   threadId: string
   title: string

@@ -42,7 +42,6 @@ export type TurnSource =
   | { kind: 'kickoff'; feature: 'prSemanticGrouping' | 'commitSplit' }
   | { kind: 'reactionFeedback' | 'planFollowUp' }
 
-/** A finding of a code review tool. */
 export interface ToolFinding {
   /** As reported by the tool; may be relative. */
   file: string

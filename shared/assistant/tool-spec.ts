@@ -1,4 +1,3 @@
-/** A tool of the assistant that the page runs. */
 export interface ClientToolSpec {
   name: string
   description: string

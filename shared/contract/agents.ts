@@ -63,7 +63,6 @@ export interface AgentTerminalLogin {
 }
 
 export interface AgentsCommands {
-  /** The agents that the person uses. */
   get_available_agents: Command<null, AgentCatalogReply>
   get_registry_agents: Command<null, AgentCatalogReply>
   refresh_registry: Command<null, AgentCatalogReply>

@@ -228,7 +228,6 @@ export interface PreparedRequest {
   purpose: string
   systemPrompt: string
 }
-/** Asks for an answer that matches a schema. */
 export interface PreparedStructuredRequest extends PreparedRequest {
   responseSchema: Record<string, unknown>
 }

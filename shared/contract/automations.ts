@@ -22,7 +22,6 @@ export interface SystemVariableSchema {
   children: SystemVariableSchema[]
 }
 
-/** Asks an agent to change an automation's graph. */
 export interface GraphModificationRequest {
   graph: AutomationGraph
   currentName: string

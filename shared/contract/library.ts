@@ -18,7 +18,6 @@ import type { Command } from './define.ts'
 import type { ScreenshotCaptureMode } from './screenshots.ts'
 import type { AppDataChange, LibraryItem } from './workspace.ts'
 
-/** A saved picture that isn't in the library yet. */
 export interface ScreenshotDraft {
   id: string
   path: string

@@ -306,7 +306,6 @@ export interface TaskCompletionPreview {
   refusalReason?: FailureReason
 }
 
-/** The form for a new task. */
 export interface TaskDraft {
   title: string
   body: string

@@ -127,7 +127,6 @@ export type ProjectLogoSource =
   | { kind: 'repo'; path: string }
   | { kind: 'file'; name: string }
   | { kind: 'forgeAvatar' }
-/** A picture that may be the project's logo. */
 export interface ProjectLogoCandidate {
   path: string
   source: { kind: 'repo' | 'forgeAvatar' }

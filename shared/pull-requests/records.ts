@@ -239,7 +239,6 @@ export interface PullRequestSignals extends ForgeRef {
   projectId: string
   repoFullName: string
   reviewRequested: SignalledPullRequest[]
-  /** The person's own pull requests with failing checks. */
   checksFailing: SignalledPullRequest[]
   recentReviewEvents: {
     id: string

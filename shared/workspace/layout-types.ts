@@ -1,6 +1,5 @@
 import type { PaneBinding } from './pane-binding-types.ts'
 
-/** A tab's tree of panes. */
 export type LayoutNode = LayoutLeaf | LayoutStack | LayoutSplit
 
 /** The panel with an agent's subagents, beside its thread. */
@@ -19,7 +18,6 @@ export interface LayoutLeaf {
   kind: 'terminal'
   id: string
   binding: PaneBinding | null
-  /** The script's id, if the binding is a script. */
   scriptId: string | null
   titleOverride: string | null
   /** The pane's bindings in other environments; null without any. */

@@ -58,7 +58,6 @@ afterEach(async () => {
   await removeFolder(app.folder)
 })
 
-/** Lets the agent call one of the application's tools. */
 async function useTool(name: string, args: object): Promise<void> {
   await page.getByRole('textbox', { name: 'Prompt' }).click()
   await page.keyboard.insertText(`use ${name} ${JSON.stringify(args)}`)

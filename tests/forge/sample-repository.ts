@@ -8,7 +8,6 @@ const run = promisify(execFile)
 
 export const LINES = Array.from({ length: 60 }, (_, i) => `line ${i + 1}`)
 
-/** A folder with the repositories of a forge and checkouts of several people. */
 export class SampleFolder {
   readonly root = mkdtempSync(join(tmpdir(), 'orvo-forge-'))
 

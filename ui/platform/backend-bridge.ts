@@ -23,7 +23,6 @@ export function getActivePlatformAdapter(): PlatformAdapter {
   return active
 }
 
-/** Sends a command to the backend. Rejects with the backend's own message. */
 export async function invokeBackend<N extends CommandName>(
   command: N,
   ...[payload]: null extends CommandPayload<N> ? [payload?: CommandPayload<N>] : [payload: CommandPayload<N>]

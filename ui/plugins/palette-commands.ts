@@ -1,7 +1,6 @@
 import { setPaletteCommandRunner } from '@/store/automations/page-actions.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Lets automations run commands of the command palette. */
 export function installPaletteCommands(): void {
   setPaletteCommandRunner(async (commandId, focus) => {
     const { runPaletteCommand } = await import('@/commands/palette/palette-groups.ts')

@@ -1,7 +1,6 @@
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 
 type Key = keyof AppSettings
-/** A task for which an agent and model can be chosen. */
 export interface AgentPurpose {
   id: string
   label: string

@@ -64,7 +64,6 @@ export const ARTIFACT_OPEN_MODE_OPTIONS: OptionItem<AppSettings['artifactOpenMod
 /** In percent. */
 export const windowTextureOpacityRange = [0, 50] as const
 
-/** Editors that can open file links in terminals. */
 export const terminalLinkEditorOptions: OptionItem[] = [
   { value: 'auto', label: 'Auto detect' },
   { value: 'code', label: 'Visual Studio Code' },

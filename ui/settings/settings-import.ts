@@ -130,7 +130,6 @@ export interface SettingsImportGroup {
   title: string
   rows: { key: SettingsKey; label: string; summary: string; machine: boolean }[]
 }
-/** Groups the changes by settings page, in page order. */
 export function groupImportChanges(
   changes: readonly SettingsImportChange[],
   draft: AppSettings,

@@ -55,7 +55,6 @@ async function readEvents(response: Response, id: number): Promise<Answer> {
   throw new Error('The server ended its answer too early.')
 }
 
-/** An MCP connection over HTTP. */
 export class HttpExchange {
   private lastId = 0
   private session: string | null = null

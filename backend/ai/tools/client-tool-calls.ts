@@ -161,7 +161,6 @@ export class ClientToolCalls {
     if (wasAsked) record!.tellSummary()
     this.tell(call, { kind: 'client-tool-ended', requestId: tool.requestId })
   }
-  /** Ends a call and sends the next one. */
   private release(call: Call, result: ClientToolResult): void {
     const { threadId } = call
     const queue = this.waiting.get(threadId) ?? []

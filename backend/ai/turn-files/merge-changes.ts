@@ -1,6 +1,5 @@
 import { compareLines, splitWholeLines } from '@shared/line-diff.ts'
 
-/** A range of lines and its replacement. */
 interface Edit {
   start: number
   end: number

@@ -5,7 +5,6 @@ import { basename, dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { NO_FILE, readFileState, readStamp } from './file-state.ts'
 
-/** A file with the content that is to be restored. */
 export interface OldFile {
   path: string
   /** The name for messages to the person. */

@@ -102,7 +102,6 @@ export class ThreadFiles {
     const rest = restored ? 'Everything else was undone.' : 'Nothing was undone.'
     throw new Error(`${left.join(', ')} can't be put back: Orvo has no copy from before the edit. ${rest}`)
   }
-  /** Reverts the latest undo. */
   async redo(turnId: string): Promise<void> {
     const changes = this.find(turnId)?.fileChanges
     if (!changes?.reverted) return

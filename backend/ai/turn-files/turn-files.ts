@@ -71,7 +71,6 @@ interface Call extends Pick<ToolFiles, 'kind' | 'paths' | 'diffs'> {
   /** The call was allowed before and asks again, so it may have written already. */
   wasAllowed: boolean
 }
-/** A tool call's report about one file. */
 interface FileNews {
   toolId: string
   diffs: FileDiff[]

@@ -22,7 +22,6 @@ export class Schedules {
     private readonly tell: (installationId: string) => void,
   ) {}
 
-  /** Starts the schedules of these extensions and stops all others. */
   follow(extensions: readonly ActiveExtension[]): void {
     const wanted = new Set<string>()
     for (const { active, installationId } of extensions)

@@ -33,7 +33,6 @@ export interface Frame {
   folder: string
   projectId?: string
   draftId?: string
-  /** Whether the setup page says that it is complete. */
   isReady?: boolean
   /** When the frame last opened a link in the person's browser. */
   linkedAt?: number

@@ -152,7 +152,6 @@ export class Installations {
   uninstall(installationId: string): Promise<void> {
     return this.inTurn(() => this.removeWhole(this.records.find(installationId)))
   }
-  /** Deletes files that an interrupted installation left behind. */
   removeStrayFiles(): Promise<void> {
     return this.inTurn(async () => {
       const known = new Map(this.records.list().map(one => [one.installationId, one]))

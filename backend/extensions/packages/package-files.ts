@@ -29,7 +29,6 @@ export function isPlainName(name: string): boolean {
   return name.length <= MAX_NAME && !RESERVED.test(name) && name.split('/').every(isPlain)
 }
 
-/** Collects the files of a package and enforces its limits. */
 export class PackageCollector {
   private readonly files = new Map<string, Buffer>()
   private readonly folded = new Set<string>()

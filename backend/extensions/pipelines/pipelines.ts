@@ -49,7 +49,6 @@ export class Pipelines {
 
   constructor(private readonly around: Around) {}
 
-  /** Updates the sources after a change of extensions, links or settings. */
   follow(isWanted: boolean): void {
     const known = new Set(this.sources().map(({ key }) => key))
     const gone = [...this.rows.keys()].filter(key => !known.has(key))
@@ -61,7 +60,6 @@ export class Pipelines {
       this.refreshAll()
       this.timer = setInterval(() => this.refreshAll(), EVERY_MS).unref()
     } else if (!isNeeded) this.close()
-    // Reads only new sources; the others are read by the timer.
     else for (const source of this.sources()) if (!this.asked.has(source.key)) void this.read(source)
   }
   /** Drops cached answers after the links of an extension have changed. */

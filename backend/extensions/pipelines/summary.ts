@@ -57,7 +57,6 @@ export function summarize(channel: PipelineChannel, rows: readonly PipelineRow[]
   }
 }
 
-/** A page of the matching rows, grouped by project. */
 export function pageOf(rows: readonly PipelineRow[], query: PipelinesQuery): PipelinesPage {
   const words = query.query?.trim().toLowerCase() ?? ''
   const matching = rows.filter(

@@ -8,7 +8,6 @@ const TELL_MS = 250
 interface Own {
   logs: ExtensionLogEntry[]
   failedAt: number[]
-  /** Times at which the extension had to be killed. */
   endedAt: number[]
 }
 

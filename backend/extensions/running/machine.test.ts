@@ -4,7 +4,6 @@ import { createExtensionTasks, type ExtensionTasks, type Question } from './exte
 
 type Services = Record<string, (...args: never[]) => unknown>
 
-/** The tasks of the process, with `services` in place of the backend. */
 function run(services: Services = {}): ExtensionTasks {
   const tasks = createExtensionTasks(({ key, id, name, args }: Question) => {
     const service = services[name] as ((...args: unknown[]) => unknown) | undefined

@@ -45,7 +45,6 @@ async function hasChanged(repository: Repository, sha: string): Promise<boolean>
   return edited !== '' || added !== ''
 }
 
-/** Whether the branch or the files changed since the plan was made. */
 export async function checkSplit({ base, cwd, sha }: SplitSource): Promise<{
   headMoved: boolean
   worktreeChanged: boolean

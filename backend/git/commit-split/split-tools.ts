@@ -7,7 +7,6 @@ export interface SplitDesk {
   commits: GitCommitSplitPlan['commits']
   readChanges: () => Promise<SplitChanges>
   readPatch: (path: string) => Promise<string>
-  /** Reports the agent's activity; `commits` replaces the plan's. */
   note: (activity: string, commits?: GitCommitSplitPlan['commits']) => void
   finish: () => void
 }

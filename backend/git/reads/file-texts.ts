@@ -172,7 +172,6 @@ export async function readWholePatch(root: string, path: string, staged: boolean
   return await readPatch(root, staged ? ['--cached'] : [], paths)
 }
 
-/** The former path of a file that was moved and staged. */
 async function findStagedSource(root: string, path: string): Promise<string | null> {
   const args = ['diff', '--cached', '--name-status', '--find-renames', '--diff-filter=RC', '-z']
   const items = (await runGitBytes(root, args)).toString().split('\0')

@@ -58,7 +58,6 @@ function rank(path: string, query: string): number {
   return lower.includes(query) ? 4 : Infinity
 }
 
-/** Files whose path contains the query, the best matches first. */
 export async function searchFiles({
   cwd,
   query,

@@ -21,7 +21,6 @@ function toPathspecs(pattern: string): string[] {
   return [`${magic}${from}`, `${magic}${from}/**`]
 }
 
-/** Untracked files that match a project's patterns, such as `.env`. */
 export async function listUntracked({
   cwd,
   patterns,

@@ -26,11 +26,9 @@ const GONE = 'gone-worktrees'
 interface Gone {
   /** The branch, if it remained after the removal. */
   branch: string | null
-  /** The branch that the work was to be merged into. */
   target: string | null
 }
 
-/** Orvo's own data about a worktree, in addition to what git knows. */
 type Details = Pick<
   GitLinkedWorktree,
   | 'displayName'
@@ -78,7 +76,6 @@ export async function whenStaying(folder: string): Promise<void> {
   await removal?.catch(() => {})
 }
 
-/** The worktrees of projects, with the details that Orvo stores about them. */
 export class LinkedWorktrees {
   private readonly removals: RemovalNotes
 
@@ -110,7 +107,6 @@ export class LinkedWorktrees {
     const details = documents.get<Details>(KIND, path)
     if (details) documents.put(KIND, path, { ...details, targetBranch })
   }
-  /** The thread for which a worktree was created. */
   findThread(path: string): string | null {
     return this.backend.database.documents.get<Details>(KIND, path)?.threadId ?? null
   }
@@ -246,7 +242,6 @@ export class LinkedWorktrees {
       titleOfThread,
       isTerminalUsed,
     }: {
-      /** Title of a thread whose agent is working there. */
       worker: string | null
       titleOfThread: (threadId: string) => string | null
       isTerminalUsed: boolean

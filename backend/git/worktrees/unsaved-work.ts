@@ -10,7 +10,6 @@ import { requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 import { findWorktree, OWN_BRANCHES, type Worktree } from './worktrees.ts'
 
-/** Work that exists only in a worktree and would be lost with it. */
 export interface UnsavedWork {
   uncommitted: boolean
   /** Commits that no remaining branch contains, not even squashed. */

@@ -20,7 +20,6 @@ interface Watched {
   leases: Map<string, Map<string, number>>
 }
 
-/** Watches checkouts as long as a page holds a lease on them. */
 export class WorktreeLeases {
   private readonly byRoot = new Map<string, Watched>()
   private readonly reads = new Map<string, number>()

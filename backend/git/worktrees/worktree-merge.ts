@@ -151,7 +151,6 @@ export interface WrittenMerge extends WorktreeMerge {
 }
 /** Reasons that go away once the person commits or stashes. */
 const HELD_UP: readonly unknown[] = ['changedFiles', 'manyChangedFiles']
-/** Checks everything that could prevent the merge, before anything changes. */
 async function prepareMerge(request: WrittenMerge) {
   const { projectCwd, worktreePath, message, only, isWritten = false } = request
   const worktree = await findWorktree(projectCwd, worktreePath)

@@ -23,7 +23,6 @@ beforeEach(() => {
 })
 // Git may still collect garbage in the background.
 afterEach(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }))
-// Caches the locations of repositories for the duration of a test, as for a command.
 aroundEach(run => inOneCommand(run))
 
 test('reads awkward paths, detached and pruned worktrees', () => {
@@ -96,7 +95,6 @@ test('a worktree that starts from a remote branch is merged back into that branc
   git('symbolic-ref', 'refs/remotes/origin/HEAD', 'refs/remotes/origin/main')
   const baseOf = async (start: string, name = 'new') =>
     (await addWorktree({ cwd, parent: join(folder, 'trees'), name, start })).base
-  // Several agents start at once.
   const bases = await Promise.all(['a', 'b', 'c'].map(name => baseOf('origin/next', name)))
   expect(bases).toEqual(['next', 'next', 'next'])
   expect(await baseOf('sale/old')).toBe('sale/old')

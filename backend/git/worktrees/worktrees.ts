@@ -105,7 +105,6 @@ export async function findGoneTargets({
 }
 
 export interface WorktreeWork {
-  /** The project's folder. */
   cwd: string
   headSha: string
   targetBranch: string | null

@@ -30,7 +30,6 @@ const MAX_CHECKS = 20
 /** The owner of a token never changes, but its rights may. */
 const VIEWER_FRESH_MS = 10 * 60_000
 
-/** The stored part of an account, without its token. */
 interface StoredAccount extends ForgeAccount {
   username?: string
   scopes: string[] | null

@@ -36,7 +36,6 @@ async function post<T>(path: string, body: object): Promise<T> {
   return (await response.json()) as T
 }
 
-/** Signs in at GitHub with a code that the person enters there. */
 export class DeviceSignIn {
   /** When GitHub may be asked next. The page polls more often than GitHub allows. */
   private running: { code: string; intervalMs: number; nextAt: number } | undefined

@@ -52,7 +52,6 @@ export interface PullRequestRights {
   /** Merging only adds the pull request to a merge queue. */
   mergeQueue: boolean
   queued: boolean
-  /** Whether the forge supports drafts. */
   draft: boolean
 }
 export interface PullRequestFacts {
@@ -159,7 +158,6 @@ export interface Forge {
     branch: string,
   ): Promise<PullRequestSummary | null>
   defaultBranch(repoFullName: string): Promise<string>
-  /** The address of the avatar of a repository's owner. */
   ownerPicture(repoFullName: string): Promise<string | null>
   open(repoFullName: string, wanted: NewPullRequest): Promise<number>
   change(repoFullName: string, number: number, change: PullRequestChange): Promise<ChangeResult>

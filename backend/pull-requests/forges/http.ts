@@ -17,7 +17,6 @@ interface MoreOfFault {
   actionUrl?: string
   org?: string
 }
-/** A failed request to a forge, with a message for the person. */
 export class ForgeError extends Error {
   readonly isUnanswered?: boolean
   readonly status?: number
@@ -105,7 +104,6 @@ export function refusalText(answer: unknown): string {
   return [...new Set(said)].join(' ')
 }
 
-/** Sends all requests to a forge, with one instance for each account. */
 export class ForgeHttp {
   private readonly kept = new Map<string, { etag: string; answer: HttpAnswer<unknown> }>()
   private pausedUntil = 0

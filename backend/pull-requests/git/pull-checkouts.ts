@@ -90,7 +90,6 @@ async function noteRemoteHead(root: string, pull: PullBranch): Promise<void> {
   if (missing) await runGit(root, ['update-ref', known, headSha])
 }
 
-/** Finds or creates a local branch for the pull request. */
 async function prepareBranch(root: string, pull: PullBranch): Promise<string> {
   const sha = await requireCommit(root, pull.headSha)
   await noteRemoteHead(root, pull)

@@ -5,7 +5,6 @@ import type { AgentWork } from '../../ai/work-threads.ts'
 import { MAX_TEMPLATE } from '../../pull-requests/git/new-pull.ts'
 import { readPlainFile } from '../../read-plain-file.ts'
 
-/** The functions of code forges that tasks need. */
 export interface TaskForge {
   /** The repository's name at its forge; null if it has none. */
   findRepo(cwd: string): Promise<string | null>

@@ -10,7 +10,6 @@ import { TASK_STATUSES } from '../task-statuses.ts'
 import { describeSliceWishes } from './step-prompts.ts'
 import { isAtWork } from './task-workflow.ts'
 
-/** The slices with the person's corrections. */
 const applyEdits = (slices: readonly ProposedSlice[], edits: readonly SliceEdit[]): ProposedSlice[] =>
   slices.map(slice => {
     const edit = edits.find(({ key }) => key === slice.key)

@@ -6,7 +6,6 @@ import type {
   TaskPlanWorkstream,
 } from '@shared/contract/task-records.ts'
 
-/** The data of a task that prompts for its agents contain. */
 export interface TaskBrief {
   number: number | string
   title: string

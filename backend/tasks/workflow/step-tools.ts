@@ -9,7 +9,6 @@ const record = (properties: Record<string, object>, ...required: string[]) => ({
   required,
 })
 
-/** Receives the results of a step's thread. */
 export interface StepDesk {
   reports: StepReports
   sliceSizes: readonly string[]

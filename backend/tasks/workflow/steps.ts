@@ -21,7 +21,6 @@ import {
 import { parseReview, parseSlices, parseVerification, type Verification } from './step-reports.ts'
 import { forEachOf, type StepRun } from './step-run.ts'
 
-/** The result of a successful step. */
 export type StepEnd = { message?: string } & (
   | { kind: 'done' }
   | { kind: 'proposed'; proposalId: string }

@@ -90,7 +90,6 @@ export class TaskPlaces {
     if (!kept) this.leave(path, reason)
     return kept
   }
-  /** Unlinks a deleted worktree from all tasks. */
   leave(path: string, reason: string): void {
     const from = WORKTREE + path
     for (const projectId of this.records.store.listProjects()) {

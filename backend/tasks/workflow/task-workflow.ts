@@ -34,7 +34,6 @@ import type { TaskWorkflows } from './task-workflows.ts'
 
 /** Time until a folder with uncommitted changes is checked again. */
 const DIRTY_MS = 10_000
-/** Longest time to wait for a stopped agent. */
 const STOP_MS = 5000
 
 const statusFor = (role: TaskStatusRole) => statusOfRole(TASK_STATUSES, role)!.id

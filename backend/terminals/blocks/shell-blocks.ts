@@ -58,7 +58,6 @@ export class ShellBlocks {
     return this.tracker.currentRevision
   }
 
-  /** Called when a shell has started. */
   follow(shell: RunningShell): void {
     this.shell = shell
   }

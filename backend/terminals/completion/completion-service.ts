@@ -125,7 +125,6 @@ async function completeProgram(word: string): Promise<Suggestions> {
     .map(value => ({ value, source: 'path' }))
 }
 
-/** Converts the shell's completions into suggestions that replace the current word. */
 function readShellNames(
   names: ShellName[],
   begun: string,

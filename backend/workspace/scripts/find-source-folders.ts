@@ -2,7 +2,6 @@ import { readdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { SourceFolder } from './script-source.ts'
 
-/** Folders with dependencies or build output. */
 const SKIPPED = new Set([
   'node_modules',
   'bower_components',

@@ -24,7 +24,6 @@ export interface FoundScripts {
   scripts: FoundScript[]
 }
 
-/** A kind of file that defines scripts. */
 export interface ScriptSource {
   /** The page has icons for "node", "cargo" and "make". */
   type: string

@@ -22,7 +22,6 @@ type Root = LayoutNode | null
 const bindPane = (root: LayoutNode, paneId: string, binding: PaneBinding) =>
   mapLayoutPanes(root, leaf => (leaf.id === paneId ? bindLeaf(leaf, binding) : leaf))
 
-/** Layout templates, and the defaults for new workspaces. */
 export function createTemplateHandlers(backend: Backend): Handlers {
   const documents = () => backend.database.documents
   const appData = () => readAppData(documents())

@@ -15,7 +15,6 @@ interface Wanted {
   refAttribute: string
 }
 
-/** Scrolls an element into view and returns its position. */
 export function locateElement({
   clear,
   focus,

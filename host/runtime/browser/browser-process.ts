@@ -62,9 +62,7 @@ export interface BrowserStart {
   headless: boolean
   /** The window starts dark, whatever the system's scheme. */
   dark: boolean
-  /** Arguments for the first window. */
   first: string[]
-  /** The host's local server. */
   port: Server
 }
 

@@ -105,7 +105,6 @@ export function flattenVelmoraCommandPaletteItems(
 ): CommandPaletteItem[] {
   return items.flatMap(item => [item, ...flattenVelmoraCommandPaletteItems(item.children ?? [])])
 }
-/** Finds an enabled item by id. */
 export function findVelmoraCommandPaletteItem(store: Velmora, id: string): CommandPaletteItem | null {
   const items = buildVelmoraCommandPaletteGroups(store).flatMap(group => group.items)
   return flattenVelmoraCommandPaletteItems(items).find(item => item.id === id && !item.disabled) ?? null

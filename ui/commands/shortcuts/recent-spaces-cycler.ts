@@ -18,7 +18,6 @@ export interface RecentSpacesCycler {
   }
   /** Selects the next or previous space; false if there is only one. */
   cycle: (direction: 1 | -1) => boolean
-  /** Opens the selected space, or the given one. */
   commit: (key?: string) => void
   cancel: () => void
 }

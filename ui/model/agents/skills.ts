@@ -30,7 +30,6 @@ export function agentsUsingSkill(
       entries.some(entry => resolveSkill(entry, skills, scope)?.skillMdPath === skill.skillMdPath),
   )
 }
-/** Skills that an agent refers to but that don't exist any more. */
 export const missingSkills = (
   entries: readonly string[],
   skills: readonly Skill[],

@@ -16,7 +16,6 @@ export interface OptimisticSubmittedTurn {
   backendStatus?: AiSessionStatus
 }
 
-/** Session fields that only the page uses. */
 interface PageFields {
   optimisticSubmittedTurn?: OptimisticSubmittedTurn | null
   /** How to recover from `error`: reconnect to the thread, or send the last prompt again. */

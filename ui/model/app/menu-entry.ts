@@ -1,6 +1,5 @@
 import type { RemoteControlPermission } from '@shared/remote-control/permissions.ts'
 
-/** An entry of a context menu. The component that shows the menu runs its action. */
 export interface MenuEntry<Action> {
   label: string
   description?: string
@@ -13,7 +12,6 @@ export interface MenuEntry<Action> {
   needs?: RemoteControlPermission
   color?: 'error'
   disabled?: boolean
-  /** The action is running. */
   loading?: boolean
   /** A middle click runs the action in a new tab. */
   opensPane?: boolean

@@ -1,4 +1,3 @@
-/** A cache that evicts the least recently used entries above a number or total weight. */
 export class WeightedLruCache<K, V> {
   /** The least recently used entry comes first. */
   private readonly entries = new Map<K, { value: V; weight: number }>()

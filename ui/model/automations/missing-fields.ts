@@ -2,7 +2,6 @@ import { AUTOMATION_NODES, type AutomationNodeType } from '@shared/automations/n
 import { isBlank } from '@shared/automations/nodes/define-nodes.ts'
 import type { NodeValues } from '@shared/automations/nodes/field.ts'
 
-/** The fields that are missing or invalid. */
 export function findMissingFields(
   type: AutomationNodeType,
   data: NodeValues,

@@ -50,7 +50,6 @@ export interface TemplateContext {
   needsClosing: boolean
 }
 
-/** Analyses the text before the cursor. */
 export function readTemplateContext(text: string, cursor: number): TemplateContext {
   const before = text.slice(0, cursor)
   const open = before.lastIndexOf('{{')

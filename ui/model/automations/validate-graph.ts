@@ -33,7 +33,6 @@ interface Known {
   automations?: readonly Automation[]
 }
 
-/** Finds everything that would go wrong when the automation runs. */
 export function validateAutomationGraph(graph: AutomationGraph, known: Known): AutomationIssue[] {
   const { nodes } = graph
   const issues: AutomationIssue[] = []

@@ -17,7 +17,6 @@ const BADGES = {
 } as const
 const badge = (kind: AttentionBadge['kind']): AttentionBadge => ({ kind, ...BADGES[kind] })
 
-/** The fields of a thread's summary that the badge depends on. */
 export interface AttentionThread {
   threadId: string
   archived: boolean

@@ -44,7 +44,6 @@ export type ExplorerItem =
   | (ScriptsNodeBase & { kind: 'folder-missing' | 'add-script'; projectId: string })
   | ListToggleNode<ExplorerItem>
 
-/** The terminal for the folder of a row. */
 export function scriptTreeShellBinding(node: ExplorerItem): ShellBinding | null {
   if (node.kind === 'terminal') return node.binding
   if (node.kind === 'project') return node.missing ? null : createProjectShellBinding(node.project)

@@ -50,7 +50,6 @@ export interface ExplorerPaneState {
   size: number
 }
 
-/** The running and finished items that the backend reported last. */
 export interface ActivityState {
   items: ActivityItem[]
   loaded: boolean

@@ -9,7 +9,6 @@ export interface ExplorerRowUi {
 export const PROJECT_CAPTION: ExplorerRowUi = { captionBand: 'top', projectSeparator: true }
 export const INNER_CAPTION: ExplorerRowUi = { captionBand: 'second' }
 
-/** Base of the nodes in all explorer trees. */
 export interface ExplorerTreeNode {
   /** Unique in the tree. */
   id: string

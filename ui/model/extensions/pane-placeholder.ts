@@ -1,4 +1,3 @@
-/** Shown in a pane instead of its extension, with the action that may help. */
 export interface PanePlaceholder {
   message: string
   action?: string

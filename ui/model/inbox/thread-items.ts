@@ -45,7 +45,6 @@ function buildThreadItem(thread: AiThreadSummary, findProject: FindProject): Und
   return { ...item, occurrence: JSON.stringify(keys.toSorted(byCodeUnits)) }
 }
 
-/** The item for the last notification that the agent sent. */
 function buildAgentNotificationItem(
   { agentNotification, threadId, title }: AiThreadSummary,
   findProject: FindProject,

@@ -73,7 +73,6 @@ export function isSamePullRequest(
   )
 }
 
-/** An issue that merging the pull request closes. */
 export interface ClosingIssueReference {
   repoFullName: string
   number: number

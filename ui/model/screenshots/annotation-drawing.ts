@@ -137,7 +137,6 @@ function drawSelectionOverlay(context: Context, annotation: Annotation): void {
 export interface AnnotationFrame {
   image: CanvasImageSource | null
   document: AnnotationDocument
-  /** The stroke or shape that is being drawn. */
   livePen: Omit<PenAnnotation, 'id' | 'kind'>
   liveShape: ShapeAnnotation | null
   selected: Annotation | null

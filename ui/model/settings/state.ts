@@ -1,6 +1,5 @@
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 
-/** The committed settings, the draft that the settings pages edit, and the settings dialogs. */
 export interface SettingsAreaState {
   settings: AppSettings
   settingsDraft: AppSettings

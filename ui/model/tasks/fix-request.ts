@@ -6,7 +6,6 @@ import { sortFindingsBySeverity } from './review-rounds.ts'
 /** The backend's limit, including the instructions. */
 export const MAX_FIXES = 60
 
-/** The person's choices for one finding. */
 export interface FixPick {
   selected: boolean
   choice: string | null

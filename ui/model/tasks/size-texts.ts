@@ -53,7 +53,6 @@ function describeTaskSizeShape(id: string, context: SizeTextContext, size?: Effe
   }
 }
 
-/** Describes in one paragraph how tasks of a size are worked on. */
 export function describeTaskSizeWorkflow(id: string, context: SizeTextContext): string {
   const size = context.resolution?.sizes[id]?.effective
   const general = context.resolution?.effective

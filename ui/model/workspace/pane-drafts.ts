@@ -6,7 +6,6 @@ import { withoutUploadPlaceholders } from '../pull-requests/upload-placeholders.
 /** Identifies a draft: the kind of its subject, then ids, then the field. */
 export type DraftPath = readonly (string | number | null)[]
 
-/** Unsent text of a pane, stored when the window closes. */
 export interface StoredPaneDraft {
   paneId: string
   path: DraftPath

@@ -69,7 +69,6 @@ export function hasTaskFieldOverrides(
     fields.some(field => countSettingValues(getTaskSettingsFieldValue(override, field)) > 0),
   )
 }
-/** Sections of the Tasks tab in which a project has overrides. */
 export function listModifiedTaskSubtabs(
   override: TaskProjectOverride,
   sizes: readonly TaskSize[],

@@ -62,7 +62,6 @@ export function updateTaskSizeOverride(
   return Object.keys(all).length ? { ...rest, sizes: all } : rest
 }
 
-/** Deletes a size and remembers its id. */
 export function retireTaskSize(settings: TaskSettings, sizeId: string): TaskSettings {
   const retired = (settings.retiredSizes ?? []).filter(id => id !== sizeId)
   const projectOverrides = Object.entries(settings.projectOverrides).flatMap(([projectId, override]) => {

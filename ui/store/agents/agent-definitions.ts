@@ -84,7 +84,6 @@ function createAgentDefinitions(): AgentDefinitionsStore {
 }
 
 let store: AgentDefinitionsStore | undefined
-/** The person's own agents. Every caller shares one list. */
 export function useAgentDefinitions(): AgentDefinitionsStore {
   return (store ??= effectScope(true).run(createAgentDefinitions)!)
 }

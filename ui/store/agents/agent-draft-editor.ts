@@ -14,7 +14,6 @@ export interface AgentDraftEditor {
 }
 export interface UnsavedAgent {
   draft: AgentDefinition
-  /** The agent as last loaded or saved, as JSON. */
   baseline: string
 }
 const editor: AgentDraftEditor = shallowReactive<AgentDraftEditor>({

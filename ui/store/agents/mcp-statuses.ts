@@ -14,7 +14,6 @@ export interface McpStatusesStore {
   readonly error: string | null
   /** Checks the servers with these ids, even if their last result is recent. */
   check: (ids: readonly string[]) => Promise<void>
-  /** Checks the servers whose settings changed, and those without a recent result. */
   ensureFresh: (servers: readonly McpServer[]) => Promise<void>
 }
 

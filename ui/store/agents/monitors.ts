@@ -6,7 +6,6 @@ import { createCoalescedRefresh } from '../app/coalesced-refresh.ts'
 export interface MonitorsStore {
   readonly monitors: readonly AiMonitor[]
   readonly loaded: boolean
-  /** Loads the list and keeps it up to date from then on. */
   start: () => void
   cancel: (id: string) => Promise<void>
   cancelMany: (ids: readonly string[]) => Promise<void>

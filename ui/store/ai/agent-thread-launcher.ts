@@ -19,7 +19,6 @@ interface MentioningPrompt {
   text: string
   attachments: AiAttachment[]
   options: PromptSendOptions
-  /** The composer's document, with its mentions and contexts. */
   editorJson?: unknown
 }
 

@@ -90,7 +90,6 @@ export function createAiRail(
     { immediate: true },
   )
 
-  // Creates the thread's session once the rail shows it.
   watch(
     () => {
       const id = shownId()

@@ -87,7 +87,6 @@ export function loadAiPaneLastSettings(): AiPaneLastSettings | null {
   const stored = read(LAST_SETTINGS)
   return isPlainRecord(stored) ? { ...stored, model: normalizeModelId(stored.model) } : null
 }
-/** The agent for new panes: the one chosen last, or the default. */
 export function preferredAgent({
   defaultAiProvider,
 }: AppState['settings']): Pick<AiBinding, 'provider' | 'followsDefaultProvider'> {

@@ -33,7 +33,6 @@ export interface RailThreadRequest {
   settings: RailThreadSettings
 }
 export interface RailThreadCreation {
-  /** Resolves to the new thread's id; rejects with a readable message. */
   createRailThread: (request: RailThreadRequest) => Promise<string>
 }
 

@@ -26,26 +26,21 @@ import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 import type { AiThreadTabs } from '../workspace/panes/ai-thread-tabs.ts'
 
 export interface ThreadHistory {
-  /** The project's threads without archived ones. */
   getActiveAiSessionEntriesForProject: (projectId: string) => AiSessionHistoryEntry[]
   /** Threads by project; `withOthers` adds those without a project at the end. */
   listAiThreadGroups: (projects: readonly Project[], withOthers: boolean) => AiHistoryProjectGroup[]
-  /** Archived threads by project; those without one come last. */
   getArchivedAiSessionHistoryGroupedByProject: () => AiHistoryProjectGroup[]
   deleteAiSessionHistoryEntry: (threadId: string) => Promise<void>
   findLiveAiSession: (threadId: string) => PageAiSession | null
   setAiSessionArchived: (threadId: string, archived: boolean) => Promise<void>
-  /** Unarchives threads whose panes were restored by undo. */
   unarchiveReturnedThreads: (threadIds: readonly string[]) => Promise<void>
   /** Archives several threads; `from` names their project or list in the toast. */
   archiveAiSessions: (threadIds: readonly string[], from: string) => Promise<void>
   archiveAllAiSessionsForProject: (projectId: string) => Promise<void>
   setAiSessionPinned: (threadId: string, pinned: boolean) => Promise<void>
-  /** False if the thread wasn't renamed. */
   renameAiSession: (threadId: string, title: string, options?: { rethrow?: boolean }) => Promise<boolean>
 }
 
-/** Threads of one list, and their sorted entries. */
 interface ThreadList {
   threads: readonly AiThreadSummary[]
   entries: ComputedRef<AiSessionHistoryEntry[]>

@@ -13,14 +13,12 @@ const OVER =
 const UNDONE = /^Could not (?!load|read|refresh|show)/
 
 export interface HealthOperations {
-  /** Starts the store if no backend was available at first. */
   initialize: () => Promise<void>
   /** Reloads data after a restart of the backend. Stops without an error when `isCurrent` returns false. */
   recover: (isCurrent: () => boolean) => Promise<void>
   markLiveWorkLost: (message: string) => void
 }
 export interface HealthFollower {
-  /** Applies the backend's current health and follows its changes. */
   install: () => void
   /** False after a timeout; the store then starts once a backend is ready. */
   waitForReady: () => Promise<boolean>

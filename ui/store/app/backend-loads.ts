@@ -1,7 +1,6 @@
 export interface BackendLoadContext {
   /** "fresh-session" if only the connection is new and the backend wasn't restarted. */
   reason: 'start' | 'restart' | 'fresh-session'
-  /** False once the results are no longer needed. */
   isCurrent: () => boolean
 }
 export type BackendLoad = (context: BackendLoadContext) => unknown

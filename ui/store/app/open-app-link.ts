@@ -18,7 +18,6 @@ type Openers = Pick<TaskLoaders, 'ensureProjectTasks'> &
   Pick<TaskPaneOpeners, 'openTaskPane'> &
   Pick<ProjectSpaces, 'setActiveSpace'> & { state: AppState }
 
-/** Opens the target of a link. Does nothing if it no longer exists. */
 export async function openAppLink(store: Openers, link: AppLink): Promise<void> {
   switch (link.kind) {
     case 'settings':

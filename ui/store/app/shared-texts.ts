@@ -11,7 +11,6 @@ type Texts = Readonly<Record<string, string>>
 
 /** Unsent texts of one kind by key; "" for none. */
 export interface TextsOnPage {
-  /** All texts on this page; reactive. */
   all: () => Texts
   read: (key: string) => string
   write: (key: string, text: string) => void
@@ -28,7 +27,6 @@ export interface SharedTexts {
 
 /** Synchronises texts between the computer and its phones. Simultaneous changes are merged. */
 export function createSharedTexts(state: AppState, texts: TextsOnPage): SharedTexts {
-  /** The last known texts of the backend. */
   const held = new Map<string, string>()
   const saving = new Set<string>()
   const writtenAt = new Map<string, number>()

@@ -10,10 +10,8 @@ export type ProjectChange =
 /** An area's contribution to the store. */
 export interface StoreArea<Operations extends object = object> {
   operations: Operations
-  /** Handlers of events, subscribed when the store is created. */
   events?: { [N in EventName]?: (payload: EventPayload<N>) => unknown }
   loads?: Partial<Record<LoadStage, readonly BackendLoad[]>>
-  /** Called after a project was added, changed or removed. */
   followProject?: (change: ProjectChange) => unknown
   /** Called after the backend was restarted, which has ended its running work. */
   markLiveWorkLost?: (message: string) => void

@@ -3,9 +3,7 @@ export type ReadOutcome<T> = { status: 'current'; value: T } | { status: 'supers
 
 export interface ReadRequest<T> {
   read: () => Promise<T>
-  /** Stores the result; called only if it is still needed. */
   publish?: (value: T) => void
-  /** Whether this caller still needs the result. */
   isActive?: () => boolean
 }
 interface Flight {

@@ -32,7 +32,6 @@ const isSame = (one: ArrangementText, other: ArrangementText) =>
   one.tabs.length === other.tabs.length &&
   one.tabs.every(([id, text], index) => id === other.tabs[index]![0] && text === other.tabs[index]![1])
 
-/** Saves the arrangement of the window shortly after each change, and restores it. */
 export function createUiStateSlice(state: AppState): UiStateSlice {
   /** The last save that hasn't failed. */
   let stored: { text: ArrangementText; inbox: string; stamp?: string } | null = null
@@ -62,7 +61,6 @@ export function createUiStateSlice(state: AppState): UiStateSlice {
   })
   onAppStateReset(state, retry.succeeded, { detached: true })
 
-  /** The whole state, or the changes since an earlier save. */
   function writeSave(next: NonNullable<typeof stored>, since: typeof stored): UiStateSave {
     const known = new Map(since?.text.tabs)
     const tabs = next.text.tabs.map(([id, text]) => (known.get(id) === text ? JSON.stringify(id) : text))

@@ -41,7 +41,6 @@ export function applyUpdateStatus(update: UpdateState, status: UpdateStatus): vo
     totalBytes: status.totalBytes ?? null,
   } satisfies Partial<UpdateState>)
 }
-/** Labels of running work that a restart would stop. */
 export function listLiveStopLabels(items: readonly ActivityItem[]): string[] {
   return items
     .filter(({ live, stop }) => live && stop)

@@ -5,7 +5,6 @@ export const REMOTE_APP_AI_DISABLED =
   'Remote App AI assistant is disabled. Enable "Use App AI assistant" in Settings → Remote control on the desktop.'
 
 type Permissions = Pick<AppSettings, 'remoteControlPermissions'>
-/** Whether this page may use the assistant. Paired devices need a permission. */
 export function canUseAppAiAssistant({ remoteControlPermissions }: Permissions): boolean {
   return !isRemoteControlClient() || remoteControlPermissions?.allowAppAiAssistant === true
 }

@@ -42,7 +42,6 @@ export interface AppAiClientTools {
   /** Call when the agent no longer waits. */
   dropCall: (requestId: string) => void
   clearThread: (threadId: string) => void
-  /** Handles calls that began before this page was loaded. */
   takeOpenCalls: () => Promise<void>
   clearAll: () => void
 }
@@ -168,5 +167,4 @@ function createClientToolHost(): AppAiClientTools {
 }
 
 let host: AppAiClientTools | undefined
-/** Runs the tools that agents of the assistant call, after confirmation if necessary. */
 export const useAppAiClientTools = (): AppAiClientTools => (host ??= createClientToolHost())

@@ -28,15 +28,12 @@ interface Strict {
 }
 
 export interface AutomationCommands {
-  /** Resolves with null if the project no longer exists or saving failed. */
   createAutomation: (projectId: string, name?: string, openIn?: OpenIn) => Promise<Automation | null>
   /** The project of the active tab; null if there are no projects. */
   findProjectForNewAutomation: () => Project | null
-  /** Resolves with null if there are no projects. */
   createAutomationForActiveProject: (openIn?: OpenIn) => Promise<Automation | null>
   createAutomationInPaneTarget: (projectId: string, target: PaneTarget) => Promise<Automation | null>
   duplicateAutomation: (automationId: string) => Promise<Automation | null>
-  /** Rejects if the graph couldn't be saved. */
   updateAutomationGraph: (
     automationId: string,
     graph: AutomationGraph,
@@ -46,7 +43,6 @@ export interface AutomationCommands {
   renameAutomation: (automationId: string, name: string, options?: Strict) => Promise<void>
   setAutomationEnabled: (automationId: string, enabled: boolean, options?: Strict) => Promise<void>
   deleteAutomation: (automationId: string, options?: Strict) => Promise<void>
-  /** Resolves with true if a run was started. */
   fireAutomationTrigger: (automationId: string, triggerNodeId: string, options?: Strict) => Promise<boolean>
 }
 type Needed = Pick<WorkspaceSelectors, 'activeTab'> &

@@ -10,7 +10,6 @@ const MAX_RUNS = 50
 export interface AutomationRuns {
   refreshAutomationDebugRuns: (automationId: string) => Promise<void>
   loadAutomationDebugRun: (executionId: string) => Promise<void>
-  /** Rejects if the run couldn't be stopped. */
   cancelAutomationExecution: (executionId: string) => Promise<void>
   killAutomationDebugStepProcess: (executionId: string, stepId: string) => Promise<void>
   isAutomationRunning: (automationId: string) => boolean

@@ -21,7 +21,6 @@ export async function modifyAutomationGraphWithAi(request: {
   automationId: string
   graph: AutomationGraph
   prompt: string
-  /** Whether the agent may suggest another name. */
   allowRename: boolean
 }): Promise<CommandResult<'normalize_automation_graph_modification_reply'>> {
   const { allowRename, automationId, graph, prompt } = request

@@ -30,7 +30,6 @@ async function runAutomationFrontendAction(
   if (!sessionId) throw new Error('Shell pane action did not start a terminal session.')
   return { paneId, key, sessionId, status, exitCode, success }
 }
-/** Runs an action of an automation that only the page can do, and sends the result to the backend. */
 export async function answerAutomationAction(
   request: AutomationActionRequest,
   store: Pick<PaneOpeners, 'openAutomationShellPane'>,

@@ -8,7 +8,6 @@ import { browserViewAgentLabels, getBrowserViewApi } from './browser-views.ts'
 
 /** How long the agent's name stays beside a page after its last tool call. */
 const LABEL_MS = 4000
-/** The page each agent used last, by session key. */
 const lastTargets = new Map<string, string>()
 const labelTimers = new Map<string, ReturnType<typeof setTimeout>>()
 

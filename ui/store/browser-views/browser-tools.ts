@@ -17,7 +17,6 @@ import { activeBrowserViewId, browserViewStates, ensureBrowserView } from './bro
 export interface BrowserToolContext {
   api: BrowserViewApi | null
   runner: Pick<Velmora, 'openPane' | 'openArtifact'>
-  /** Called with each page that the tool call uses. */
   onTarget: (browserId: string) => void
   lastTarget?: string
 }

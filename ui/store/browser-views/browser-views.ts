@@ -33,7 +33,6 @@ export const browserViewStates = shallowReactive(new Map<string, BrowserViewStat
 export const browserViewAgentLabels = shallowReactive(new Map<string, string>())
 export const browserViewDialogs = shallowReactive(new Map<string, PageDialog>())
 export const browserViewDownloads = shallowReactive(new Map<string, readonly PageDownload[]>())
-/** The page that the person or an agent used last. */
 export const activeBrowserViewId = ref<string | null>(null)
 
 /** Null if this platform can't show web pages. */

@@ -156,7 +156,6 @@ export function createDiskCleanupSelection(disk: DiskSpaceOperations): DiskClean
 }
 
 let shared: DiskCleanupSelection | undefined
-/** The selection shared by the lists, the folders and the bar below them. */
 export function useDiskCleanupState(): DiskCleanupSelection {
   return (shared ??= effectScope(true).run(() => createDiskCleanupSelection(useDiskSpace()))!)
 }

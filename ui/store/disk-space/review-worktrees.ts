@@ -28,7 +28,6 @@ function describeContext(worktrees: readonly DiskWorktree[], projectName?: strin
   }
 }
 
-/** Asks the assistant to review worktrees that may contain work that exists nowhere else. */
 export async function reviewBlockedWorktrees(
   worktrees: readonly DiskWorktree[],
   projectName?: string,

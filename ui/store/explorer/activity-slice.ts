@@ -18,7 +18,6 @@ export interface ActivitySlice {
   refreshActivity: () => Promise<void>
   isUnknownActivityKey: (key: string) => boolean
   findProjectWork: (projectId: string) => Promise<ActivityItem[]>
-  /** False if the item couldn't be stopped; the error is shown. */
   stopActivityItem: (item: ActivityItem) => Promise<boolean>
   /** Call before asking for confirmation: the returned function stops only what is running now. */
   prepareActivityStop: (item: ActivityItem) => () => Promise<boolean>

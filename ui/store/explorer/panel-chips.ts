@@ -20,7 +20,6 @@ export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, Atte
   // Computed, as the record is replaced when the stored state is restored.
   const snooze = computed(() => state.explorer.panelChipSnooze)
 
-  /** Projects of the failed rows in the scripts panel, by row id. */
   const failed = computed(() =>
     Object.fromEntries(store.failedScriptLeaves.value.map(({ id, projectIds }) => [id, [...projectIds]])),
   )

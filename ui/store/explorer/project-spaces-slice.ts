@@ -7,7 +7,6 @@ import { useLayoutMode } from '../app/layout-mode.ts'
 import type { WorkspaceSlice } from '../workspace/workspace-slice.ts'
 
 export interface ProjectSpacesSlice {
-  /** The projects on the rail, in the order of the explorer. */
   spaceProjects: ComputedRef<Project[]>
   hiddenSpaceProjects: ComputedRef<Project[]>
   openSpace: (projectId: string | null) => void

@@ -19,7 +19,6 @@ export interface PullRequestLoading {
   forceRefresh: () => boolean
   retryDiscovery: (projectId: string) => void
   retryList: (projectId: string, filter: PullRequestFilter) => Promise<unknown>
-  /** Reloads everything, if possible from the backend's cache. */
   revalidate: () => Promise<void>
 }
 

@@ -29,7 +29,6 @@ export interface SidebarViewsSlice {
   isRailViewPinned: (view: PinnableRailView) => boolean
   isRailViewShown: (view: RailView) => boolean
   setSidebarView: (view: SidebarView) => void
-  /** Sets whether the window is wide enough for the pinned column. */
   setShelfRoom: (fits: boolean) => void
   toggleRailView: (view: PinnableRailView) => void
   pinRailView: (view: PinnableRailView) => void

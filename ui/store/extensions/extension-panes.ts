@@ -12,7 +12,6 @@ import type { Velmora } from '../store-slices.ts'
 export type ExtensionPaneReference = Pick<ExtensionBinding, 'extensionId' | 'paneId' | 'projectId'>
 export type ExtensionPaneStore = Pick<Velmora, 'openPane' | 'focusPane' | 'resolveUnresolvedPane'>
 
-/** Finds an open pane to reuse. The active tab comes first, and in each tab the focused pane. */
 export function findExtensionPane(
   tabs: readonly WorkspaceTab[],
   { activeTabId, focusedPaneByTab }: Pick<AppState, 'activeTabId' | 'focusedPaneByTab'>,

@@ -103,7 +103,6 @@ export function createExtensionsArea(
     if (taken.activated && lastPath) rememberPackagePath(taken.installationId, lastPath)
     if (isCurrent()) own.pending = taken.activated ? null : taken
   }
-  /** Removes the extension's buttons and panes from the settings. */
   function forgetChoices(extensionId: string): void {
     const { extensionPaneReuse, railButtonsHidden } = state.settingsDraft
     const buttons = extensionPanelId(extensionId, '')

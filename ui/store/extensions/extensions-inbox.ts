@@ -32,7 +32,6 @@ export interface ExtensionsInbox {
   ) => Promise<void>
 }
 
-/** Events reported by extensions, and the rules for which of them notify the person. */
 export function createExtensionsInbox(state: AppState): StoreArea<ExtensionsInbox> {
   const occurrences = shallowRef<readonly ExtensionInboxOccurrence[]>([])
   const rules = shallowRef<ExtensionRules>({})

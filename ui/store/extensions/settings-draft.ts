@@ -16,7 +16,6 @@ export interface ExtensionSettingsDraftHandle {
   isEdited: Readonly<Ref<boolean>>
   busy: Readonly<Ref<boolean>>
   error: Readonly<Ref<string>>
-  /** Resolves with false on failure, with the reason in `error`. */
   action: (kind: DraftActionKind, fields?: Record<string, unknown>) => Promise<boolean>
 }
 

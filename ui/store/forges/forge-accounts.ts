@@ -15,7 +15,6 @@ export interface ForgeAccountsStore {
   /** Resolves with null on failure. Concurrent calls share one request. */
   loadForgeAccounts: () => Promise<ForgeAccount[] | null>
   applyForgeAccounts: (accounts: ForgeAccount[]) => void
-  /** Resolves with false on failure, after showing the error. */
   removeForgeAccount: (origin: ForgeOrigin) => Promise<boolean>
   /** Asks the forge whether the account's token is still valid. Resolves with null on failure. */
   validateForgeAccount: (origin: ForgeOrigin) => Promise<ForgeAccount | null>

@@ -20,7 +20,6 @@ export interface ForgeCapabilitiesStore {
 const findPath = ({ data }: AppState, projectId: string) =>
   data.projects.find(({ id }) => id === projectId)?.path
 
-/** Returns the abilities of the project's forge. Undefined until known. */
 export function getProjectForgeCapabilities(
   state: AppState,
   projectId: string,

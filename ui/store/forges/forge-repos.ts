@@ -19,7 +19,6 @@ type ProjectId = MaybeRefOrGetter<string | null | undefined>
 const findRepo = (projectId: ProjectId) =>
   state.pullRequests.forgeRepoByProjectId[toValue(projectId) ?? ''] ?? null
 
-/** The forge of a project; null if it has none or it isn't known yet. */
 export function useProjectForgeOrigin(projectId: ProjectId): ComputedRef<ForgeOrigin | null> {
   return computed(() => {
     const repo = findRepo(projectId)

@@ -6,7 +6,6 @@ import { hasRemoteControlPermission } from '../mobile/remote-permissions.ts'
 import { getProjectForgeCapabilities } from './forge-capabilities.ts'
 import { useForges } from './forges-area.ts'
 
-/** The abilities of the project's forge. Loaded once the project is known. */
 export function useForgeCapabilities(projectId: MaybeRefOrGetter<string | null | undefined>): {
   snapshot: ComputedRef<ForgeCapabilities | null | undefined>
   can: (key: ForgeCapabilityKey) => boolean

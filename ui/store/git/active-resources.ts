@@ -2,7 +2,6 @@ type Refresh = () => unknown
 
 const active = new Set<{ refresh: Refresh }>()
 
-/** Registers the refresh function of a visible git view; returns the function that unregisters it. */
 export function registerActiveGitResource(refresh: Refresh): () => void {
   const entry = { refresh }
   active.add(entry)

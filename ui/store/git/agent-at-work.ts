@@ -65,7 +65,6 @@ export function addAgentAtWork(
   return who ? `${sentence} ${who}, from now on with the new files.`.trim() : told
 }
 
-/** Creates the function that predicts a change's conflicts in the project's own folder or a worktree. */
 export const foreseeChange =
   (projectId: string, change: Omit<ForeseenChange, 'cwd'>, worktreePath: string | null = null) =>
   async (): Promise<Foreseen | null> => {

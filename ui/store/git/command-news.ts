@@ -73,7 +73,6 @@ export function dismissOlderNews(cwd: string): void {
   if (left.length < commandNews.length) commandNews.splice(0, Infinity, ...left)
 }
 
-/** Name of the command that runs in a folder now. */
 export const commandUnderWay = (cwd: string): string | undefined =>
   commandNews.find(news => news.cwd === cwd && news.failure === null)?.name
 

@@ -3,7 +3,6 @@ import { hasOrders } from './orders-in-turn.ts'
 import { offerStop, REMOTE_TITLE, type SlowWork } from './slow-work.ts'
 
 const inFolder = (folder: string) => folder
-/** Offers to stop a remote command that takes long. `name` is the command's label. */
 export function offerRemoteStop(
   projectId: string,
   name: string,

@@ -32,7 +32,6 @@ export interface RefreshGitProjectOptions {
   silent?: boolean
 }
 export interface RefreshAfterMutation {
-  /** The snapshot that the command returned, if any. */
   repoSnapshot?: GitRepoSnapshot | null
   withWorktree?: boolean
   silent?: boolean

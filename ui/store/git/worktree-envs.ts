@@ -25,7 +25,6 @@ export interface WorktreeEnvsSlice {
   refreshProjectCheckout: (projectId: string) => Promise<void>
   /** Refreshes all projects for which a tab uses a worktree. */
   loadUsedEnvs: () => Promise<void>
-  /** Stores the list that a command returned. */
   applyLinkedWorktrees: (projectId: string, worktrees: GitLinkedWorktree[]) => void
   /** Resolves to the id of the new environment, or null after a failure that was shown. */
   createEnvWorktree: (

@@ -21,7 +21,6 @@ async function send(command: 'watch_git_worktree' | 'unwatch_git_worktree', cwd:
   )
 }
 
-/** Handles the backend's change event: outdates reads and notifies the listeners. */
 export function handleGitWorktreeChanged(notice: GitWorktreeChangedNotice): void {
   markGitWorktreeChanged(notice.cwd)
   watched.get(notice.cwd)?.forEach(listener => listener(notice))

@@ -43,7 +43,6 @@ export interface InboxListModel {
   leaveInboxSelection: () => void
   /** Selects the item, and resets filters that hide it. */
   revealInboxKey: (key: string) => void
-  /** Ticked items, for actions on several at once. */
   inboxCheckedKeys: ComputedRef<ReadonlySet<string>>
   inboxCheckedItems: ComputedRef<readonly InboxItem[]>
   toggleInboxChecked: (key: string) => void

@@ -25,7 +25,6 @@ export interface LibraryOperations {
   ) => Promise<LibraryItem | null>
   countOrphanLibraryItems: () => Promise<number>
   exportLibraryItemFile: (itemId: string, destinationPath: string) => Promise<void>
-  /** Resolves with the number of deleted items. */
   cleanupOrphanLibraryItems: (options?: { rethrow?: boolean }) => Promise<number>
   /** Calls the listener on each change of an artifact, until the caller's scope ends. */
   onLibraryArtifactsChanged: (listener: Listener) => void

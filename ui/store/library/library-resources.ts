@@ -140,7 +140,6 @@ export function resetLibraryResources(): void {
   reader.clear()
   invalidateLibraryResources()
 }
-/** Clears all values when the app state is reset. */
 export function emptyLibraryResources(): void {
   reader.clear()
   for (const entry of entries.values()) {

@@ -5,7 +5,6 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 import type { PullRequestStoreContext } from './store-context.ts'
 
-/** Check results of single commits. */
 export interface CommitChecksOperations {
   getGitCommitChecks: (projectId: string, sha: string) => CommitChecks | null
   /** Changes with the forge accounts. All results are dropped then. */

@@ -7,7 +7,6 @@ import { usePullRequests } from './pull-requests-area.ts'
 /** Each preview loads its data once, so that previews don't poll the forge. */
 const requested = new Set<string>()
 
-/** Loads missing data for the preview of a pull request's pane. */
 export function ensureTinyPanePullRequestData({ binding }: Pick<LayoutLeaf, 'binding'>): void {
   if ((binding?.kind !== 'pullRequest' && binding?.kind !== 'pullRequestDiff') || !hasBackend()) return
   const { number, projectId } = binding

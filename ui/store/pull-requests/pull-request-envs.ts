@@ -20,7 +20,6 @@ interface CheckoutOptions {
   rethrow?: boolean
 }
 
-/** The environment of the worktree in which the pull request is checked out. */
 export function findPullRequestEnvId(projectId: string, number: number): string | null {
   const found = findPullRequestWorktree(state, projectId, number)
   return found ? worktreeEnvId(found.path) : null

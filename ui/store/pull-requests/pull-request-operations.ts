@@ -40,7 +40,6 @@ type Write<Extra extends unknown[] = [], Result = PullRequestDetail> = (
 ) => Promise<Result>
 
 export interface LoadOptions {
-  /** Bypasses the backend's cache. */
   forceRefresh?: boolean
 }
 
@@ -77,7 +76,6 @@ export interface PullRequestReadOperations {
   loadPullRequestPollStatus: () => Promise<void>
   /** Results arrive as events. Without `filters`, refreshes all loaded lists of the project. */
   refreshPullRequests: (projectId: string, options?: { filters?: PullRequestFilter[] }) => Promise<void>
-  /** Reloads everything that panes and lists show. */
   reloadLoadedPullRequests: () => Promise<void>
 
   markPullRequestViewed: (projectId: string, number: number) => void

@@ -15,7 +15,6 @@ import { useColorScheme } from './useColorScheme.ts'
 
 export type { KitColors } from './system-accent.ts'
 
-/** Applies the color scheme to the parts of the window that the system draws. */
 function syncNativeColorScheme(state: AppState): void {
   const { preference } = useColorScheme()
   watch(
@@ -40,7 +39,6 @@ function syncInterfaceZoom(state: AppState): void {
   )
 }
 
-/** Applies the settings that affect the whole window, now and after each change. */
 export function installSettingsEffects(state: AppState, colors: KitColors): void {
   // The system's accent color may have changed while the window was in the background.
   window.addEventListener('focus', () => {

@@ -32,7 +32,6 @@ export const modifiedSettingsCountByTab = computed(() => {
     if (!markerless) counts[tab] = (counts[tab] ?? 0) + 1
   return counts
 })
-/** Validation errors of the draft, by name of the setting. */
 export const settingsIssues = computed(
   () => new Map(validateSettings(state.settingsDraft).map(({ name, message }) => [name, message])),
 )

@@ -8,7 +8,6 @@ import {
 } from '@/model/app/colors/theme-palettes.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 
-/** The color roles of Nuxt UI, each with the name of its palette. */
 export interface KitColors {
   primary: string
   neutral: string

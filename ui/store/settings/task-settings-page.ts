@@ -9,7 +9,6 @@ export const taskSettingsProjectId = ref<string | null>(null)
 export function setTaskSettingsFocusTarget(projectId: string | null): void {
   taskSettingsProjectId.value = projectId
 }
-/** Opens a tab of the task settings for all projects, for a result of the settings search. */
 export function showTaskSettings(subtab: string | undefined): void {
   taskSettingsProjectId.value = null
   const known = taskSettingsSubtabs.find(({ value }) => value === subtab)

@@ -20,7 +20,6 @@ import { moveWithWayBack } from './way-back.ts'
 /** Tasks dropped on Done. They stay in their column while the git changes of the completion are checked. */
 export const tasksBeingChecked: ReadonlySet<string> = shallowReactive(new Set<string>())
 
-/** The action that completes the task. */
 export type TaskCompletionMode = 'approve' | 'move' | 'complete' | 'retry'
 /** Completes with the git changes, without them, or not at all. */
 export type TaskCompletionChoice = 'run' | 'skip' | null

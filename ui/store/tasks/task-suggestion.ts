@@ -9,7 +9,6 @@ export function canSuggestTaskTitle(settings: AppSettings): boolean {
   if (!isTaskActionAllowed('suggest', resolveTaskAccess(settings), { statuses: [] })) return false
   return Boolean(taskPlanningProvider?.trim() || defaultAiProvider.trim())
 }
-/** A title and size for a task with this description, suggested by an agent. */
 export async function suggestTaskTitleAndSize(
   projectId: string,
   body: string,

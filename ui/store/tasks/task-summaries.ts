@@ -13,7 +13,6 @@ const CAPABILITY = 'task-summaries-v1'
 const MAX_QUEUED = 256
 
 export interface TaskSummaries {
-  /** Loads numbers and titles of a project's tasks, for searches. */
   ensureProjectTaskSummaries: (projectId: string, force?: boolean) => Promise<void>
   refreshTaskSummaries: () => Promise<void>
 }

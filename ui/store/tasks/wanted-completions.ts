@@ -14,7 +14,6 @@ interface Wanted {
   sha?: string
 }
 const KEY = 'velmora:wantedCompletions'
-/** Tasks to complete after their work was merged. */
 const wanted = shallowReactive(new Map<string, Wanted>())
 
 function placeOf({ tasks }: Tasks, taskId: string): string | null {

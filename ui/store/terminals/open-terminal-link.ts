@@ -5,7 +5,6 @@ import { openFileInEditor } from '../app/open-local.ts'
 import { openPullRequestUrlOrExternal } from '../pull-requests/link-routing.ts'
 import type { Velmora } from '../store-slices.ts'
 
-/** Opens a link in a terminal's output: a file, a URL, or a part of the application. */
 export async function openTerminalLink(store: Velmora, link: TerminalLink): Promise<void> {
   if (link.kind === 'file') return openFileInEditor(link)
   const own = parseAppLink(link.url)

@@ -32,15 +32,12 @@ export interface TerminalSessionsSlice {
   restartAllInActiveTab: () => Promise<void>
   stopAllInActiveTab: () => Promise<void>
   clearTerminalPane: (paneId: string) => Promise<void>
-  /** Removes a pane after the backend has dropped it. */
   detachTerminalPane: (paneId: string) => Promise<void>
   /** Removes closed panes; their processes continue. Panes that show something else by now are kept. */
   detachRemovedPanes: (panes: readonly { paneId: string; key: string | null }[]) => Promise<void>
   /** Makes this pane the owner of the runtime key, as the user has typed there. */
   claimScriptOwner: (runtimeKey: string, paneId: string) => void
-  /** Resets the result of an ended script after its output was cleared. */
   resetScriptStatus: (runtimeKey: string) => void
-  /** Marks running terminals as failed after the backend was restarted. */
   markBackendRuntimesLost: (message: string) => void
 }
 type Command = 'start_terminal_panes' | 'restart_terminal_panes' | 'stop_terminal_panes'

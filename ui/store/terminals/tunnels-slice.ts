@@ -5,7 +5,6 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 
 export interface TunnelsSlice {
-  /** Creates a public URL for the server of a running script. */
   startCloudflareTunnel: (runtimeKey: string, sourceUrl: string) => Promise<void>
   stopCloudflareTunnel: (tunnelId: string) => Promise<void>
   loadCloudflareTunnels: () => Promise<void>

@@ -311,7 +311,6 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
     }
   }
 
-  /** Possible reviewers: the members of the project's default team. */
   const readPeople = (repo: string): Promise<PersonRecord[]> =>
     once(`people ${repo}`, async () => {
       const project = `${partsOf(repo).org}/_apis/projects/${(await readRepo(repo)).project?.id}`

@@ -62,7 +62,6 @@ const BUILD = '0609b952-1397-4640-95ec-e00a01b2c241'
 const STATUS = 'cbdc66da-9728-4af8-aada-9a5a32e4a226'
 const isOfKind = ({ configuration }: PolicyRecord, kind: string) => configuration?.type?.id === kind
 
-/** The forge's names of the merge methods that the branch allows. */
 export function readStrategies(policies: readonly PolicyRecord[]): Partial<Record<MergeMethod, string>> {
   const rules = policies.filter(policy => isOfKind(policy, MERGE_STRATEGY))
   const allows = (setting: string) =>

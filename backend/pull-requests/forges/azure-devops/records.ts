@@ -7,7 +7,6 @@ export interface PersonRecord {
   uniqueName?: string
   isContainer?: boolean
 }
-/** The owner of a token. */
 export interface ConnectionRecord {
   authenticatedUser?: {
     id?: string
@@ -90,7 +89,6 @@ export interface ThreadRecord {
   } | null
   pullRequestThreadContext?: { iterationContext?: { secondComparingIteration?: number } } | null
 }
-/** The state of a pull request after a push. */
 export interface IterationRecord {
   id: number
   sourceRefCommit?: CommitEnd

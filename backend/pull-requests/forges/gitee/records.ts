@@ -38,7 +38,6 @@ export interface PullRecord {
   merged_at?: string | null
   mergeable?: boolean
   user?: UserRecord | null
-  /** The requested reviewers. */
   assignees?: ReviewerRecord[] | null
   labels?: { name: string; color?: string }[] | null
   milestone?: { title: string; html_url?: string } | null

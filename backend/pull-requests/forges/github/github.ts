@@ -38,7 +38,6 @@ const SEARCHES: Record<PullRequestFilter, string> = {
 /** GitHub times out with more lists in one request. */
 const LISTS_AT_ONCE = 12
 const PAGE = 100
-/** Files marked as viewed in one request. */
 const MARKED_AT_ONCE = 50
 const TIMELINE_PAGES = 5
 const VERDICTS: Record<ReviewVerdict, string> = {
@@ -354,7 +353,6 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
       await ask(questions.markFilesQuestion(inputs.length, viewed), Object.fromEntries(inputs))
     }
   }
-  /** People are added by one request and removed by another. */
   async function setPeople(path: string, field: string, add: string[], remove: string[]): Promise<void> {
     if (add.length) await http.ask(path, { method: 'POST', body: { [field]: add } })
     if (remove.length) await http.ask(path, { method: 'DELETE', body: { [field]: remove } })

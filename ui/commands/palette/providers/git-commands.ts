@@ -18,7 +18,6 @@ export interface GitCommandRow {
   label: string
   description: string
   icon: string
-  /** Additional search words. */
   words: string
   /** Search words that rank the command first, for people who don't know its name. */
   purpose?: string

@@ -199,7 +199,6 @@ const SHELF_VIEWS = [
   ['ai', 'Orvo AI pane'],
   ['gettingStarted', 'Getting started'],
 ] as const
-/** Shows and pins the assistant and other views of the shelf. */
 function railCommands(store: Velmora): SystemCommand[] {
   const shelf = SHELF_VIEWS.filter(([view]) => store.isRailViewAvailable(view)).map(
     ([view, name]): SystemCommand => {

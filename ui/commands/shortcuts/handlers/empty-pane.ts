@@ -2,7 +2,6 @@ import { isPaneTargetOpen, panePalette } from '@/commands/palette/pane-palette.t
 import { isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import type { ShortcutHandlerGroup } from './types.ts'
 
-/** Opens the list that fills an empty pane or tab. */
 export const createEmptyPaneShortcutHandlers: ShortcutHandlerGroup = (store, target) => ({
   openAddPanePalette() {
     const tab = target.getShortcutTargetTab()

@@ -1,5 +1,3 @@
-// When an agent's usage limit starts anew.
-
 const WEEKDAY_TIME = { weekday: 'short', hour: '2-digit', minute: '2-digit', hour12: false } as const
 export function formatUsageReset(resetsAtMs: number, nowMs: number): string {
   const left = resetsAtMs - nowMs

@@ -1,4 +1,3 @@
-// The final report of a subagent and the files that it changed.
 import type { AiTurn } from '@shared/ai/session-records.ts'
 
 export interface SubagentFileChange {

@@ -103,7 +103,6 @@ export function summaryActivity(session: AiThreadSummary | PageAiSession): AiThr
 
 const ownPending = ({ pending }: Pick<AiThreadSummary, 'pending'>) =>
   pending.find(({ kind }) => kind !== 'agentCall')
-/** Whether a thread needs input, judged by its summary. */
 export function summaryAttentionActivity(summary: AiThreadSummary): AiThreadActivity | null {
   const { activity } = summary
   if (activity === 'needsAttention' || activity === 'planReady') return activity

@@ -1,4 +1,3 @@
-// Output and status of background commands.
 import type { AiBackgroundTask } from '@shared/ai/thread-work.ts'
 
 export const MAX_OUTPUT_BYTES = 262_144

@@ -57,7 +57,6 @@ export const BADGE_TINT_MIX = 0.18
 const MAX_LIGHTNESS = 42
 const HSL = /^hsl\(\s*(-?\d*\.?\d+)(?:deg)?(?:\s?,\s?|\s+)(\d*\.?\d+)%(?:\s?,\s?|\s+)(\d*\.?\d+)%\s*\)$/i
 
-/** Darkens a colour just enough to reach the contrast ratio. */
 function darken(color: Hsl, background: string, ratio: number): Hsl {
   const readable = (l: number) => (contrastRatio(hslToHex({ ...color, l }), background) ?? 0) >= ratio
   if (readable(color.l)) return color

@@ -1,4 +1,3 @@
-/** Shortens a text to `maximum` characters, at a word boundary. */
 export function truncateAtWord(text: string, maximum: number): string {
   if (maximum <= 0) return ''
   if (text.length <= maximum) return text

@@ -12,7 +12,6 @@ function ownBranchOf(
   return detail && !detail.isCrossRepository ? detail.headRef : undefined
 }
 
-/** Whether the pull request's branch is checked out in the project's own folder. */
 export function isInProjectFolder(
   { git, pullRequests }: Pick<AppState, 'git' | 'pullRequests'>,
   projectId: string,

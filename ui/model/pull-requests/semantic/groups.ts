@@ -40,7 +40,6 @@ const sumChanges = (changes: readonly { additions: number; deletions: number }[]
   deletions: changes.reduce((sum, { deletions }) => sum + deletions, 0),
 })
 
-/** Merges consecutive chunks of the same file into one entry. */
 export function mergeAdjacentChunkEntries(entries: readonly SemanticViewerEntry[]): SemanticViewerEntry[] {
   const merged: SemanticViewerEntry[] = []
   for (const entry of entries) {

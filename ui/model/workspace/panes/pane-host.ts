@@ -12,7 +12,6 @@ export interface PaneForm {
   hasHeader: boolean
   /** The pane can be dragged, be a drop target and enter fullscreen. */
   isMovable: boolean
-  /** A click on the pane focuses it. */
   takesFocus: boolean
 }
 export function paneForm({ kind }: PaneHost): PaneForm {

@@ -32,7 +32,6 @@ export interface TinyPaneRow {
   aspect?: { width: number; height: number }
   avatar?: string
   dir?: string
-  /** The text may wrap to a second line. */
   wraps?: boolean
   meta?: string
   counts?: LineCounts

@@ -30,7 +30,6 @@ function previewOf(file: File): string | null {
   }
 }
 
-/** Uses the file's path if there is one, otherwise its content. */
 export async function fileToAttachment(file: File): Promise<AiAttachment> {
   const kind = attachmentKindOf(file)
   const name = file.name || pastedFileName(kind)

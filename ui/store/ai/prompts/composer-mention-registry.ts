@@ -2,13 +2,11 @@ import type { MentionTarget } from '@shared/ai/prompt-records.ts'
 import { shallowReactive } from 'vue'
 
 export interface ComposerMentions {
-  /** False if the composer doesn't accept the mention. */
   insertMention: (target: MentionTarget, label: string) => boolean
 }
 const composers = shallowReactive(new Map<string, ComposerMentions>())
 const keyOf = (sessionKey: string, paneId: string | null) => JSON.stringify([sessionKey, paneId])
 
-/** Mounted composers, so that other components can insert mentions. */
 export const composerMentionRegistry = {
   register(sessionKey: string, paneId: string | null, composer: ComposerMentions): () => void {
     const key = keyOf(sessionKey, paneId)

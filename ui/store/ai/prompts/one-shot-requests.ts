@@ -25,7 +25,6 @@ export interface EphemeralAiRequest {
   isAgreed?: boolean
 }
 
-/** System prompt for requests whose answer is used verbatim. */
 export const ephemeralReplyInstruction =
   'Reply with the requested output only. Do not use any tools, do not call any functions, do not read or write files, do not think out loud or explain your reasoning.'
 
@@ -42,7 +41,6 @@ const specOf = (request: EphemeralAiRequest): AiSessionSpec => ({
   permissionMode: request.permissionMode ?? null,
 })
 
-/** Rejects with a readable message. */
 export async function runEphemeralAiRequest(request: EphemeralAiRequest): Promise<string> {
   try {
     return await run(request)

@@ -49,9 +49,7 @@ export function createPendingAnswerSync(
   interface Typed {
     answers: QuestionAnswers
     keys: ReadonlySet<string>
-    /** Null once sent. */
     timer: ReturnType<typeof setTimeout> | null
-    /** Time of the first unsent change. */
     sinceMs: number
   }
   const typed = new Map<string, Map<string, Typed>>()
@@ -83,7 +81,6 @@ export function createPendingAnswerSync(
       if (isLatest) await send(sessionKey, requestId, entry)
     }
   }
-  // Sends the last answers before the window closes.
   function sendAll(): void {
     for (const [sessionKey, entries] of typed)
       for (const [requestId, entry] of entries) {

@@ -18,7 +18,6 @@ export interface PromptSendOptions {
   /** Written during a turn. If that has failed since, the prompt is queued with the others. */
   isForTurn?: boolean
   inPlaceOf?: readonly RefusedRequest[]
-  /** Id of the suggested next step that this prompt accepts. */
   nextStepId?: string
 }
 

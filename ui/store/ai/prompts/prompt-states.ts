@@ -13,7 +13,6 @@ import type { AiContext } from '../ai-context.ts'
 
 export interface PromptStates {
   updateSessionBindings: (key: string, fields: AiBindingFields) => void
-  /** Sends the settings of a thread's composer to the other windows. */
   broadcastPromptState: (session: AiSession) => void
   applyAiPromptStateChanged: (promptState: AiPromptState) => void
   loadActiveAiPromptStates: () => Promise<void>

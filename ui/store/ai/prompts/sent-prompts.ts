@@ -14,7 +14,6 @@ import type { PromptSendOptions } from './prompt-sender.ts'
 export interface SentPrompt {
   document: PromptNode
   attachments: readonly AiAttachment[]
-  /** Id of the prompt in the queue, if it is still waiting. */
   queueId?: string
 }
 /** Attachments may be large. */

@@ -6,7 +6,6 @@ import type { AiContext } from '../ai-context.ts'
 import type { PromptSendOptions } from './prompt-sender.ts'
 import { showOptimisticTurn } from './thread-sender.ts'
 
-/** A prompt whose thread is still being loaded. */
 interface WaitingPrompt {
   threadId: string
   stop: () => void

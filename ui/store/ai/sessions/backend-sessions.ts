@@ -70,7 +70,6 @@ export function createBackendSessions(context: AiContext): BackendSessions {
     if (project && target === 'newWorktree') await store.refreshProjectEnvs(project.id)
   }
 
-  /** Switches the tab to the thread's environment, for panes that are opened beside it. */
   function followPlace(threadId: string): void {
     const pane = findAiPaneForThread(allTabs(state), threadId)
     if (pane?.isActiveThread) store.followShownAiThread(pane.tabId, pane.paneId)

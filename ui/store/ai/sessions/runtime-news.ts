@@ -74,7 +74,6 @@ export function createRuntimeNews(
     dropSnooze,
   )
 
-  /** Null for page-owned and unknown sessions. */
   function findSessionForRuntimeKey(
     sessionKey: string,
   ): { threadId: string; session: PageAiSession | null } | null {

@@ -33,7 +33,6 @@ export interface SessionMarks {
   getPreferredAiPaneAgent: () => Exclude<AiPaneAgent, string>
 }
 
-/** An attachment without the fields that only the page needs. */
 export const attachmentPayload = ({
   kind,
   name,

@@ -66,7 +66,6 @@ export function createSessionSettings({ state, ai }: AiContext): SessionSettings
     }
   }
 
-  /** Sends the change to the running agent of a page-owned session. */
   async function applyToRuntime(
     session: PageAiSession,
     update: AiSessionSettingsUpdate,

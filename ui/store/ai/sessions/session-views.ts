@@ -34,7 +34,6 @@ export interface SessionViews {
   applyView: (view: unknown) => boolean
   /** Stores the reply to a prompt. If the prompt was queued, it is no longer shown as sent. */
   applyPromptReply: (key: string, reply: unknown, sent?: OptimisticSubmittedTurn | null) => void
-  /** Loads the thread unless the page has it. */
   hydrateAiSessionView: (key: string) => Promise<void>
   refreshAiSessionView: (key: string) => Promise<void>
   /** Reloads a thread, or recovers one that was lost with its backend. */

@@ -77,7 +77,6 @@ const viewed = shallowRef<ReadonlySet<string>>(new Set())
 aiSessionViewInterest.subscribe(threadIds => (viewed.value = new Set(threadIds)))
 /** Threads for which the page receives updates. The sessions of others may be outdated. */
 export const viewedThreadIds: Readonly<Ref<ReadonlySet<string>>> = viewed
-/** Running agents of page-owned sessions. */
 export const aiSessionEventInterest = createViewInterestRegistry(sessionIds =>
   updateBackendInterest('ai-session:event', { sessionIds }),
 )

@@ -4,9 +4,7 @@ import { getShellLocationKey } from '@shared/workspace/runtime-keys.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 
 export interface ShellNames {
-  /** Applies the name that the user gave the shell's location. */
   resolveBindingLabel: (binding: PaneBinding) => PaneBinding
-  /** Adds a row for the shell's location to the explorer. */
   rememberShellBinding: (binding: ShellBinding) => void
 }
 

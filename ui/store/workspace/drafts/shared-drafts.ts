@@ -7,7 +7,6 @@ let shared: WorkspaceDraftCatalog | undefined
 export const useSharedDrafts = (): WorkspaceDraftCatalog =>
   (shared ??= effectScope(true).run(() => createWorkspaceDrafts(state))!)
 
-/** Deletes the drafts about something that was itself deleted. */
 export function clearWorkspaceDraftsForResource(path: DraftPath): void {
   useSharedDrafts().clear(path)
 }

@@ -20,7 +20,6 @@ export function bindHere<T extends PaneBinding>(store: Whereabouts, binding: T):
   if (!tab) return binding
   return store.bindInTab(store.tabSeenFrom(tab, store.activePaneId.value), binding) as T
 }
-/** Drag data for a row of such a list. */
 export const dragFromHere = (store: Whereabouts, binding: PaneBinding): WorkspaceDrag => ({
   kind: 'binding',
   binding,

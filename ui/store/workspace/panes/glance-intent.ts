@@ -50,7 +50,6 @@ export function noteGlanceGesture(event: Event): void {
   scheduleReset()
 }
 
-/** Tracks clicks on the page; returns a function that stops it. */
 export function trackGlanceIntent(target: EventTarget, installed: GlanceIntentOptions): () => void {
   options = installed
   for (const type of GESTURE) target.addEventListener(type, noteGlanceGesture, { capture: true })

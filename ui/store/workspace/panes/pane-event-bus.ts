@@ -9,7 +9,6 @@ const handlers = new Map<string, Set<Handler>>()
 const globalHandlers = new Set<GlobalHandler>()
 
 const bus = {
-  /** Returns a function that unsubscribes. */
   subscribe(key: string, handler: Handler): () => void {
     const own = handlers.get(key) ?? new Set()
     handlers.set(key, own.add(handler))

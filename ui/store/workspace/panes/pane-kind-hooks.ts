@@ -28,7 +28,6 @@ export interface PaneKindHooks<K extends PaneBindingKind> {
   isDedicatedTo?: (shown: PaneBinding, wanted: BindingOf<K>) => boolean
   /** Panes of one family may be reused for each other, if the settings allow it. */
   reuseFamily?: 'git' | 'ai'
-  /** Runs when a new pane was placed. */
   onPanePlaced?: PaneHook<K>
   afterOpen?: PaneHook<K>
   /** Runs for a new pane after its undo step is complete; skipped for requests with `autoRunCommand: 'never'`. */

@@ -44,7 +44,6 @@ export interface PaneOpeners extends GitPaneOpeners, TaskPaneOpeners {
   addScriptToActiveDashboard: (scriptId: string) => Opened
   openShellInDedicatedTab: (shell: ShellFields) => Opened
   openShellInNewTab: (shell: ShellFields) => Opened
-  /** Opens another terminal at the same location. */
   openShellInNewDedicatedTab: (shell: ShellFields) => Opened
   openCustomScriptInDedicatedTab: (script: FieldsOf<CustomScriptBinding>) => Opened
   /** Runs a command and resolves to its terminal session; rejects if none was started. */

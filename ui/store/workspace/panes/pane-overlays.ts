@@ -46,7 +46,6 @@ export interface OverlayPlacer {
   resolveOverlayRequest: (request: OpenPaneRequest) => OverlayRequest | null
   /** Null if the host is gone or covered. */
   placePaneOverlay: (request: OverlayRequest) => OpenedPane | null
-  /** Closes the overlays above a pane that was requested. */
   uncoverPane: (paneId: string) => void
 }
 

@@ -18,7 +18,6 @@ import { allTabs, findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
 import { replaceLeaf } from '../base/layout-changes.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
-/** The initial view of a pull request's pane. */
 export interface PullRequestOpenOptions {
   tab?: string
   path?: string

@@ -14,7 +14,6 @@ export interface PaneDisplayModel {
   aiBinding: ComputedRef<AiBinding | null>
   runtimeKey: ComputedRef<string | null>
   status: ComputedRef<string>
-  /** Whether to show the status of the terminal, script or repository. */
   showScriptStatus: ComputedRef<boolean>
 }
 

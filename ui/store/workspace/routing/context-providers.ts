@@ -8,7 +8,6 @@ export interface PaneSelection {
   label: string
   capturedAtMs: number
 }
-/** A text selection in a pane, which can be sent to a thread. */
 export interface SelectionSource extends PaneAddress {
   kind: ContextLocator['kind']
   selection: Readonly<Ref<PaneSelection | null>>

@@ -34,7 +34,6 @@ export interface Dashboards {
   renameDashboard: (tabId: string, name: string) => Promise<void>
   promptDeleteDashboard: (tabId?: string) => Promise<void>
   promptDeleteSavedDashboard: (dashboardId: string) => Promise<void>
-  /** Updates open tabs from their saved dashboards. */
   syncDashboardTabs: () => void
 }
 

@@ -20,7 +20,6 @@ export interface TemplateApplication {
   resolveUnresolvedPane: (tabId: string, paneId: string, binding: PaneBinding) => Promise<void>
 }
 
-/** Creates the panes of a template for a project. */
 export function createTemplateApplication(
   context: WorkspaceContext,
   { newWorkspace }: Pick<TabOperations, 'newWorkspace'>,
