@@ -6,7 +6,7 @@ test('an agent whose probe is queued behind another one is shown as being checke
   const backend = new FakeBackend()
   const store = await backend.openPage()
   await store.init()
-  // Each page of the fake backend has its own modules.
+  // Import after opening the page: each page of the fake backend has its own instances of all modules.
   const { useAgentAuthProbe } = await import('./useAgentAuthProbe.ts')
   backend.answers.probe_agent_auth = () => ({ status: null, methods: [] })
   const release = backend.hold('probe_agent_auth')

@@ -40,7 +40,6 @@ export function useAgentAuthProbe(options: {
   const error = ref<string | null>(null)
   const reported = ref<AgentAuthStatus | null>(null)
   const installed = ref<string[]>([])
-  /** Number of running and queued probes for this agent. */
   const asked = ref(0)
   let generation = 0
   let isOver = false
@@ -66,7 +65,8 @@ export function useAgentAuthProbe(options: {
     const run = queue.then(async () => {
       if (!isWanted()) return
       try {
-        // Save the settings first, as the agent may just have been enabled there.
+        // Save the settings first: the agent may just have been enabled, and the backend must know that before it starts the
+        // agent.
         await store.flushSettingsAutosave()
         await store.probeAgentAuth(options.agentId())
         if (isWanted()) reported.value = null

@@ -65,7 +65,7 @@ export function useAiUsageReportFilters(): AiUsageReportFilters {
       ...(provider.value !== ALL && { providerId: provider.value }),
     }
     if (!isWhole && lastWhole !== key) {
-      // The options of the filters come from an unfiltered report.
+      // The filters offer the projects and providers of an unfiltered report, so load that first.
       const whole = await fetchAiUsageReport(days)
       if (!isCurrent()) return
       if (whole) {

@@ -24,7 +24,7 @@ export interface AiUsageProviderSummary {
   window: AiUsageWindow | null
 }
 export interface AiUsageBarFill {
-  /** Null if unknown. */
+  /** Filled part of the usage bar in percent; null if unknown. */
   fill: number | null
   level: UsageLevel
 }

@@ -15,7 +15,7 @@ export function useAppAiContext(describe: () => AppAiContext | null): {
     if (now) registerContext(now)
   }
   watch(context, register, { immediate: true })
-  // Doesn't read `context`, whose data may already be gone.
+  // Pass null instead of reading `context`: the data from which it is computed may already be gone.
   onScopeDispose(() => register(null))
   return {
     ask: () => context.value && askAppAi({ context: context.value }),

@@ -6,11 +6,14 @@ import { useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
 import { type PendingClientToolCall, useAppAiClientTools } from '@/store/assistant/client-tool-host.ts'
 
 export interface AppPromptToolConfirmation {
-  /** Tool call that waits for a confirmation, from the thread's agent or its companion. */
+  /**
+   * Tool call that waits for a confirmation. It comes from the thread's agent, or from the assistant that helps in the same
+   * thread.
+   */
   pending: ComputedRef<PendingClientToolCall | null>
   confirm: () => Promise<void>
   cancel: () => Promise<void>
-  /** Handles the shortcuts in the whole view of the thread, except in text fields. */
+  /** Handles the shortcuts for confirming and cancelling, anywhere in the thread's view except in text fields. */
   hearKeys: (event: KeyboardEvent) => void
 }
 
@@ -42,7 +45,7 @@ export function useAppPromptToolConfirmation(
     hearKeys(event) {
       const isTaken = event.defaultPrevented || event.isComposing || event.repeat
       if (!pending.value || isTaken || isEditableElement(event.target)) return
-      // While a confirmation is pending, these keys have no other function here.
+      // While a confirmation is pending, its shortcuts have no other function in the thread's view.
       const [id = ''] = findShortcutActionsForEvent(event, bindings.value, ['appAiPrompt'])
       const act = answers[id]
       if (!act) return

@@ -15,7 +15,7 @@ export interface AppActionStepActions {
   pending: Readonly<Ref<boolean>>
   available: (action: ToolAction) => boolean
   run: (action: ToolAction) => Promise<boolean>
-  /** The assistant couldn't close a pane, as its script is running. */
+  /** Whether the person can stop the script in a pane that the assistant couldn't close because of it. */
   canStop: (part: ToolPart) => boolean
   stop: (part: ToolPart) => Promise<void>
 }

@@ -14,10 +14,10 @@ import { findSessionOfTurns } from '@/store/ai/sessions/session-of-turn.ts'
 import { state } from '@/store/app/state.ts'
 
 const NEEDS_NAMES = ['respond_thread_plan', 'respond_thread_permission', 'edit_thread_queue']
-/** The `get_thread` tool cuts queued messages to this length. */
+/** The `get_thread` tool shortens queued messages to this length, so only their beginnings can be compared. */
 const QUEUE_TEXT_LENGTH = 200
 
-/** Finds names for the ids in a tool call: in earlier `get_thread` results and in the thread itself. */
+/** Finds readable names for the ids in a tool call, in earlier `get_thread` results and in the thread that the call changes. */
 export function useThreadActionLabels(call: {
   tool: () => string
   part: () => ToolPart

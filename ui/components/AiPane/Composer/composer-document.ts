@@ -15,7 +15,7 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 export interface ComposerDocument {
   version: 1
   content: JSONContent
-  /** Id of the request that the prompt answers. */
+  /** Id of the agent's request that the text answers. */
   answers?: string
 }
 export const composerDocument = ({ state }: Pick<Editor, 'state'>, answers?: string): ComposerDocument => ({
@@ -34,7 +34,7 @@ export function focusComposer(editor: Editor | undefined): boolean {
   return editor !== undefined
 }
 
-/** Inserts text as a word of its own, so that a trigger character opens its list. */
+/** Inserts text behind a space, so that a trigger character such as `@` opens its list of suggestions. */
 export function insertComposerText(editor: Editor, text: string): void {
   const { $from } = editor.state.selection
   const before = $from.parent.textBetween(0, $from.parentOffset, undefined, ' ').slice(-1)
@@ -48,7 +48,7 @@ export function takeWordBack(editor: Editor): void {
     leaf.type.name === 'hardBreak' ? '\n' : '\ufffc',
   )
   const word = /\S*\s*$/.exec(before)![0]
-  // Make it an undo step of its own.
+  // Make the deletion an undo step of its own.
   editor.view.dispatch(closeHistory(editor.state.tr))
   if (!empty || !word) editor.commands.keyboardShortcut('Backspace')
   else
@@ -77,16 +77,16 @@ export function applyComposerContent(editor: Editor, content: JSONContent | Prom
   editor.view.dispatch(closeHistory(editor.state.tr))
 }
 
-/** The range of `before` that was replaced, and where it ends in `after`. */
+/** The range of `before` that was replaced, and the end of the new text in `after`. Null if nothing changed. */
 function changeOf(before: Node, after: Node): { from: number; to: number; end: number } | null {
   const from = before.content.findDiffStart(after.content)
   const ends = before.content.findDiffEnd(after.content)
   if (from === null || !ends) return null
-  // Repeated text matches from both ends; count it once.
+  // If a letter was repeated ("a" became "aa"), the searches from both ends overlap. Count the overlap once.
   const twice = Math.max(0, from - Math.min(ends.a, ends.b))
   return { from, to: ends.a + twice, end: ends.b + twice }
 }
-/** Merges a change made elsewhere with what was typed here since, and keeps the caret in its word. */
+/** Merges a change that was made in another prompt of the thread with what was typed here since. The caret stays in its word. */
 export function applyOtherChange(
   editor: Editor,
   before: PromptNode,
@@ -101,12 +101,12 @@ export function applyOtherChange(
   const from = map.map(theirs.from, 1)
   tr.replace(from, Math.max(from, map.map(theirs.to, -1)), other.slice(theirs.from, theirs.end))
   if (!own && !tr.doc.eq(other)) return applyComposerContent(editor, after)
-  // The caret stays before inserted text while the person is typing here, and moves behind it otherwise.
+  // If text is inserted at the caret, the caret stays before it while the person is typing here, and moves behind it otherwise.
   const side = isWrittenIn ? -1 : 1
   const [anchor, head] = [selection.anchor, selection.head].map(at => tr.mapping.map(at, side))
   const isAtEnd = !isWrittenIn && selection.eq(Selection.atEnd(doc))
   tr.setSelection(
-    // The inserted text may be a new paragraph.
+    // A caret at the end of the text stays at the end, even if the inserted text is a new paragraph.
     isAtEnd ? Selection.atEnd(tr.doc) : TextSelection.between(tr.doc.resolve(anchor!), tr.doc.resolve(head!)),
   )
   editor.view.dispatch(tr.setMeta('preventUpdate', true))
@@ -158,7 +158,7 @@ const isCompleteContext = (snapshot: unknown): boolean => {
   return areTexts && Number.isFinite(originalCharCount) && typeof truncated === 'boolean'
 }
 
-/** The saved document of a draft, or its plain text if the editor can't load the document. */
+/** The document of a saved draft. If the editor can't load it, a document with the draft's plain text. */
 export function savedComposerDocument(
   editor: Editor,
   { document, text }: Pick<ComposerDraft, 'document' | 'text'>,

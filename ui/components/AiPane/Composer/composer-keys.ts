@@ -6,13 +6,13 @@ import { useLayoutMode } from '@/store/app/layout-mode.ts'
 import { state } from '@/store/app/state.ts'
 
 export interface ComposerKeys {
-  /** Called before the editor handles the key. */
+  /** For the `keydown` event in the capture phase, before the editor handles the key. */
   handleCapture: (event: KeyboardEvent) => void
-  /** Called by the editor before its suggestion lists. Returns true if the key was handled. */
+  /** Called by the editor before its lists of suggestions handle the key. Returns true if the key was handled. */
   handleEditorKey: (event: KeyboardEvent) => boolean
 }
 
-/** On phones Enter breaks the line, as no other key does. */
+/** Whether the event is Enter on a phone, which breaks the line instead of sending. Phones have no other key for that. */
 export function useLineBreakKey(): (event: KeyboardEvent) => boolean {
   const { isMobile } = useLayoutMode()
   return event =>
@@ -33,7 +33,7 @@ export function useComposerKeys(actions: {
   canStop: () => boolean
   recallHistory: (event: KeyboardEvent) => boolean
   submit: () => unknown
-  /** Sends after the current turn, even if that waits for an answer. */
+  /** Queues the prompt behind the current turn, even if the agent waits for an answer. */
   queue: () => unknown
   steer: (interrupt: boolean) => unknown
   stop: () => unknown
@@ -55,7 +55,7 @@ export function useComposerKeys(actions: {
     if (isTabOnControl(event)) return false
     if (!actions.isSuggesting()) {
       if (match(event, 'cycleAiMode')) return actions.cycleMode()
-      // On a button, Enter presses it.
+      // Enter may be the shortcut for steering. On a focused button it must still press the button.
       const isWriting = isEditableElement(event.target) && !breaksLine(event)
       const steering = isWriting ? match(event, 'steerNowAiGeneration', 'steerAiGeneration') : null
       if (steering) {
@@ -115,9 +115,9 @@ export function useComposerKeys(actions: {
       if (actions.recallHistory(event)) return true
       if (actions.isSuggesting() || breaksLine(event) || !match(event, 'sendAiPrompt')) return false
       const { acceptAiNextStep, steerAiGeneration } = actions.bindings()
-      // The pane's command "accept next step" has the same key. It applies while the prompt is empty.
+      // "Accept next step" may have the same key as "send". Then the key accepts while the prompt is empty.
       const accepts = !!acceptAiNextStep && keyEventMatchesBinding(event, acceptAiNextStep)
-      // Without a key for steering, this is the only key that sends.
+      // If there is no shortcut for steering, this key sends the prompt at once. Otherwise it queues.
       if (!accepts || !actions.acceptNextStep()) (steerAiGeneration ? actions.queue : actions.submit)()
       event.preventDefault()
       return true

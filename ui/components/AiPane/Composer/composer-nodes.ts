@@ -24,7 +24,7 @@ function readTarget(element: HTMLElement): unknown {
   }
 }
 
-/** Deletes a node with one Backspace. */
+/** Deletes the mention or pill before the caret with one Backspace. */
 function deleteNodeBefore(editor: Editor, name: string): boolean {
   const { empty, $from } = editor.state.selection
   const before = $from.nodeBefore
@@ -46,7 +46,7 @@ export const mentionNode = Node.create({
     },
     label: { default: '' },
     id: { default: null },
-    /** Send the prompt to a new thread of the mentioned agent. */
+    /** The prompt starts a new thread of the mentioned agent instead of going to the current thread. */
     ownThread: { default: false, rendered: false },
   }),
   parseHTML: () => [{ tag: 'span[data-ai-mention]' }, { tag: 'span[data-type="mention"]' }],
@@ -63,7 +63,10 @@ export const mentionNode = Node.create({
 })
 
 const copiedContexts = new Map<string, Attributes>()
-/** The clipboard contains only the ids of contexts, as their text would be visible wherever it is pasted. */
+/**
+ * Remembers the copied contexts in this page. The clipboard gets only their ids, as a context's text would be visible wherever it
+ * is pasted.
+ */
 export function rememberCopiedContexts(slice: Slice): void {
   slice.content.descendants(({ attrs, type }) => {
     if (type.name === 'aiPaneContext' || type.name === 'appAiContext')
@@ -115,7 +118,7 @@ export const appAiContextNode = Node.create({
   inline: true,
   atom: true,
   selectable: false,
-  // Declares the fields of all kinds: others would be lost when a prompt is recalled.
+  // Declares the fields of all kinds of context. The editor drops undeclared fields when an earlier prompt is recalled.
   addAttributes: () => ({
     contextId: { default: '' },
     kind: { default: 'automationModify' },

@@ -14,7 +14,7 @@ export const composerPaste: Pick<EditorProps, 'clipboardTextParser' | 'handlePas
     rememberCopiedContexts(slice)
     return slice
   },
-  // Keeps empty lines, which the editor's own parser drops.
+  // Pasted text keeps its empty lines, which the editor's own parser drops.
   clipboardTextParser: (text, _place, _plain, { state }) =>
     Slice.maxOpen(state.schema.nodeFromJSON(plainTextDocument(text)).content),
   handlePaste(view, { clipboardData }) {

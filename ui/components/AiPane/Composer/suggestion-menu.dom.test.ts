@@ -55,7 +55,7 @@ test.each([
   ['for #dis', true],
   ['for #Disc', true],
   ['for #2', true],
-  // The number of another task, a colour, and no query: Enter sends the prompt.
+  // No task is meant by the number of another task, a colour or a lone "#", so Enter sends the prompt.
   ['for #12', false],
   ['in #fff', false],
   ['in #c0de', false],

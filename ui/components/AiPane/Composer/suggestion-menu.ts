@@ -17,15 +17,15 @@ export interface SuggestionRow {
   isCode?: boolean
   isMuted?: boolean
   disabled?: boolean
-  /** Shows a tick. */
+  /** The option is the current one and gets a tick. */
   isInForce?: boolean
-  /** Not highlighted by default. */
+  /** Never highlighted at first, such as the row that creates a new agent. */
   isLastResort?: boolean
-  /** Highlighted by default, before rows above it that match less well. */
+  /** Highlighted at first, even if rows that match less well are above it. */
   isBestMatch?: boolean
   /** Rows with the same heading are adjacent. An empty heading shows a separator. */
   heading?: string
-  /** Replaces the typed query by the choice. */
+  /** Replaces the typed query with this suggestion. */
   pick: (editor: Editor, range: Range, how: { withShift: boolean }) => void
 }
 export interface SuggestionMenu {
@@ -34,9 +34,9 @@ export interface SuggestionMenu {
   readonly open: boolean
   readonly rows: readonly SuggestionRow[]
   readonly emptyText: string
-  /** -1 while no row is highlighted. */
+  /** Index of the highlighted row; -1 if there is none. */
   readonly active: number
-  /** Enter picks a row instead of sending the prompt. */
+  /** Whether Enter picks a row instead of sending the prompt. */
   readonly takesKeys: boolean
   readonly caret: DOMRect | null
   pick: (index: number, how?: { withShift: boolean }) => void
@@ -57,9 +57,12 @@ export function createSuggestionExtension(options: {
   rows: (query: string) => readonly SuggestionRow[]
   emptyText?: (query: string) => string
   isSearching?: () => boolean
-  /** Returns false where the character is plain text. */
+  /** Whether the trigger character opens the list here. Elsewhere, such as within a word, it is plain text. */
   isOffered?: (textBefore: string) => boolean
-  /** Only a best match is highlighted before an arrow key is pressed, so that Enter still sends the prompt. */
+  /**
+   * At first only a row with `isBestMatch` is highlighted. Without one, Enter sends the prompt until an arrow key enters the
+   * list.
+   */
   requiresNavigation?: boolean
 }): { extension: Extension; menu: SuggestionMenu; query: Readonly<{ value: string | null }> } {
   const match = shallowRef<Match | null>(null)
@@ -73,7 +76,7 @@ export function createSuggestionExtension(options: {
   const isFree = (index: number) => !!rows.value[index] && !rows.value[index].disabled
   const active = computed(() => {
     if (chosen.value) {
-      // Rows may have moved: threads are ordered by their last activity.
+      // Find the selected row by its key. Its index may have changed, as threads are ordered by their last activity.
       const { index, key } = chosen.value
       const now = rows.value.findIndex(row => row.key === key)
       if (isFree(now < 0 ? index : now)) return now < 0 ? index : now
@@ -101,7 +104,10 @@ export function createSuggestionExtension(options: {
       return
     }
   }
-  /** Enter pressed before rows were found. It picks the first row once there is one, unless the text changes. */
+  /**
+   * Enter was pressed while the search was still running. The first result is picked as soon as there is one, unless the text
+   * changes.
+   */
   let early: KeyboardEvent | null = null
   const isEarly = () =>
     !!options.isSearching?.() && chosen.value === null && !rows.value[active.value]?.isBestMatch
@@ -132,7 +138,7 @@ export function createSuggestionExtension(options: {
       return active.value
     },
     get takesKeys() {
-      // Don't send a disabled command to the agent as text.
+      // If all matching commands are disabled, Enter must not send the command to the agent as text.
       const isRefused = rows.value.length > 0 && rows.value.every(({ disabled }) => disabled)
       return open.value && (active.value >= 0 || isRefused || isEarly())
     },

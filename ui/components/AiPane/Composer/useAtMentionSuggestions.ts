@@ -47,7 +47,7 @@ export function insertMention(
 
 export function useAtMentionSuggestions(options: {
   place: () => ComposerPlace
-  /** Sends the prompt. Set where a mentioned agent can get the prompt in a new thread. */
+  /** Sends the prompt after an agent was chosen for a new thread. Missing in prompts that can't start threads. */
   launch?: () => void
 }): ReturnType<typeof createSuggestionExtension> {
   const store = useVelmora()
@@ -72,7 +72,7 @@ export function useAtMentionSuggestions(options: {
         const others = doc.textBetween(0, range.from) + doc.textBetween(range.to, doc.content.size)
         const ownThread = withShift && !!shown.agent && !!options.launch
         insertMention(composer, range, target, label, ownThread)
-        // Without other text, only the agent is chosen; the prompt is written next.
+        // Send now if the prompt already contains other text. Otherwise the person still has to write it.
         if (ownThread && others.trim()) options.launch!()
       },
     }
@@ -102,7 +102,10 @@ export function useAtMentionSuggestions(options: {
       ),
     ]
   }
-  /** "car" or "src/car" should highlight the file cart.js, not a thread with a similar title. */
+  /**
+   * While the query may mean a file, no thread is highlighted: "car" is more likely the file cart.js than a thread with a similar
+   * title.
+   */
   const mayMeanFile = (query: string) =>
     query !== '' && (isSearching.value || found.value.some(file => isFileMeant(file, query)))
   function threads(query: string): SuggestionRow[] {
@@ -168,7 +171,7 @@ export function useAtMentionSuggestions(options: {
     () => suggestions.query.value,
     () => options.place().cwd,
   )
-  // Agent files can be edited by hand, which sends no event.
+  // Reload the agents when the list opens. Their files can be edited outside the application, which sends no event.
   watch(
     () => suggestions.query.value !== null,
     isOpen => isOpen && void definitions.refresh().catch(() => {}),

@@ -35,7 +35,7 @@ async function readNativeImage(): Promise<File[]> {
 export function useClipboardAttachments(options: {
   onFiles: (files: File[]) => unknown
   onContext?: (context: PaneContext) => unknown
-  /** Called with an image that is still being read from the system clipboard. The list may turn out empty. */
+  /** Called when an image is still being read from the system clipboard. The promise may resolve to an empty list. */
   onNativePaste?: (images: Promise<File[]>) => unknown
 }): ClipboardAttachments {
   const isDropHovering = ref(false)

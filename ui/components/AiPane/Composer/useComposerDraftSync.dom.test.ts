@@ -62,7 +62,7 @@ test('a thread that is open in two places has the same draft in both', async () 
   await nextTick()
   expect(other.text()).toBe('first and second')
   other.type(' and third')
-  // A session update still contains the older draft.
+  // A late update of the session still contains the older draft. It must not replace the newer text.
   comes('first and second', 2)
   await nextTick()
   expect(other.text()).toBe('first and second and third')

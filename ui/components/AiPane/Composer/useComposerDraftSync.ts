@@ -17,7 +17,7 @@ import {
 } from './composer-document.ts'
 
 const SAVE_DELAY_MS = 250
-/** Longest time without a save while the person types continuously. */
+/** While the person types without a pause, the draft is saved at least this often. */
 const LONGEST_UNSAVED_MS = 1000
 const RESTORE_LIMIT_MS = 3000
 
@@ -36,11 +36,11 @@ export function useComposerDraftSync(options: {
   editor: () => Editor | undefined
   onEdited: () => void
   answers: () => string | undefined
-  /** Called before a saved draft is put into the editor. */
+  /** Called before a saved draft is put into the editor, with the id of the request that it answers. */
   onKept: (answers: string | undefined) => void
 }): {
   syncComposerDraft: () => void
-  /** Resolves when the saved draft is restored, or there is none. */
+  /** Resolves when the saved draft is in the editor, or when there is none. */
   whenRestored: Promise<void>
 } {
   const store = useVelmora()
@@ -49,14 +49,17 @@ export function useComposerDraftSync(options: {
     document: composerDocument(editor, options.answers()),
   })
   let save: (() => void) | null = null
-  /** The last draft that this prompt and the session had in common. */
+  /**
+   * The last draft that was the same in this prompt and in the session. Later changes on both sides are merged by comparing with
+   * it.
+   */
   let shared: Draft | null = null
-  /** The person has typed here since the prompt got the focus. */
+  /** Whether the person has typed here since the prompt got the focus. */
   let isWrittenIn = false
   let areNamesChecked = false
   let settle = (): void => {}
   const whenRestored = new Promise<void>(resolve => (settle = resolve))
-  // Don't wait forever for a thread that can't be loaded.
+  // Stop waiting for the draft after a while, as the thread may never load.
   const limit = setTimeout(() => settle(), RESTORE_LIMIT_MS)
   onScopeDispose(() => clearTimeout(limit))
 
@@ -68,7 +71,7 @@ export function useComposerDraftSync(options: {
   const flushSoon = useDebounceFn(flush, SAVE_DELAY_MS, { maxWait: LONGEST_UNSAVED_MS })
   function remember({ state }: Editor): void {
     const key = options.sessionKey()
-    // Serialized only when saving, as that is slow for long texts.
+    // Serialize the draft only when it is saved, not for each letter, as that is slow for long texts.
     save = () => {
       shared = readDraft({ state })
       store.updateAiSessionComposer(key, shared)
@@ -98,7 +101,7 @@ export function useComposerDraftSync(options: {
         flush()
       }
       editor.on('blur', leave)
-      // A shortcut may close the pane, which releases the session before its draft is saved.
+      // Save the draft before any shortcut runs. It may close the pane, and the session with it.
       const flushBeforeCommand = ({ ctrlKey, metaKey }: KeyboardEvent): void => {
         if (ctrlKey || metaKey) flush()
       }
@@ -115,7 +118,7 @@ export function useComposerDraftSync(options: {
   onScopeDispose(flush)
   useEventListener(window, 'pagehide', flush)
 
-  /** Turns mentions of deleted things into text. Repeats the check if the text changed meanwhile. */
+  /** Turns mentions of deleted tasks, files and the like into plain text. Checks again if the person typed meanwhile. */
   async function checkNames(editor: Editor): Promise<void> {
     areNamesChecked = true
     const { doc } = editor.state
