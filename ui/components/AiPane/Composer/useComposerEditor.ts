@@ -27,13 +27,13 @@ import { useTaskMentions } from './useTaskMentions.ts'
 export interface ComposerEditor {
   editor: ShallowRef<Editor | undefined>
   text: Readonly<Ref<string>>
-  /** No text, mentions or pills. */
+  /** Whether the prompt contains neither text nor mentions nor contexts. */
   isEmpty: ComputedRef<boolean>
   contexts: PromptContexts
   menus: readonly SuggestionMenu[]
-  /** An open list takes Enter. */
+  /** Whether a list of suggestions is open in which Enter picks a row. */
   isSuggesting: ComputedRef<boolean>
-  /** A mentioned agent can get the prompt in a new thread. */
+  /** Whether a mentioned agent can get the prompt in a new thread. */
   canLaunch: boolean
 }
 
@@ -43,7 +43,10 @@ export function useComposerEditor(options: {
   place: () => ComposerPlace
   content?: JSONContent
   autofocus?: boolean
-  /** Called when the editor is created, which may be late at startup. */
+  /**
+   * Asked before `autofocus` takes effect, as the editor may be created late at startup. Returns false if the focus is needed
+   * elsewhere.
+   */
   mayTakeKeyboard?: () => boolean
   placeholder?: () => string
   isDisabled?: () => boolean
@@ -53,7 +56,7 @@ export function useComposerEditor(options: {
   canLaunch?: boolean
   handleKeyDown: (event: KeyboardEvent) => boolean
   onAttachments: (attachments: AiAttachment[]) => void
-  /** Makes the prompt a target for text from panes. */
+  /** With this, text that is selected in a pane can be sent to the prompt. */
   sink?: {
     paneId: string
     tabId: () => string
@@ -133,20 +136,20 @@ export function useComposerEditor(options: {
         return isAtBlank && doc.resolve(from - 1).nodeBefore?.type.name === mentionNode.name
       },
       handleDOMEvents: {
-        // Leave Escape to a surrounding dialog, as the editor would stop it.
+        // If no list is open, the editor must not handle Escape. It would stop the event, with which a surrounding dialog closes.
         keydown: (_, event) => event.key === 'Escape' && !suggestions.some(({ menu }) => menu.open),
       },
       ...composerPaste,
     },
-    // Lines are paragraphs, which would be copied with empty lines between them by default.
+    // Each line is a paragraph. By default, paragraphs are copied with empty lines between them.
     coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: '\n' } },
-    // A context that didn't fit may fit now.
+    // Remove the error about a context that was too large. After this change it may fit.
     onUpdate: () => (contexts.contextError.value = null),
     onFocus: takeCaret,
     onTransaction: ({ editor: now }) => (text.value = composerText(now)),
   })
   if (options.autofocus) focusOnceMade(editor, options.mayTakeKeyboard)
-  /** Browsers remove the focus from an editor that is disabled. */
+  /** Whether the editor had the focus when it was disabled. Browsers remove the focus then, so it is set again afterwards. */
   let hadFocus = false
   watch([isDisabled, editor], ([disabled, now]) => {
     if (!now) return

@@ -8,7 +8,9 @@ import { type ClipboardAttachments, useClipboardAttachments } from './useClipboa
 export interface ComposerFileDrop extends ClipboardAttachments {
   attachmentError: Readonly<Ref<string | null>>
   addFiles: (files: Iterable<File> | Promise<File[]>) => Promise<void>
-  /** Takes the files that are still being read, for a prompt that is sent now. The composer doesn't get them then. */
+  /**
+   * Takes over the files that are still being read, to send them with the current prompt. They don't appear in the composer then.
+   */
   takeUnread: () => Promise<AiAttachment[]>
   addAttachments: (attachments: readonly AiAttachment[]) => void
 }
@@ -16,7 +18,10 @@ export interface ComposerFileDrop extends ClipboardAttachments {
 export function useComposerFileDrop(options: {
   isDisabled: () => boolean
   isUnsupported: () => boolean
-  /** Returns the function that attaches. Called before reading, as another thread may be shown afterwards. */
+  /**
+   * Returns the function that adds the attachments. It is requested before the files are read, as another thread may be shown
+   * afterwards.
+   */
   target: () => (attachments: readonly AiAttachment[]) => void
   insertContext: (context: PaneContext) => unknown
 }): ComposerFileDrop {

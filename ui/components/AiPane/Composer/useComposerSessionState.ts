@@ -23,16 +23,16 @@ export interface ComposerSessionState {
   isInputDisabled: ComputedRef<boolean>
   attachmentsUnsupported: ComputedRef<boolean>
   promptPlaceholder: ComputedRef<string>
-  /** All pending requests: a text in the prompt answers them together. */
+  /** The agent's pending requests. A text in the prompt answers all of them. */
   asked: ComputedRef<{ id: string; requests: number; questions: number }>
-  /** Why the mode can't be changed, or null. */
+  /** The reason why the mode can't be changed, or null if it can. */
   modeLock: ComputedRef<string | null>
 }
 
 export function useComposerSessionState(options: {
   session: () => PageAiSession | undefined
   dock: () => ComposerDock | null
-  /** The prompt is queued behind the request instead of answering it. */
+  /** Whether the prompt waits behind the agent's request instead of answering it. */
   isFollowUp: () => boolean
   hasNextStep: () => boolean
   offersTasks: () => boolean
@@ -82,7 +82,7 @@ export function useComposerSessionState(options: {
     if (shown && asksForSubagent()) return 'Deny and tell the main agent what to do instead…'
     if (shown?.kind === 'question' && asked.value.questions > 1)
       return `Answer all ${asked.value.questions} questions in your own words…`
-    // Checked before `isStreaming`, as the turn continues while an agent call waits for permission.
+    // Check the request before `isStreaming`: while a call of another agent waits for permission, the turn continues.
     if (shown && DOCK_PLACEHOLDERS[shown.kind]) return DOCK_PLACEHOLDERS[shown.kind]!
     if (current?.status === 'awaiting-input') return 'Answer the question above...'
     if (isStreaming.value)
@@ -99,7 +99,7 @@ export function useComposerSessionState(options: {
     isInputDisabled: computed(() => {
       const status = session()?.status
       if (status === 'awaiting-input') return dock() === null
-      // Writing stays possible while the agent is being stopped. The prompt is sent afterwards.
+      // Signing in disables the prompt. Stopping the agent doesn't: a prompt written meanwhile is sent afterwards.
       return status === 'authenticating'
     }),
     attachmentsUnsupported: isOmp,

@@ -6,7 +6,7 @@ export interface ComposerCommand {
   name: string
   description: string
   icon: string
-  /** Replaces the typed command. Without it the command is deleted. */
+  /** Text that replaces the typed command. Without it, the command is deleted. */
   text?: string
   run?: () => unknown
   isAvailable?: boolean
@@ -15,7 +15,7 @@ export interface ComposerCommand {
 }
 
 const isGoal = ({ name }: AvailableCommand) => /^\/?goal$/.test(name)
-/** Commands of the agent, except goals, which the application handles. */
+/** The commands that the agent offers, except /goal, which the application handles itself. */
 export const listAgentCommands = (
   own: readonly AvailableCommand[],
   known: readonly AvailableCommand[] | undefined,

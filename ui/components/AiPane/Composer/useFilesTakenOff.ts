@@ -3,7 +3,7 @@ import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { keyEventMatchesBinding } from '@/commands/shortcuts/key-events.ts'
 
-/** Lets Ctrl+Z restore removed attachments until the text changes. */
+/** Remembers removed attachments. Ctrl+Z restores them as long as the text hasn't changed since. */
 export function useFilesTakenOff(options: {
   editor: () => Editor | undefined
   add: (files: readonly AiAttachment[]) => void
@@ -12,7 +12,7 @@ export function useFilesTakenOff(options: {
   const docNow = () => options.editor()?.state.doc
   return {
     note(file) {
-      // The preview URL is revoked when the attachment is removed.
+      // Don't keep the preview URL. It is revoked when the attachment is removed.
       taken.push({ file: { ...file, previewUrl: null }, doc: docNow() })
     },
     handleKeydown(event) {

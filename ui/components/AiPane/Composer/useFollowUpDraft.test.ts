@@ -42,7 +42,7 @@ test('a text answers the request that was shown when it was begun', async () => 
   await change({ hasContent: false })
   await change({ hasContent: true })
   expect(isAnswer.value).toBe(true)
-  // A changed file makes the agent repeat its request.
+  // When a file changes, the agent repeats its request. The text was written for the first one.
   await change({ news: 'a.js was changed since.' })
   expect(isAnswer.value).toBe(false)
   await change({ shown: 'two', news: undefined })

@@ -3,13 +3,13 @@ import type { PageAiSession } from '@/model/ai/page-session.ts'
 
 export interface FollowUpDraft {
   /**
-   * Whether the prompt answers the agent's request above it. Otherwise the text is a message that waits behind the request. For an
-   * empty prompt: what a text written now would be.
+   * Whether the prompt answers the agent's request above it. Otherwise the text is a message that waits behind the request. If
+   * the prompt is empty, this applies to a text that is begun now.
    */
   isAnswer: ComputedRef<boolean>
-  /** The id of the request that the text answers, which is saved with the draft. */
+  /** Id of the request that the text answers. It is saved with the draft. */
   answers: () => string | undefined
-  /** To be called before a saved draft is put into the prompt, with the request that it answers. */
+  /** Call this before a saved draft is put into the prompt, with the id of the request that the draft answers. */
   expectKept: (answers: string | undefined) => void
 }
 
@@ -19,13 +19,14 @@ export function useFollowUpDraft(options: {
   hasContent: () => boolean
   shown: () => string | undefined
   isAnswered: () => boolean
-  /** The prompt holds a quote that was sent from another pane. */
+  /** Whether the prompt contains a quote that was sent from another pane. */
   hasContext: () => boolean
 }): FollowUpDraft {
   const { hasContent, hasContext, isAnswered, session } = options
   const shown = () => {
     const id = options.shown()
-    // When something has changed since a request was allowed, the request appears again with the same id. Tell the two apart.
+    // A request that was allowed is shown again with the same id if something has changed since. Count the repetitions, to tell
+    // them apart.
     const again = session()?.pendingPermissions.filter(({ news }) => news).length
     return id && again ? `${id} again ${again}` : id
   }

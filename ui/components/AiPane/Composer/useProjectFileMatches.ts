@@ -10,7 +10,7 @@ export function useProjectFileMatches(
   watch([query, cwd], async ([text, folder], _, onCleanup) => {
     let isCurrent = true
     onCleanup(() => (isCurrent = false))
-    // Keep files that still match until the search returns, so that the list doesn't jump at every key.
+    // Until the search returns, keep the files that still match, so that the list doesn't jump with each key.
     const wanted = text?.toLowerCase()
     found.value = found.value.filter(
       ({ path }) => wanted !== undefined && path.toLowerCase().includes(wanted),

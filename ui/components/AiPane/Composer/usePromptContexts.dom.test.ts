@@ -35,7 +35,7 @@ test('contexts are refused above the size limit, and removing one makes room', (
   expect(insertContext(contextOf(1))).toBe(false)
   expect(contextError.value).toBe('This prompt already carries as much context as it can hold.')
 
-  // The caret is behind the last pill and its space.
+  // Delete the space behind the last pill, then the first pill.
   editor.commands.keyboardShortcut('Backspace')
   editor.commands.setTextSelection(2)
   editor.commands.keyboardShortcut('Backspace')
@@ -81,7 +81,7 @@ test('restoring a draft does not take the focus', async () => {
   document.body.append(editor.view.dom.parentElement ?? editor.view.dom)
   elsewhere.focus()
   applyComposerContent(editor, plainTextDocument('then also'))
-  // An editor that takes the focus does so in the next frame.
+  // If the editor took the focus, it would do so in the next frame.
   await new Promise(requestAnimationFrame)
   await new Promise(requestAnimationFrame)
   expect([document.activeElement, composerText(editor)]).toEqual([elsewhere, 'then also'])

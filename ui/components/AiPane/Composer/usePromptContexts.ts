@@ -11,11 +11,11 @@ export type OfferedContext = PaneContext & { attachments?: AiAttachment[] }
 
 export interface PromptContexts {
   contextError: Ref<string | null>
-  /** Returns false if the context doesn't fit. */
+  /** Returns false if the prompt has no room for the context. */
   insertContext: (context: OfferedContext) => boolean
 }
 
-/** The contexts that are in the document as pills. Deleting a pill removes its context. */
+/** Finds the contexts in the prompt. Each is a pill in the text, and is removed with it. */
 export function paneContextSnapshots(editor: Editor): PaneContext[] {
   const found = new Map<string, PaneContext>()
   editor.state.doc.descendants(({ attrs, type }) => {
@@ -56,10 +56,11 @@ export function usePromptContexts(options: {
     const pill = [{ type: 'aiPaneContext', attrs }, blank]
     const { $from } = editor.state.selection
     const chain = editor.chain().focus()
-    // A context from another pane arrives a moment later. If the person is typing by then, put it before their paragraph.
+    // A context that is sent from another pane arrives a moment later. If the person is typing here by then, put it before their
+    // paragraph.
     if (isFromElsewhere && editor.isFocused && isAtField())
       chain.insertContentAt($from.start(), pill, { updateSelection: false })
-    // Insert a space, or deleting the word before the pill would delete the pill as well.
+    // Separate the pill from the word before it with a space. Otherwise, deleting that word would delete the pill as well.
     else chain.insertContent(/\S$/.test($from.nodeBefore?.text ?? '') ? [blank, ...pill] : pill)
     chain.run()
     if (attachments?.length) options.onAttachments(attachments)

@@ -110,7 +110,7 @@ test('recalling a queued prompt opens its editor and restores the draft', () => 
     countEntries: () => 3,
     entryAt: index => ({ ...plain(['old', 'waits', 'new'][index]!), ...(index === 1 && { queueId: 'q' }) }),
     isDisabled: () => false,
-    // A queued prompt that was left unchanged is recalled as a copy the next time.
+    // The first ArrowUp opens the queued prompt's editor. If the text is left unchanged there, the next one recalls a copy.
     correctQueued: id => corrected.length === 0 && corrected.push(id) > 0,
   })
   const up = () => {

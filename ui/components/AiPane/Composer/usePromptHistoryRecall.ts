@@ -7,7 +7,7 @@ import { applyComposerContent } from './composer-document.ts'
 export interface PromptHistoryRecall {
   handleKeyDown: (event: KeyboardEvent) => boolean
   edit: () => void
-  /** Call when the prompt is sent. */
+  /** Call this when the prompt is sent. The next ArrowUp begins at the latest prompt again. */
   reset: () => void
 }
 type Prompt = Omit<SentPrompt, 'document'> & { document: JSONContent }
@@ -20,7 +20,7 @@ export function usePromptHistoryRecall(options: {
   countEntries: () => number
   entryAt: (index: number) => Prompt
   isDisabled: () => boolean
-  /** Opens the editor of a prompt that is still queued. A recalled copy would be sent in addition. */
+  /** Opens the editor of a recalled prompt that is still in the queue. A copy of it would be sent in addition. */
   correctQueued?: (queueId: string) => boolean
   files?: {
     waiting: () => AiAttachment[]
@@ -30,9 +30,11 @@ export function usePromptHistoryRecall(options: {
   const { countEntries, files } = options
   let recalled: number | null = null
   let draft: Prompt | null = null
-  /** A draft that was replaced by a recalled prompt, which was then sent or edited. ArrowUp finds it first. */
+  /**
+   * The draft that was replaced by a recalled prompt, if that was then sent or edited. The next ArrowUp finds this draft first.
+   */
   let left: Prompt | null = null
-  /** A recalled prompt is being edited, and `left` is the draft that it replaced. ArrowDown returns to that draft. */
+  /** Whether a recalled prompt is being edited while `left` is the draft that it replaced. ArrowDown returns to that draft. */
   let isBelow = false
 
   function end(): void {
@@ -52,7 +54,7 @@ export function usePromptHistoryRecall(options: {
     isBelow = before !== null && left === before
   }
   const read = (editor: Editor): Prompt => ({
-    // Save the document, as the text alone has no mentions and pills.
+    // Keep the whole document, as its text has no mentions and pills.
     document: editor.getJSON(),
     attachments: files?.waiting() ?? [],
   })
@@ -68,7 +70,7 @@ export function usePromptHistoryRecall(options: {
   function show(editor: Editor, index: number): void {
     recalled = index
     const entry = index < countEntries() ? options.entryAt(index) : left!
-    // Files belong to the text for which they were attached. Files without a text stay attached.
+    // Files that were attached to the draft's text are hidden with it. Files without a text stay attached to the recalled prompt.
     put(editor, entry, hasWords(draft!) ? [] : draft!.attachments)
   }
   function goUp(editor: Editor): void {
@@ -82,7 +84,7 @@ export function usePromptHistoryRecall(options: {
     draft ??= read(editor)
     show(editor, index - 1)
   }
-  // When the thread is left, restore the draft's own files.
+  // If the thread is left while an earlier prompt is shown, attach the draft's files again.
   tryOnScopeDispose(() => draft && files?.change([...draft.attachments]))
   return {
     edit,
@@ -93,10 +95,11 @@ export function usePromptHistoryRecall(options: {
       const hasModifier = event.shiftKey || event.ctrlKey || event.metaKey || event.altKey
       if (!isArrow || !editor || event.isComposing || hasModifier || options.isDisabled()) return false
       const { selection, doc } = editor.state
-      // An empty editor may have everything selected, e.g. when a prompt restored by Ctrl+Z was sent.
+      // In an empty editor everything may be selected, for example after sending a prompt that Ctrl+Z had restored. That counts
+      // as a caret.
       const isCaret = selection.empty || editor.isEmpty
       const count = countEntries() + (left ? 1 : 0)
-      // A recalled prompt has the caret at its end, where ArrowUp goes on to the next one.
+      // After a recall the caret is at the text's end. There, too, ArrowUp recalls the next older prompt.
       const isBehindLine = doc.childCount === 1 && selection.to >= doc.content.size - 1
       const isAtStart = selection.from <= 1 || (recalled !== null && isBehindLine)
       if (event.key === 'ArrowUp' && isCaret && isAtStart && count) goUp(editor)

@@ -30,7 +30,7 @@ export interface ComposerDock {
   requestId?: string
 }
 export interface PromptSubmission {
-  /** Why the last prompt wasn't sent, or that it is still being sent. */
+  /** Message about the last prompt: why it wasn't sent, or that it is still being sent. */
   notice: Ref<string | null>
   hasContent: () => boolean
   handleSubmit: () => Promise<void>
@@ -45,11 +45,11 @@ interface PromptPayload {
   attachments: AiAttachment[]
   options: PromptSendOptions
   editorJson: JSONContent
-  /** The pending request at the time of sending. A later one must not be answered. */
+  /** The agent's request that was pending when the prompt was sent. The prompt must not answer a later one. */
   dock: ComposerDock | null
   isAnswer: boolean
 }
-/** Answers are numbered on their buttons, so people type the number into the prompt as well. */
+/** Whether the text is a single digit. Buttons for answers show numbers, which people also type into the prompt. */
 export const isAnswerNumber = (text: string): boolean => /^[1-9]$/.test(text)
 const isNumber = (
   text: string,
@@ -95,7 +95,10 @@ export function usePromptSubmission(options: {
   const store = useVelmora()
   const notice = ref<string | null>(null)
   let failed: { action: Action; document: PromptNode } | null = null
-  /** Prompts are sent in order, even if the files of an earlier one are still being read. */
+  /**
+   * Attachments of the last prompt. The next one waits for them, so that prompts are sent in the order in which they were
+   * written.
+   */
   let files: Promise<AiAttachment[]> = Promise.resolve([])
   const launchAgentThread = createMentionedAgentLauncher(store, options.cwd)
 
@@ -120,7 +123,7 @@ export function usePromptSubmission(options: {
     const attachments = session?.pendingAttachments ?? []
     const isAnswer = options.isAnswer()
     options.resetHistory()
-    // Save the last letters now. A phone may lose its connection and then its page, and the text with it.
+    // Save the last letters before the prompt is cleared. If a phone loses its connection and then its page, the text isn't lost.
     options.syncComposerDraft()
     editor.commands.clearContent()
     forgetEdits(editor)
@@ -141,7 +144,10 @@ export function usePromptSubmission(options: {
     }
   }
 
-  /** Puts an unsent prompt before text that was typed meanwhile. If another thread is shown by now, saves it as a draft. */
+  /**
+   * Returns an unsent prompt to the composer, before text that was typed meanwhile. If another thread is shown by now, the prompt
+   * becomes the draft of its own thread.
+   */
   function restorePayload({ attachments, editorJson, sessionKey, text }: PromptPayload): void {
     const editor = options.editor()
     if (!editor || editor.isDestroyed || sessionKey !== options.sessionKey())
@@ -152,7 +158,7 @@ export function usePromptSubmission(options: {
       })
     const others = store.state.aiSessions[sessionKey]?.pendingAttachments ?? []
     const restored = joinDocuments(editorJson as PromptNode, editor.getJSON() as PromptNode)
-    // If the person is about to type the next prompt, begin a new paragraph for it.
+    // If the composer is empty and has the focus, the person is about to type the next prompt. Begin a new paragraph for it.
     const next = editor.isEmpty && editor.isFocused ? [{ type: 'paragraph' }] : []
     applyComposerContent(editor, { ...restored, content: [...(restored.content ?? []), ...next] })
     forgetEdits(editor)
@@ -171,7 +177,7 @@ export function usePromptSubmission(options: {
       answer.choose()
       return true
     }
-    // A number alone means nothing to a running agent. It was meant for a request that is gone or not shown yet.
+    // Don't send a number alone to a running agent. It was meant for a request that is gone or not shown yet.
     const isForRequest = isAlone && (!!options.dock() || payload.options.isForTurn)
     if (!isReply && isForRequest && action !== 'queue') {
       // Clearing the prompt also clears the notice, so set it afterwards.
@@ -202,7 +208,7 @@ export function usePromptSubmission(options: {
     if (action !== 'steer') return store.sendAiPrompt(sessionKey, text, attachments, sent)
     return store.steerAiPrompt(sessionKey, text, attachments, { ...sent, interrupt })
   }
-  /** Shows a notice when sending takes long. A steering prompt is in no list until the session has it. */
+  /** Shows a notice when sending takes long. Until the session has a steering prompt, it is visible nowhere else. */
   function tellLateSending({ options: { displayText }, sessionKey, text }: PromptPayload): () => void {
     let told: string | null = null
     const timer = setTimeout(() => {
@@ -219,7 +225,10 @@ export function usePromptSubmission(options: {
     if (last?.kind === 'queue' && (last.modelText ?? last.text) === text)
       announce(`Queued: ${truncateAtWord(last.text, SENDING_LENGTH)}`)
   }
-  /** Waits for a session that is loading, as its draft may add text. False if the person typed on: they send it themselves. */
+  /**
+   * If the session is still loading, waits for its saved draft, which may add text to the prompt. Returns false if the person
+   * typed on meanwhile, as they will send the prompt themselves.
+   */
   async function isWhole(): Promise<boolean> {
     const editor = options.editor()
     if (!editor) return true
@@ -258,7 +267,8 @@ export function usePromptSubmission(options: {
       sayIfQueued(payload)
     } else {
       failed = { action, document: editorJson as PromptNode }
-      // The session's error disappears once the backend is back, so keep a notice here. Remote clients keep the error.
+      // The error in the thread disappears once the backend is back, so show a notice here, too. On remote clients the error
+      // stays.
       if (store.state.backendHealth.status !== 'ready' && !isRemoteControlClient())
         notice.value ??= 'Not sent: the backend was being restored. Send it once more.'
       restorePayload(payload)
@@ -275,7 +285,7 @@ export function usePromptSubmission(options: {
       if (!editor || !hasContent()) return false
       const all = editor.getJSON() as PromptNode
       const next = failed && documentAfter(all, failed.document)
-      // Text written after the failure is another prompt.
+      // Send only the prompt that failed. Text that was written after it is another prompt and stays here.
       if (next) applyComposerContent(editor, failed!.document)
       void run(failed?.action ?? 'send')
       if (next) {

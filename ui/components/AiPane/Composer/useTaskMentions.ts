@@ -29,7 +29,10 @@ export function rankTaskMentions(tasks: readonly Task[], query: string, limit = 
   return searchPaletteItems(items, query, { limit }).map(({ item }) => byId.get(item.id)!)
 }
 
-/** Whether the query is the task's number or begins a word of its title. “#fff” may be a colour. */
+/**
+ * Whether the query is the task's number or begins a word of its title. Otherwise it may be no task at all, but a colour such as
+ * “#fff”.
+ */
 export function meansTask({ number, title }: Task, query: string): boolean {
   const word = query.toLowerCase()
   if (query === String(number)) return true
@@ -120,7 +123,7 @@ export function useTaskMentions(options: {
             options.pane(),
             taskSizesFromSettings(state.settings),
           )
-          // The context is inserted behind the typed query, which is deleted only if that succeeds.
+          // Insert the context first. The typed query is deleted only if the context fits into the prompt.
           if (options.contexts().insertContext(context)) editor.commands.deleteRange(range)
         },
       })),

@@ -6,12 +6,15 @@ export function useThreadFileDrop(
   { addFiles, handleDragLeave, handleDragOver, isDropHovering }: ComposerFileDrop,
   focusPrompt: () => unknown,
 ): void {
-  /** Other fields in the thread handle their own drops. An image dragged from a page has HTML and is no file. */
+  /**
+   * Whether the dragged files are for the prompt. Other fields in the thread handle their drops themselves, and an image dragged
+   * from a web page comes with HTML and is no file.
+   */
   function isForPrompt({ dataTransfer, defaultPrevented }: DragEvent): boolean {
     const types = dataTransfer?.types ?? []
     return !defaultPrevented && types.includes('Files') && !types.includes('text/html')
   }
-  // Handlers that accept the files set this again.
+  // Remove the prompt's highlight as a drop target. If the prompt accepts the dragged files, the next listener sets it again.
   useEventListener(thread, 'dragover', () => (isDropHovering.value = false), { capture: true })
   useEventListener(thread, 'dragover', event => isForPrompt(event) && handleDragOver(event))
   useEventListener(thread, 'dragleave', handleDragLeave)

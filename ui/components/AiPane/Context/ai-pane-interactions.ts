@@ -1,4 +1,4 @@
-// Functions and state of a thread view for the transcript and the side panel inside it.
+// Functions and state that a thread's view provides to its transcript and its side panel.
 import { inject, type InjectionKey, provide } from 'vue'
 import type { AiBackgroundTasks } from './useAiBackgroundTasks.ts'
 import type { AiRunTree } from './useAiRunTree.ts'
@@ -10,13 +10,15 @@ export interface AiPaneInteractions {
   subagents: AiRunTree
   backgroundTasks: AiBackgroundTasks
   reactions: MessageReactions
-  /** False while the thread view is hidden. */
   visible: () => boolean
   /** Shows a pending request. Returns false if there is none with the id. */
   focusRequest: (requestId: string) => boolean
   focusPendingInput: () => boolean
   awaitsPermission: (toolCallId: string) => boolean
-  /** Moves text into the prompt, after its own editor was closed. Returns false if that isn't possible. */
+  /**
+   * Moves the text of an editor in the transcript into the prompt after that editor was closed. Returns false if that isn't
+   * possible.
+   */
   writeOnInPrompt: (text: string) => boolean
 }
 const KEY: InjectionKey<AiPaneInteractions> = Symbol('ai-pane-interactions')

@@ -24,6 +24,6 @@ export function recordEmojiUse(emoji: string): void {
   try {
     localStorage.setItem(KEY, JSON.stringify(Object.fromEntries(entries)))
   } catch {
-    // If the storage is full, the new counts are lost with the next start.
+    // The storage is full. The new counts are lost when the application is closed.
   }
 }

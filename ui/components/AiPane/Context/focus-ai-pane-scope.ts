@@ -2,7 +2,7 @@ import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { state } from '@/store/app/state.ts'
 
-/** The inbox previews a thread next to its list, which keeps the focus. */
+/** Marks the preview of a thread in the inbox. It must not take the focus from the list beside it. */
 const ONLY_SHOWN = '[data-only-shown]'
 const THREAD = '[data-ai-thread-surface]'
 
@@ -21,7 +21,7 @@ export const hasInterruptedDraft = (threadId: string): boolean =>
 
 /**
  * Focuses a request that has just appeared, if the focus is on the page, the request's pane or its transcript. Fields, buttons
- * and prompts with a draft keep the focus: the next key would answer the request.
+ * and prompts with a draft keep the focus, or the next key would answer the request.
  */
 export function focusAiPaneScope(element: HTMLElement): boolean {
   const holder = document.activeElement

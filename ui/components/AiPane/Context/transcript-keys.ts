@@ -4,7 +4,9 @@ import type { AgentSummary } from '@shared/ai/turn-origins.ts'
 import type { ComputedRef, InjectionKey, Ref } from 'vue'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
 
-/** Shortcuts for "copy" and "undo". Empty except for the message on which they act. */
+/**
+ * The shortcuts for "copy" and "undo" to show on a message. Empty for messages to which the shortcuts don't apply at the moment.
+ */
 export interface TranscriptShortcutKbds {
   copy: (messageId: string) => string[]
   undo: (messageId: string) => string[]
@@ -27,7 +29,7 @@ export const reactionPickerKey: InjectionKey<Ref<string | null>> = Symbol('ai-re
 export interface TaskRefs {
   readonly projectId: string | null
   readonly enabled: boolean
-  /** Links "#12" as well, not only "task#12". */
+  /** Whether "#12" becomes a link as well, not only "task#12". */
   readonly allowBare?: boolean
   resolve: (number: number) => { id: string; projectId: string; number: number; title: string } | null
 }

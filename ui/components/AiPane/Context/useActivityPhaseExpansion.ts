@@ -1,7 +1,10 @@
 import { inject, type InjectionKey, provide, shallowReactive } from 'vue'
 import { useKeptExpansion } from './useKeptExpansion.ts'
 
-/** The expanded parts of a transcript, by key. Stored here because the rows are unmounted while scrolling. */
+/**
+ * Whether each part of a transcript is expanded, by the part's key. Stored outside the rows, which are unmounted while they are
+ * out of view.
+ */
 export type ActivityExpansion = Map<string, boolean>
 const KEY: InjectionKey<ActivityExpansion> = Symbol('ai-activity-phase-expansion')
 
@@ -12,7 +15,7 @@ export function provideActivityPhaseExpansion(sessionKey?: string): ActivityExpa
   provide(KEY, expansion)
   return expansion
 }
-/** Outside a transcript, the state belongs to the calling component. */
+/** Outside a transcript, the calling component gets a map of its own. */
 export function useActivityPhaseExpansion(): ActivityExpansion {
   return inject(KEY, create, true)
 }

@@ -14,12 +14,12 @@ export interface AiSubagentPanel {
   /** Id of the shown subagent; null while a background task is shown. */
   selected: ComputedRef<string | null>
   selectedTask: ComputedRef<string | null>
-  /** Id that was selected last, even if it no longer exists. */
+  /** Id of the subagent that was selected last, even if it no longer exists. */
   preferred: ComputedRef<string | null>
   turnId: ComputedRef<string | null>
   turnTotal: ComputedRef<number>
   scope: ComputedRef<AiSubagentPaneState['scope']>
-  /** The panel lists only the entries of one turn. */
+  /** Whether the panel lists only the subagents and background tasks of one turn. */
   inTurn: ComputedRef<boolean>
   scoped: ComputedRef<readonly AiRunTreeEntry[]>
   tasks: ComputedRef<readonly AiBackgroundTask[]>
@@ -45,7 +45,7 @@ export function useAiSubagentPanel(options: {
   paneId: () => string | null | undefined
   runs: AiRunTree
   backgroundTasks: AiBackgroundTasks
-  /** The person is using the shown entry, so another one must not replace it. */
+  /** Whether the person is using the shown entry, so that another one must not replace it. */
   isTaken?: () => boolean
 }): AiSubagentPanel {
   const { backgroundTasks, isTaken, paneId, runs, sessionKey } = options

@@ -1,6 +1,6 @@
 import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
 
-/** Remembers what is expanded in a thread while its pane shows another one. */
+/** Remembers what was expanded in a thread while the pane shows another thread. */
 export function useKeptExpansion<T extends object>(
   name: string,
   sessionKey: string | undefined,

@@ -2,7 +2,9 @@ import { type Ref, shallowRef, watch } from 'vue'
 
 export interface StoppingIds {
   stopping: Readonly<Ref<ReadonlySet<string>>>
-  /** Calls `stop` once. The id is kept until the run has ended or the call fails. */
+  /**
+   * Calls `stop` unless it was called for this id before. The id stays in `stopping` until the run has ended or the call fails.
+   */
   stopOnce: (id: string, stop: () => Promise<unknown>) => Promise<void>
 }
 

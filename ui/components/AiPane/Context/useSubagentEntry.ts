@@ -10,7 +10,7 @@ export interface SubagentEntry {
   openSource: () => boolean
 }
 
-/** The subagent with which a part of the transcript is concerned. */
+/** Finds the subagent with this session in the thread's side panel. */
 export function useSubagentEntry(sessionId: () => string | undefined): SubagentEntry {
   const interactions = useAiPaneInteractions()
   const entries = computed(() =>

@@ -7,7 +7,10 @@ import { useTranscriptAuthors } from './useTranscriptAuthors.ts'
 
 const SURFACE = 'data-ai-thread-surface'
 
-/** Opens a thread on the same surface as the link to it, on request at its pending question. */
+/**
+ * Opens a thread in the same kind of place as the link to it, such as a pane or the rail. With `answer`, goes to the thread's
+ * pending question.
+ */
 export function useThreadOpener(): {
   open: (threadId: string, event?: Event, answer?: boolean, surface?: string) => Promise<void>
 } {

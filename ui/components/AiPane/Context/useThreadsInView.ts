@@ -1,7 +1,7 @@
 import { onScopeDispose, watch } from 'vue'
 import { aiSessionViewInterest } from '@/store/ai/sessions/view-interest.ts'
 
-/** Keeps the sessions of other threads loaded and fresh while something shows them. */
+/** Keeps the sessions of these threads loaded and up to date while the calling component exists. */
 export function useThreadsInView(threadIds: () => readonly string[]): void {
   const held = new Map<string, () => void>()
   function hold(ids: readonly string[]): void {

@@ -22,7 +22,7 @@ export function provideTranscriptAuthors(
   const provider = computed(
     () => session.value?.provider || told.value?.metadata.completionStats?.provider || '',
   )
-  // Separate computed values, or each streamed word would compute all authors again.
+  // Compute these values separately. In a single one, each streamed word would compute all authors again.
   const purpose = computed(() => session.value?.purpose)
   const agent = computed(() => (isView(session.value) ? (session.value?.agent ?? null) : null))
   const view = computed(() => ({ provider: provider.value, purpose: purpose.value, agent: agent.value }))
@@ -44,7 +44,7 @@ export function useTranscriptAuthors(): TranscriptAuthors | null {
   return inject(transcriptAuthorsKey, null)
 }
 
-/** The session's model is only the chosen one, so prefer what the agent reports. */
+/** The model that the agent reports, or else the one that was chosen for the session. */
 function runningModel(session: PageAiSession | null | undefined): string | null {
   const option = session?.configOptions.find(({ category }) => category === 'model')
   return typeof option?.currentValue === 'string' ? option.currentValue : (session?.model ?? null)

@@ -9,7 +9,7 @@ export type FileTexts = Pick<ChangedFile, 'oldText' | 'newText'>
 export function useTurnFileTexts(): (
   turnId: string,
   path: string,
-  /** Defaults to the thread of the surrounding transcript. */
+  /** Thread of the turn. By default the one whose transcript contains the component. */
   threadId?: string,
 ) => Promise<FileTexts | null> {
   const around = inject(transcriptAuthorsKey, null)
