@@ -72,7 +72,7 @@ export function usePromptContexts(options: {
   const { sink } = options
   if (sink?.paneId) {
     const { canAccept, paneId, whenReady } = sink
-    // A prompt outside the workspace only accepts contexts of the view above it.
+    // A prompt outside the workspace, such as in the assistant's rail, only accepts text that was selected in its own view.
     const isOutside = !sink.tabId()
     const remove = useContextSinks().register(paneId, {
       sinkId: AI_PROMPT_SINK,

@@ -1,7 +1,7 @@
 import { getEventShortcutKey } from '@/commands/shortcuts/key-events.ts'
 import type { DockAction } from '@/model/ai/requests/attention-items.ts'
 
-/** An answer with a number, which can be pressed on the request or sent from the prompt. */
+/** An answer with a number. Pressing the number on the request chooses the answer, and so does sending the number as a prompt. */
 export interface NumberedAnswer {
   label: string
   kind?: DockAction['kind']
@@ -11,14 +11,20 @@ export interface NumberedAnswer {
 export const hasModifier = ({ altKey, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean =>
   altKey || ctrlKey || metaKey || shiftKey
 
-/** The answer for a key pressed on the request itself. Fields and buttons inside it handle their own keys. */
+/**
+ * Finds the answer for a key that was pressed while the request itself has the focus. Fields and buttons inside it handle their
+ * own keys.
+ */
 export function dockOptionForKey<T>(event: KeyboardEvent, options: readonly T[]): T | undefined {
   // A held key would answer the next request as well.
   if (event.target !== event.currentTarget || event.repeat || hasModifier(event)) return undefined
   return event.key === 'Enter' ? options[0] : options[Number(getEventShortcutKey(event)) - 1]
 }
 
-/** The arrow keys move between the answers. On the request itself Enter gives the first answer, so they start from that. */
+/**
+ * Moves between the answers with the arrow keys. If the request itself has the focus, starts from the first answer, which Enter
+ * would choose.
+ */
 export function walkDockOptions(event: KeyboardEvent): boolean {
   const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key]
   const dock = event.currentTarget as Element
@@ -29,7 +35,7 @@ export function walkDockOptions(event: KeyboardEvent): boolean {
   return next !== undefined
 }
 
-/** Whether Enter was pressed in a text or number field, where it goes to the next question. */
+/** Whether Enter was pressed in a text or number field of a question. There it leads to the next question. */
 export const isEnterInAnswer = (event: KeyboardEvent): boolean =>
   event.key === 'Enter' &&
   !event.repeat &&

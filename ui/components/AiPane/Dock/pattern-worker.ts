@@ -1,4 +1,4 @@
-// Matching a pattern from an agent can take forever, so it runs in a worker.
+// Matches texts in a worker: a regular expression from an agent can take forever, which would freeze the page.
 onmessage = ({
   data: { id, pattern, text },
 }: MessageEvent<{ id: number; pattern: string; text: string }>) => {

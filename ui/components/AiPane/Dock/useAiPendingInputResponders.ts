@@ -19,7 +19,7 @@ export interface PendingInputHandlers {
 export function useAiPendingInputResponders(sessionKey: () => string): PendingInputHandlers {
   const store = useVelmora()
   const toasts = useToastQueue()
-  /** Requests whose answer is being sent. Another press must not send it again. */
+  /** Requests whose answer is being sent. Pressing a button again must not send a second answer. */
   const answered = reactive(new Set<string>())
 
   async function send(

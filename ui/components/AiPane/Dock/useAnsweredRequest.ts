@@ -2,8 +2,8 @@ import { watch } from 'vue'
 import { isOnRequest } from '@/commands/shortcuts/way-to-request.ts'
 
 /**
- * Moves the focus away from a request as soon as it is answered. Text typed while the answer is being sent isn't part of it, and
- * the focus would be lost when the request disappears.
+ * Moves the focus away from a request as soon as it is answered. Text typed while the answer is being sent would no longer reach
+ * it, and the focus would be lost when the request disappears.
  */
 export function useAnsweredRequest(options: {
   open: () => string | undefined
@@ -17,6 +17,6 @@ export function useAnsweredRequest(options: {
     if (options.hasNext()) holder!.closest<HTMLElement>('[data-shortcut-scope]')!.focus()
     else options.leave()
   }
-  // Synchronous, as the focus is lost once the request is removed from the page.
+  // Run at once (`sync`), while the request is still in the page. The browser removes the focus together with the request.
   watch(options.open, id => id === undefined && leaveRequest(), { flush: 'sync' })
 }

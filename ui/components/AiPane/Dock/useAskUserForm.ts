@@ -38,7 +38,7 @@ export interface AskUserForm {
   row: ComputedRef<AskUserRow | null>
   isFirst: ComputedRef<boolean>
   isLast: ComputedRef<boolean>
-  /** "unanswered", "needs attention" or "answered". */
+  /** State of the shown question: "unanswered", "needs attention" or "answered". */
   status: ComputedRef<string>
   /** Numbers of the questions without a valid answer, beginning with 1. */
   invalidSteps: ComputedRef<number[]>
@@ -64,7 +64,10 @@ export interface AskUserForm {
 const isCheckbox = (target: EventTarget | null) =>
   target instanceof Element && target.getAttribute('role') === 'checkbox'
 
-/** The last shown question of each request, to return to it after looking at another thread or restarting. */
+/**
+ * The question of each request that was shown last. The form returns to it after the person looked at another thread or
+ * restarted.
+ */
 const places = new Map<string, string>()
 const PLACE = 'velmora:question-place'
 function findPlace(requestId = ''): string | undefined {
@@ -89,7 +92,7 @@ export function useAskUserForm(
   handlers: {
     submit: (requestIds: string[]) => void
     updateAnswers: (answers: QuestionAnswers, requestId: string) => void
-    /** Called if Enter is pressed on an invalid answer. */
+    /** Called if Enter is pressed while the answer is invalid. */
     correct: () => void
   },
   onReady: () => void,
@@ -102,7 +105,7 @@ export function useAskUserForm(
   const touched = reactive(new Set<string>())
 
   const rows = computed(() => listAskUserRows(requests()))
-  // Start the worker now, so that the first answer doesn't wait for it.
+  // Check an empty text to start the pattern worker now. Otherwise the first answer would have to wait for it.
   for (const { questions } of requests())
     for (const { pattern } of questions) if (pattern) fitsPattern(pattern, '')
   const step = computed(() => Math.max(0, Math.min(wanted.value, rows.value.length - 1)))
@@ -127,7 +130,7 @@ export function useAskUserForm(
   )
   let current = rowKey(row.value)
   watch(rows, now => {
-    // Questions that were answered elsewhere are removed. Keep the current one.
+    // Questions that were answered on another device disappear. Stay at the current question.
     const place = now.findIndex(one => rowKey(one) === current)
     if (place >= 0) wanted.value = place
   })
@@ -193,7 +196,7 @@ export function useAskUserForm(
     return visibleOptions.value.map(option => ({ label: option.label, choose: () => choose(option) }))
   })
 
-  /** Enter goes on from number fields, and from text fields if it is a key that sends prompts. */
+  /** Whether Enter leads to the next question. In a text field only if the same key would send a prompt. */
   function goesOn(event: KeyboardEvent): boolean {
     if (!(event.target as Element).matches('textarea')) return true
     const { sendAiPrompt, steerAiGeneration } = bindings.value
@@ -201,9 +204,9 @@ export function useAskUserForm(
     return sends && !breaksLine(event)
   }
   function handleKeydown(event: KeyboardEvent): void {
-    // The last answer moves the focus to the submit button, which a held Enter would press.
+    // After the last answer the submit button gets the focus. Enter that is still held down must not press it.
     if (event.repeat && event.key === 'Enter' && !isEditableElement(event.target)) event.preventDefault()
-    // Checkboxes prevent the default of Enter only to stay unchanged, so the key is free for the form.
+    // Checkboxes prevent the default of Enter just to stay unchanged. The form can still use the key.
     const isTaken = event.defaultPrevented && !(event.key === 'Enter' && isCheckbox(event.target))
     if (isTaken || event.isComposing || event.repeat) return
     const commands = {

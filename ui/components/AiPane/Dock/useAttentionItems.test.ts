@@ -21,7 +21,7 @@ test('the request in use stays shown while others are added or removed before it
   }
   expect(ask('a')).toBe('question')
   expect(ask('a', 'b')).toBe('question')
-  // The request no longer has the focus.
+  // From here on, the request doesn't have the focus.
   isTaken.value = false
   expect(ask()).toBe('question')
   expect(ask('a', 'b', 'c')).toBe('a')

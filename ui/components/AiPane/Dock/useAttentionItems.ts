@@ -23,7 +23,7 @@ export interface AttentionItems {
   questionFocus: Ref<{ requestId: string } | null>
   clearQuestionFocus: () => void
   setShownQuestionRequest: (requestId: string) => void
-  /** Shows the item with the request. Returns false if there is none. */
+  /** Shows the item that contains the request. Returns false if no item does. */
   focusRequest: (requestId: string) => boolean
 }
 
@@ -35,7 +35,7 @@ export function useAttentionItems(pending: {
   plan: () => PendingPlan | null
   questions: () => readonly PendingQuestion[]
   agentCalls?: () => readonly PendingAgentCall[]
-  /** The shown request has the focus, so the person may be typing there. */
+  /** Whether the shown request has the focus. The person may be typing there. */
   isTaken?: () => boolean
 }): AttentionItems {
   const wanted = ref(0)
@@ -51,10 +51,10 @@ export function useAttentionItems(pending: {
     }),
   )
   const clamp = (place: number) => Math.max(0, Math.min(place, items.value.length - 1))
-  // After an answer, the next item takes the same place.
+  // When an item is answered and disappears, the next one takes its place.
   const place = computed(() => clamp(wanted.value))
   const item = computed(() => items.value[place.value] ?? null)
-  // Keep an item that was navigated to or has the focus, when others are added or removed before it.
+  // When items are added or removed before the shown one, stay at that if the person navigated to it or has the focus in it.
   watch(
     items,
     (now, before) => {

@@ -3,9 +3,9 @@ import { usePaneRevealRequest } from '@/components/Common/Panes/usePaneRevealReq
 import { threadNeedsInput } from '@/model/explorer/attention-badges.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Focuses the thread's request when the thread was opened in order to answer it. */
+/** When a thread is opened in order to answer its request, focuses that request. */
 export function useAttentionReveal(options: {
-  /** Empty in the rail. */
+  /** Empty in the assistant's rail, which isn't a pane. */
   paneId: () => string
   threadId: () => string
   isAsking: () => boolean
@@ -20,7 +20,7 @@ export function useAttentionReveal(options: {
     state,
     paneId: () => options.paneId() || AI_RAIL_KEY,
     target: 'attention',
-    // Complete this also if the request was answered meanwhile, or the next request would take the focus.
+    // If the request was answered meanwhile, count it as shown. Otherwise the thread's next request would take the focus.
     reveal: ({ focus }) =>
       options.isAsking() ? !focus || options.focusPendingInput() : focus && isAnswered(),
   })

@@ -2,13 +2,16 @@ import { onScopeDispose, reactive } from 'vue'
 
 const TIME_LIMIT_MS = 500
 
-/** Checks texts against an agent's pattern. A text counts as valid until the result is there, or if that takes too long. */
+/**
+ * Checks texts against a regular expression from an agent. A text counts as valid until the result is there, and if the check
+ * takes too long.
+ */
 export function usePatternCheck(): (pattern: string, text: string) => boolean {
   const known = reactive(new Map<string, boolean>())
   let checker: Promise<Worker> | null = null
   let next = 0
 
-  /** Resolves when the worker is running, as starting it may take longer than a check may. */
+  /** Resolves when the worker is running. Starting it may take longer than a check is allowed to. */
   const start = () =>
     new Promise<Worker>(resolve => {
       const worker = new Worker(new URL('./pattern-worker.ts', import.meta.url), { type: 'module' })

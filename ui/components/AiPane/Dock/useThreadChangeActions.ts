@@ -20,7 +20,7 @@ export interface ChangeCounts {
 export interface ThreadChangeActions {
   summary: ComputedRef<ThreadActivityLine | null>
   canReview: ComputedRef<boolean>
-  /** The thread's checkout has uncommitted changes. */
+  /** Whether there are uncommitted changes in the folder where the thread works. */
   canCommit: ComputedRef<boolean>
   commitChanges: ComputedRef<ChangeCounts | null>
   commit: () => void
@@ -40,7 +40,7 @@ export const commitBindingOf = ({ project, worktree }: ThreadCheckout) =>
 export function useThreadChangeActions(sessionKey: () => string): ThreadChangeActions {
   const store = useVelmora()
   const session = computed(() => store.state.aiSessions[sessionKey()])
-  // Not during a turn, as each streamed word would compute it again.
+  // Don't compute this during a turn, as each streamed word would compute it again.
   const summary = computed(() =>
     session.value && !isThreadAtWork(session.value) ? threadActivityLine(session.value, 0) : null,
   )
@@ -61,7 +61,7 @@ export function useThreadChangeActions(sessionKey: () => string): ThreadChangeAc
     return store.getGitRepoSnapshot(project.id)?.summary.dirty ?? false
   })
   useGitPaneAutoRefresh({
-    // Refresh after each turn that changed files.
+    // `identity` changes after each turn that changed files, which refreshes the Git state.
     identity: () => {
       const { project, worktree } = place.value ?? {}
       const turnId = changes.value ? summary.value?.turnId : undefined
@@ -72,7 +72,7 @@ export function useThreadChangeActions(sessionKey: () => string): ThreadChangeAc
     async refresh() {
       if (!place.value) return
       const { project, worktree } = place.value
-      // The worktree may just have been merged or deleted.
+      // This fails if the worktree has just been merged or deleted, which is no error.
       if (worktree)
         await store.refreshGitLinkedWorktree(project.id, worktree.path, { rethrow: true }).catch(() => {})
       else

@@ -12,7 +12,7 @@ export interface GlowGeometry {
   dpr: number
 }
 
-/** Aligns the canvas to device pixels, so that it isn't blurred. */
+/** Places the canvas around the host element. Its edges are at whole device pixels, so that it isn't blurred. */
 export function fitGlowCanvas(canvas: HTMLCanvasElement, host: Element, bleed: number): GlowGeometry {
   const dpr = window.devicePixelRatio || 1
   const frame = canvas.parentElement!.getBoundingClientRect()
@@ -30,7 +30,7 @@ export function fitGlowCanvas(canvas: HTMLCanvasElement, host: Element, bleed: n
     transformOrigin: '0 0',
     transform: `translate(${left - frame.left + bleed}px, ${top - frame.top + bleed}px)`,
   })
-  // Assigning the same size would clear the canvas as well.
+  // Only assign a new size, as assigning the same one would clear the canvas.
   if (canvas.width !== pixelWidth) canvas.width = pixelWidth
   if (canvas.height !== pixelHeight) canvas.height = pixelHeight
   const style = getComputedStyle(host)

@@ -8,7 +8,7 @@ export interface DrawnGlow {
   cover: GlowCover
   parameters: GlowParameters
   geometry: GlowGeometry
-  /** Makes the animations of several glows differ. */
+  /** Random number by which the animations of several glows differ. */
   seed: number
 }
 export interface GlowProgram {
@@ -91,7 +91,7 @@ export function createGlowProgram(
       set('u_ground', ...(parameters.kind === 1 ? theme.pane : theme.field))
       gl.drawArrays(gl.TRIANGLES, 0, 3)
       context.clearRect(0, 0, width, height)
-      // WebGL counts rows from the bottom.
+      // WebGL counts rows from the bottom, so the picture is in the lowest rows of the shared canvas.
       context.drawImage(offscreen, 0, offscreen.height - height, width, height, 0, 0, width, height)
     },
   }

@@ -12,11 +12,11 @@ export interface GlowRegistration {
 }
 interface Glow extends GlowRegistration, DrawnGlow {
   isInView: boolean
-  /** The geometry must be measured before the next frame. */
+  /** Whether the geometry must be measured again before the next frame. */
   isDirty: boolean
 }
 
-/** Time of the animation that the still picture shows. */
+/** If the system asks for reduced motion, a still picture is shown: the animation at this time. */
 const STILL_SECONDS = 5
 const UNSEEN = '[inert], [aria-hidden="true"]'
 
@@ -54,7 +54,7 @@ export function createGlowRenderer(): (request: GlowRegistration) => () => void 
     const since = lastDrawn === null ? interval : now - lastDrawn
     if (since >= interval) {
       drawAll(now)
-      // Keeps the frames on a regular grid when single ones are late.
+      // Count from the planned time of the frame, not the actual one. A late frame then doesn't delay all that follow.
       lastDrawn = lastDrawn === null ? now : now - (since % interval)
     }
     frame = requestAnimationFrame(loop)
@@ -95,7 +95,7 @@ export function createGlowRenderer(): (request: GlowRegistration) => () => void 
     hidden.observe(document.body, { subtree: true, attributeFilter: ['inert', 'aria-hidden'] })
     const end = new AbortController()
     document.addEventListener('visibilitychange', kick, end)
-    // Another screen or zoom level changes the device pixel ratio.
+    // Moving the window to another screen or zooming changes the device pixel ratio. Both cause a resize event.
     window.addEventListener('resize', measureAgain, end)
     return () => {
       end.abort()

@@ -4,7 +4,7 @@ export interface GlowParameters {
   kind: 0 | 1 | 2
   /** How far the glow extends beyond the host, in pixels. */
   bleed: number
-  /** Show a face among the glyphs now and then. */
+  /** Whether a face appears among the falling glyphs now and then. */
   face: boolean
 }
 const LARGE = ['pane', 'explorer', 'automation']

@@ -2,12 +2,14 @@ import type { Token, Tokens } from 'marked'
 import { markdownParser } from '@/model/app/texts/safe-markdown.ts'
 
 const PIECE_CHARACTERS = 2000
-/** A space between two words. The second word begins with a letter, so on its own it is parsed as a paragraph. */
+/**
+ * A space at which a paragraph can be cut. The next word begins with a letter, so that no piece is parsed as a list or heading.
+ */
 const GAP = /(?<=[^\s\\]) (?=\p{L})/gu
 
 export interface BlockPiece {
   raw: string
-  /** Number of list entries before this piece. */
+  /** Number of list entries in the pieces before this one. */
   entriesBefore: number
 }
 
@@ -15,7 +17,8 @@ function cutParagraph({ raw, tokens }: Tokens.Paragraph): string[] {
   const pieces: string[] = []
   let [start, at] = [0, 0]
   for (const inline of tokens) {
-    // Cut only in plain text. An opening mark without an end counts as plain text, too: see `hasLongSpans`.
+    // Cut only in plain text, not within a link or emphasis. If the end of those hasn't arrived yet, they count as plain text:
+    // see `hasLongSpans`.
     if (inline.type === 'text')
       for (const { index } of inline.raw.matchAll(GAP)) {
         const end = at + index + 1
@@ -41,8 +44,8 @@ function cutList({ items, raw }: Tokens.List): BlockPiece[] {
 }
 
 /**
- * Cuts a block into pieces that render the same on their own. Only long paragraphs and lists are cut, so that streaming renders
- * just their last pieces again.
+ * Cuts a long paragraph or list into pieces that look the same when they are rendered separately. While the text is being
+ * streamed, only the last pieces have to be rendered again.
  */
 export function cutBlock(token: Token): BlockPiece[] {
   if (token.type === 'list') return cutList(token as Tokens.List)
@@ -51,7 +54,7 @@ export function cutBlock(token: Token): BlockPiece[] {
   return pieces.map(raw => ({ raw, entriesBefore: 0 }))
 }
 
-/** Whether a paragraph has a link or emphasis that is longer than a piece, so that it was cut before its end was known. */
+/** Whether a paragraph has a link or emphasis that is longer than a piece. It may have been cut before its end was known. */
 export function hasLongSpans(text: string): boolean {
   const long = text.split(/\n[^\S\n]*\n/).filter(({ length }) => length >= 2 * PIECE_CHARACTERS)
   const isLong = ({ raw, type }: Token) => type !== 'text' && raw.length > PIECE_CHARACTERS

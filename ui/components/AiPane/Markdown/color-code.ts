@@ -17,14 +17,14 @@ async function colorBlock(code: Element, language: string): Promise<void> {
 }
 
 /**
- * Highlights the code blocks of rendered Markdown. While the text is being streamed (value true), the last block stays plain, as
- * each word would highlight it again.
+ * Highlights the code blocks of rendered Markdown. The directive's value says whether the text is still being streamed. The last
+ * block stays plain then, as each word would highlight it again.
  */
 export const vColorCode: Directive<HTMLElement, boolean | undefined> = (root, { value: isGrowing }) => {
   for (const code of root.querySelectorAll('pre > code[type]')) {
     if (isGrowing && root.lastElementChild?.contains(code)) continue
     const language = languageForName(code.getAttribute('type')!)
-    // Without the attribute a block isn't highlighted again. Code with links to files stays plain.
+    // Remove the attribute, so that the block isn't highlighted again. Code that contains links to files stays plain.
     code.removeAttribute('type')
     if (language && !code.childElementCount) colorBlock(code, language).catch(() => {})
   }

@@ -15,14 +15,17 @@ function placeAt(root: Node, offset: number): [Node, number] {
   return [root, root.childNodes.length]
 }
 
-/** Cached until the selection changes. Reading the selection causes a layout, which is slow for each streamed word. */
+/**
+ * Whether any text is selected; null if unknown since the last change. Reading the selection causes a layout, which is too slow
+ * for each streamed word.
+ */
 let isAnySelected: boolean | null = null
 document.addEventListener('selectionchange', () => (isAnySelected = null))
 
-/** Updates that wait until a pressed text is released; null while none is pressed. */
+/** Updates of texts that wait until the mouse button is released; null while no text is pressed. */
 let held: Set<() => void> | null = null
 function release(): void {
-  // Wait for the click event, which needs the pressed link.
+  // Wait for the click event. It needs the pressed link, which an update would replace.
   setTimeout(() => {
     const waiting = held
     held = null
@@ -38,7 +41,10 @@ document.addEventListener(
 )
 for (const type of ['pointerup', 'pointercancel'])
   document.addEventListener(type, release, { capture: true, passive: true })
-/** Postpones an update while a text is pressed, as replacing the text would end a selection. Returns false if none is pressed. */
+/**
+ * While the mouse button is pressed on a text, postpones an update, as replacing the text would end the selection. Otherwise
+ * returns false.
+ */
 export function drawAfterPress(draw: () => void): boolean {
   held?.add(draw)
   return held !== null

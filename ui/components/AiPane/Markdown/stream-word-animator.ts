@@ -1,5 +1,8 @@
 const SPREAD_MS = 360
-/** More words aren't animated: a small pane would be empty for a moment, and each word costs an animation. */
+/**
+ * If more words arrive at once, they appear without animation. A small pane would be empty for a moment, and each word costs an
+ * animation.
+ */
 const MAX_WORDS = 12
 const SKIPPED = 'code, pre, script, style'
 
@@ -25,7 +28,9 @@ export function createStreamWordAnimator(): StreamWordAnimator {
       const { ownerDocument: document } = root
       const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
       const nodes: { node: Text; words: RegExpExecArray[] }[] = []
-      /** Code elements with the number of words before them, so that they don't appear earlier. */
+      /**
+       * Code elements with the number of words before them. Code isn't animated itself, but must not appear before these words.
+       */
       const code = new Map<HTMLElement, number>()
       let total = 0
       while (walker.nextNode()) {

@@ -15,11 +15,11 @@ import { hasLongSpans } from './block-pieces.ts'
 
 export interface MarkdownSource {
   text: string
-  /** Folders against which the text's file links are resolved. */
+  /** Folders in which the files are searched to which the text links. */
   roots: readonly string[]
   taskRefs: TaskRefContext | null
 }
-/** A rendered text with the files and tasks on which its links depend. */
+/** A rendered text, with the files and tasks that decide which of its links are valid. */
 export interface RenderedMarkdown {
   html: string
   fileDeps: (readonly [path: string, root: string | null])[]
@@ -38,10 +38,10 @@ const markdownHtmlCache = new WeightedLruCache<string, Entry>({
   weigh: (_, text) => text.length,
 })
 
-/** Stores a file link's target until it is resolved. */
+/** Attribute for the target of a link to a file, until it is known whether the file exists. */
 const FILE_TARGET = 'data-file-target'
 
-/** Agents write links to files like links to pages. */
+/** Keeps the target of a link to a file, as agents write those like links to web pages. Returns false for other links. */
 function keepFileTarget(anchor: HTMLAnchorElement): boolean {
   const target = anchor.getAttribute('href') ?? ''
   if (target.startsWith('#')) {
@@ -66,7 +66,7 @@ function makeTemplate(text: string): HTMLElement | null {
     rewriteSanitizedMarkdown(root, undefined, undefined, keepFileTarget)
     replaceForeignPictures(root)
   }
-  // Puts the bullets of right-to-left lists on the right.
+  // Without `dir`, the bullets of right-to-left lists would be on the left.
   if (root && RIGHT_TO_LEFT.test(text))
     for (const list of root.querySelectorAll<HTMLElement>('ul, ol')) list.dir = 'auto'
   return root
@@ -99,7 +99,7 @@ export function requestPathChecks(paths: readonly string[], roots: readonly stri
   if (paths.length) for (const root of roots) void checkPathsExist(root, paths)
 }
 
-/** Adds the links to `root`, and returns what they depend on. */
+/** Adds links to files and tasks to `root`. Returns the HTML with the files and tasks on which its links depend. */
 function decorate(
   root: HTMLElement,
   { roots, taskRefs }: MarkdownSource,
@@ -130,7 +130,7 @@ function decorate(
   }
 }
 
-/** Whether the links are still up to date. */
+/** Whether a rendered text still has the right links. Files may have appeared or disappeared, and tasks as well. */
 export function isStillValid(
   { fileDeps, taskDeps }: Pick<RenderedMarkdown, 'fileDeps' | 'taskDeps'>,
   { roots, taskRefs }: Pick<MarkdownSource, 'roots' | 'taskRefs'>,
@@ -167,7 +167,10 @@ export function renderTranscriptMarkdown(source: MarkdownSource): RenderedMarkdo
   return rendered
 }
 
-/** Whether a text can be rendered in pieces. Not with link definitions, which apply to the whole text, or very long emphasis. */
+/**
+ * Whether the text looks the same when it is rendered in pieces. It doesn't if it has link definitions, which apply to the whole
+ * text, or very long emphasis.
+ */
 export function canStandInPieces(text: string): boolean {
   return !/^[\s>*+-]*\[[^\]\n]+\]:/m.test(text) && !hasLongSpans(text)
 }

@@ -15,17 +15,20 @@ import {
 /** Longer texts are rendered in steps, limited by length and time, so that the page stays responsive. */
 const STEP_CHARACTERS = 2500
 const STEP_MS = 14
-/** The next words can still change this many blocks at the end. */
+/** Number of blocks at the end that can still change when more words arrive. */
 const OPEN_BLOCKS = 2
 
 interface PlannedBlock {
   start: number
-  /** For a piece of a paragraph the position of the paragraph, otherwise `start`. */
+  /** Position of the whole paragraph, if this block is a piece of one. Otherwise the same as `start`. */
   blockStart: number
   raw: string
-  /** Pieces of a long paragraph are 'first' or 'later', and their HTML has no <p>. 'entries' continue a long list. */
+  /**
+   * Set for a piece of a long block. 'first' and 'later' are pieces of a paragraph, whose HTML has no <p>. 'entries' continue a
+   * list.
+   */
   piece?: 'first' | 'later' | 'entries'
-  /** Number of the first list entry. */
+  /** For 'entries': the number of the first entry in a numbered list. */
   number?: number
 }
 export interface StreamedBlock extends PlannedBlock {
@@ -34,20 +37,20 @@ export interface StreamedBlock extends PlannedBlock {
 }
 
 /**
- * The blocks of a streamed text. Only the last ones are parsed and rendered again, at most ten times a second. They are kept
- * when the text is complete, as rendering a long text again is noticeable. If much text exists at the beginning, its end is
- * rendered first and the rest follows above it.
+ * Renders a text in blocks while it is being streamed. Only the last blocks are parsed and rendered again, at most ten times a
+ * second. The blocks are kept when the text is complete, as rendering a long text again would be noticeable. If the text is
+ * already long at the beginning, its end is rendered first, and the rest is added above in steps.
  */
 export function useStreamedBlocks(
   source: () => (MarkdownSource & { isComplete: boolean }) | null,
   animates: () => boolean,
 ): { blocks: Readonly<Ref<readonly StreamedBlock[]>>; refreshLinks: () => void } {
   const blocks = shallowRef<readonly StreamedBlock[]>([])
-  /** Blocks that still have to be rendered, and the index at which they are inserted. */
+  /** Blocks that still have to be rendered, and the index in `blocks` at which they are inserted. */
   let above: PlannedBlock[] = []
   let aboveAt = 0
   let [text, startedAt] = ['', 0]
-  /** The next render is scheduled. */
+  /** Whether the next render is scheduled. */
   let isDue = false
   let cuts = true
 
@@ -58,7 +61,8 @@ export function useStreamedBlocks(
     isNew = true,
   ): StreamedBlock {
     const { number, piece, raw } = block
-    // In known text the words are only counted, so that the animation begins with the next ones.
+    // Words of a text that was known before aren't animated. Count them in a copy, so that the animation begins with the next
+    // words.
     const animate = (root: Element) =>
       animator.apply(isNew ? root : (root.cloneNode(true) as Element), raw, animates())
     const rendered = renderStreamedMarkdown({ ...now, text: raw }, animate)
@@ -112,11 +116,11 @@ export function useStreamedBlocks(
   }
   function drawAbove(now: MarkdownSource): void {
     const isFirst = blocks.value.length === aboveAt
-    // The first words of an answer are animated as well.
+    // If there is only one block, an answer has just begun, and its first words are animated as well.
     const isNew = isFirst && above.length === 1
     const drawn: StreamedBlock[] = []
     let left = STEP_CHARACTERS
-    // The first step must fill the view, however long that takes.
+    // The first step renders enough to fill the view, however long that takes.
     const hasTime = () => left > 0 && (isFirst || performance.now() - startedAt < STEP_MS)
     while (above.length && (drawn.length < OPEN_BLOCKS || hasTime())) {
       const block = above.pop()!
@@ -134,12 +138,13 @@ export function useStreamedBlocks(
     const last = above.length && kept.length === aboveAt ? undefined : kept.at(-1)
     let start = last ? last.start + last.raw.length : (open[0]?.start ?? 0)
     const next = [...kept]
-    // The remaining text may begin in the middle of a long paragraph or list.
+    // `text.slice(start)` may begin in the middle of a long paragraph or list. Its first block then continues that one.
     let goesOn = open[0]?.piece === 'first' ? undefined : open[0]?.piece && open[0]
     const tokens = markdownParser('escape').lexer(text.slice(start))
     const isSettled = tokens.length > 1 || (now.isComplete && text === now.text)
     if (goesOn?.piece === 'later' && isSettled && tokens[0]!.type !== 'paragraph') {
-      // An underline has turned the whole paragraph into a heading.
+      // A line of "===" or "---" has turned the whole paragraph into a heading, so it can't be cut. Render the text again without
+      // cutting.
       cuts = false
       return begin(now)
     }

@@ -8,9 +8,9 @@ import { useThreadOpener } from '../Context/useThreadOpener.ts'
 import { attempt } from '@/store/app/attempt.ts'
 
 export function useTranscriptLinks(): {
-  /** Opens a file in the first pane next to this one that shows files, or else in the external editor. */
+  /** Opens a file in a pane near this one that shows files, or else in the external editor. */
   openFile: (place: FilePlace & { text?: string }) => Promise<unknown>
-  /** A link to a thread opens it on the surface of the current thread. */
+  /** Opens a URL. Links to threads open in the same kind of place as the current thread, such as a pane or the rail. */
   openAddress: (url: string, event?: Event) => Promise<unknown>
 } {
   const { state } = useVelmora()

@@ -1,12 +1,12 @@
 const ENTRY_MS = 360
 const REMEMBERED_MS = 1500
 
-/** Start times of the animations, by the timestamp of the prompt. */
+/** When the animation of each new prompt began, by the prompt's timestamp. */
 const started = new Map<number, number>()
 
 /**
- * Delay for the animation of a new prompt's bubble; null for no animation. The bubble is rendered again when the prompt becomes
- * a turn: a negative delay then continues the animation.
+ * Delay in milliseconds for the animation with which a new prompt appears; null for no animation. The prompt is rendered a second
+ * time when its turn begins. A negative delay then continues the animation.
  */
 export function promptEntryDelay(timestampMs: number | undefined): number | null {
   const now = performance.now()

@@ -26,7 +26,7 @@ export function useRecoveryNotices(
       const current = session()
       const resolution = isAiSessionView(current) ? current.lastPendingInputResolution : null
       if (resolution?.inputKind !== 'question') return null
-      // The person answered the question themselves, so they need no notice.
+      // No notice is needed if the person answered the question themselves.
       if (resolution.resolvedBy.kind === 'user') return null
       const key = `${sessionKey()}:question:${resolution.requestId}`
       const { reason, resolvedBy } = resolution

@@ -19,7 +19,7 @@ export interface TurnStallWatchdog {
   retry: () => Promise<void>
 }
 
-/** Detects a running turn without any sign of progress for minutes. */
+/** Detects a turn that is running but has shown no progress for minutes. */
 export function useTurnStallWatchdog(sessionKey: () => string): TurnStallWatchdog {
   const store = useVelmora()
   const session = computed(() => store.state.aiSessions[sessionKey()])
