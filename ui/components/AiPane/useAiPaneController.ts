@@ -23,18 +23,18 @@ import type { TurnToc } from './Transcript/useTurnToc.ts'
 
 export function useAiPaneController(options: {
   sessionKey: () => string
-  /** Empty in the rail. */
+  /** Empty in the assistant's rail, which isn't a pane. */
   paneId: string
-  /** Closes the thread's tab. Returns false if it is the pane's only one. */
+  /** Closes the thread's tab in this pane. Returns false if it is the only one. */
   closeTab: () => boolean
   messages: () => readonly UiMessage[]
   interactions: AiPaneInteractions
   toc: TurnToc
-  /** Returns false when the end is visible already. */
+  /** Returns false if the end of the thread is visible already. */
   jumpToLatest: () => boolean
   focusPrompt: () => boolean
   acceptNextStep: () => boolean
-  /** Null while there is no composer. */
+  /** Null in threads that have no composer. */
   settings: () => (SessionSettingCycles & { cycleMode: () => boolean }) | null
   /** Null unless the last turn failed. */
   retry: () => (() => void) | null
@@ -92,7 +92,7 @@ export function useAiPaneController(options: {
       { obstacle: 'There is no response yet' },
     ),
     cycleAiMode() {
-      // While suggestions are open, their list uses the key.
+      // While a list of suggestions is open, this shortcut belongs to that list.
       const isSuggesting = document.activeElement?.closest('[data-ai-prompt-suggestion-open]')
       return !isSuggesting && (options.settings()?.cycleMode() ?? false)
     },

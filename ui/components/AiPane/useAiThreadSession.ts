@@ -14,14 +14,17 @@ import type { WorktreeMergeTarget } from './Worktree/worktree-merge-target.ts'
 const MAX_ROOTS = 8
 
 export interface AiThreadSession {
-  /** The thread is visible, so its data may be loaded and kept fresh. */
+  /** Whether the thread is visible, so that its data must be loaded and kept up to date. */
   dataVisible: ComputedRef<boolean>
   sessionKey: ComputedRef<string>
   session: ComputedRef<PageAiSession | undefined>
   chatStatus: ComputedRef<PageAiSession['status']>
   automatedReadOnly: ComputedRef<boolean>
   threadCwd: ComputedRef<string>
-  /** Working directory of the next prompt: the project if the thread's worktree is gone, as a new one is made from it. */
+  /**
+   * Folder in which the next prompt runs. If the thread's worktree was deleted, this is the project's folder, from which a new
+   * worktree is made.
+   */
   promptCwd: ComputedRef<string>
   /** Folders against which relative paths in the transcript are resolved. */
   resolutionRoots: ComputedRef<string[]>
@@ -49,7 +52,7 @@ export function useAiThreadSession(options: {
       if (!threadId) return
       const release = aiSessionViewInterest.acquire(threadId)
       const stopWatching = store.watchAiSessionStaleness(aiThreadSessionKey(threadId))
-      // Events aren't received while no view shows the thread.
+      // While no view showed the thread, the page got no events about it, so load its current state.
       if (session.value) void store.refreshAiSessionThread(threadId)
       onCleanup(() => {
         release()
@@ -83,7 +86,7 @@ export function useAiThreadSession(options: {
     }),
     messages: useThreadMessages(() => session.value),
     mergeWorktree: computed(() => {
-      // A planning run has changed no files, so there is nothing to merge.
+      // An agent that only plans changes no files, so there is nothing to merge.
       const isPlan = session.value?.link?.step === 'planning'
       if (session.value?.status !== 'ready' || isPlan || !projectRoot.value) return null
       const project = store.getProjectForCwd(projectRoot.value)

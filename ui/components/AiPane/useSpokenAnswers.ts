@@ -4,7 +4,7 @@ import { announceFromPane } from '@/components/Common/Panes/announce-from-pane.t
 import type { AiThreadSession } from './useAiThreadSession.ts'
 
 const WORKING = new Set(['submitted', 'streaming', 'awaiting-input', 'cancelling'])
-/** Longest announcement; the whole answer is in the transcript. */
+/** Longest part of an answer that is announced to screen readers. The whole answer can be read in the transcript. */
 const LONGEST = 200
 
 export function answerBeginning(text: string): string {

@@ -19,7 +19,7 @@ export interface ThreadKeys {
   leaveOrEnterPrompt: (event: KeyboardEvent) => void
 }
 
-/** Keys that move the focus between the transcript, the prompt and a request. */
+/** Handles the keys that move the focus between the transcript, the prompt and an agent's request. */
 export function useThreadKeys(options: {
   thread: AiThreadSession
   attention: AttentionItems
@@ -40,7 +40,10 @@ export function useThreadKeys(options: {
   const { hasTouchInput } = useLayoutMode()
   const transcript = () => root()?.querySelector<HTMLElement>('[data-ai-transcript]')
 
-  /** Focuses the prompt when a pressed button was removed and the focus with it. Not on touch screens: a keyboard would open. */
+  /**
+   * Focuses the prompt if the pressed button has disappeared and the focus with it. Not on touch screens, where this would open
+   * the keyboard.
+   */
   async function goOnWriting(): Promise<void> {
     if (hasTouchInput.value) return
     await nextTick()
@@ -61,16 +64,20 @@ export function useThreadKeys(options: {
 
   const isFullscreen = () => root()?.closest('[data-pane-fullscreen="true"]') != null
 
-  /** Text typed on a request or in the transcript goes to the prompt. */
+  /** Whether the key types a letter that belongs into the prompt, although the focus is on a request or in the transcript. */
   function isTextForPrompt({ key }: KeyboardEvent, place: Element): boolean {
     if (key.length !== 1 || isEditableElement(place)) return false
-    // Digits choose an answer of the request. The space bar presses buttons and scrolls.
+    // Digits choose an answer of the request, and the space bar presses buttons and scrolls, so these keys don't go to the
+    // prompt.
     if (key === ' ' && (isPromptEmpty() || place.closest(BUTTONS))) return false
     if (isOnRequest(place)) return !/\d/.test(key)
     return surface() === 'pane' && (place === root() || place.closest(READ) !== null)
   }
 
-  /** Tab from the transcript focuses the first visible control. The first one in the DOM may be thousands of lines above. */
+  /**
+   * Moves the focus from the transcript to its first visible control. By default, Tab would go to the first one in the document,
+   * which may be thousands of lines above.
+   */
   function enterSight(event: KeyboardEvent): void {
     const answers = transcript()
     const top = answers?.getBoundingClientRect().top ?? 0

@@ -6,12 +6,12 @@ import type { UiMessage } from '@/model/ai/ui-message.ts'
 
 const STREAM_MS = 100
 const MAX_STREAM_MS = 1000
-/** The pause between updates is at least this many times as long as an update takes. */
+/** If an update takes long, the next one waits at least this many times as long. */
 const REST = 8
 
 /**
- * Messages of a session's transcript. While an answer streams they are updated at most every 100 ms, since each update goes
- * through the whole thread. Slow updates are made less often, so that the page stays responsive.
+ * The messages to show for a session. While an answer is streamed, they are updated every 100 ms at most, since each update goes
+ * through the whole thread. If updates are slow, they are made less often, so that the page stays responsive.
  */
 export function useThreadMessages(
   session: () => PageAiSession | undefined,

@@ -18,14 +18,14 @@ export function useThreadReading(options: {
   const isEmbedded = usePaneScope()?.host.kind === 'embedded'
 
   const isSeen = computed(() => dataVisible.value && isPaneActive())
-  // In embedded views (a preview in a list) the thread counts as read only at its end.
+  // A thread that is shown in a pane counts as read. In a preview beside a list, the person must have seen its end.
   const isRead = computed(() => isSeen.value && (!isEmbedded || scroll.isPinned.value))
   function markRead(): void {
     markedUnreadThreads.delete(threadId())
     if (session.value?.unreadBadge) store.clearAiSessionBadge(sessionKey.value)
   }
   watch([isRead, sessionKey], () => isRead.value && markRead(), { immediate: true })
-  // Showing a thread scrolls to its end, unless the person had scrolled up or is pressing something in the transcript.
+  // When a thread is shown, scroll to its end, unless the person had scrolled up or is pressing something in the transcript.
   watch(
     isSeen,
     async seen => {
@@ -39,7 +39,8 @@ export function useThreadReading(options: {
   watch(
     () => {
       const { archived, unreadBadge } = session.value ?? {}
-      // A finished answer counts as read in any visible pane of a focused window. Questions and errors need the active pane.
+      // A finished answer counts as read if it is visible and the window has the focus. Questions and errors count only if their
+      // pane is active as well.
       const isBeside = isEmbedded ? isRead.value : dataVisible.value
       const isNoticed = unreadBadge === 'completion' ? isBeside && isWindowInUse.value : isRead.value
       return !!unreadBadge && isNoticed && !archived && !markedUnreadThreads.has(threadId())

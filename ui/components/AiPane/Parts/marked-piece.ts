@@ -1,2 +1,2 @@
-/** Selection colours for chips in a text, which browsers don't highlight. */
+/** Colours for a selected mention or pill in a text, as browsers don't highlight these themselves. */
 export const MARKED_PIECE = 'bg-[Highlight]! text-[HighlightText]!'

@@ -25,8 +25,8 @@ function lineHeightOf(content: Element): number {
   return parseFloat(getComputedStyle(line).lineHeight)
 }
 /**
- * A shared observer for all clamped texts. It runs between layout and painting: reading styles there causes no further layout,
- * and a long text is clamped before it is visible.
+ * A single observer for all shortened texts. It runs between layout and painting. Reading styles there causes no further layout,
+ * and a long text is shortened before it is visible.
  */
 let observer: ResizeObserver | undefined
 function observe(element: Element, tell: (size: Measured) => void): void {
@@ -49,13 +49,13 @@ export interface ClampedContent {
   expanded: Readonly<Ref<boolean>>
   isOverflowing: ComputedRef<boolean>
   isCollapsed: ComputedRef<boolean>
-  /** For the element around the content, which clips it. */
+  /** Style for the element around the content. It cuts off what is below the last visible line. */
   shellStyle: ComputedRef<CSSProperties | undefined>
   toggleLabel: ComputedRef<string>
   toggleIcon: ComputedRef<string>
-  /** Call with the button's event, to keep the button under the pointer. */
+  /** Pass the button's event, so that the button stays under the pointer when the text above it grows. */
   toggleExpanded: (event?: Event) => Promise<void>
-  /** Restores the state of a text that is mounted again, without calling `onResize`. */
+  /** Sets the state of a text that is mounted again. `onResize` isn't called. */
   setExpanded: (expanded: boolean) => void
 }
 
@@ -64,9 +64,9 @@ export function useClampedContent(options: {
   /** Identifies the text. When the key changes, the new text is collapsed. */
   contentKey: () => unknown
   onResize: () => void
-  /** Number of visible lines. Without it the height is fixed. */
+  /** Number of visible lines. Without it, a fixed height is visible. */
   clampLines?: () => number | undefined
-  /** The text was shortened already, so it can be expanded. */
+  /** Whether the given text is itself only a part. It can then be expanded even if it fits. */
   forceOverflow?: () => boolean
 }): ClampedContent {
   const { clampLines, content, contentKey, forceOverflow, onResize } = options
@@ -123,7 +123,7 @@ export function useClampedContent(options: {
       expanded.value = !expanded.value
       await nextTick()
       onResize()
-      // Keep the button under the pointer.
+      // The text above the button has changed its height. Scroll by the difference, so that the button stays under the pointer.
       if (control?.isConnected)
         findScrollContainer(control)?.scrollBy({ top: control.getBoundingClientRect().top - top! })
     },

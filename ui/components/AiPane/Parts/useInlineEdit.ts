@@ -11,7 +11,7 @@ export interface InlineEdit {
 
 /** State for editing an item of a list in place. An empty text removes the item. */
 export function useInlineEdit(operations: {
-  /** `typed` is the text with its surrounding white space. */
+  /** `text` is trimmed, `typed` is exactly what was written. */
   save: (id: string, text: string, typed: string) => unknown
   remove: (id: string) => unknown
   cancel?: (id: string) => unknown

@@ -7,7 +7,7 @@ import {
 import { useToastQueue } from '@/platform/toast-queue.ts'
 
 const ASKS_NOTHING = 'full-access'
-/** Long enough to notice a shortcut that was pressed by mistake. Afterwards the permissions button still shows the level. */
+/** The notice stays long enough to notice a shortcut that was pressed by mistake. */
 const NOTICE_MS = 60_000
 
 /** Switches to the next permission level and shows a notice, as the button has no label in narrow panes. */
@@ -15,7 +15,7 @@ export function cyclePermissionMode(
   configOptions: Parameters<typeof nextPermissionMode>[0],
   current: string | null | undefined,
   choose: (mode: string | null) => void,
-  /** Title for the notice, which is still shown when the person has gone to another thread. */
+  /** Title of the thread. The notice names it, as the person may be in another thread by then. */
   thread?: string | null,
 ): void {
   const next = nextPermissionMode(configOptions, current)

@@ -4,7 +4,7 @@ import { type AgentOption, listAgentOptions } from '@/model/agents/agent-options
 import type { AppState } from '@/model/app/app-state.ts'
 import { aiAgentPurposes } from '@/settings/agent-purposes.ts'
 
-/** Agents to choose from. `settings` may contain unsaved changes. */
+/** Lists the agents to choose from. `settings` may contain unsaved changes. */
 export function useAgentOptions(
   settings: () => AppSettings,
   state: Pick<AppState, 'registryAgents' | 'availableAgents'>,

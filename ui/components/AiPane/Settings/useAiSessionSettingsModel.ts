@@ -26,11 +26,11 @@ export interface AiSessionSettingsModel {
   sessionMode: WritableComputedRef<AiMode>
   sessionPermissionMode: WritableComputedRef<string | null>
   sessionExtendedContext: WritableComputedRef<boolean>
-  /** The settings including pending changes. Shortcuts continue from these. */
+  /** The settings with those that wait for the next turn. Shortcuts that go to the next value start from these. */
   chosen: ComputedRef<ChosenSettings | null>
-  /** Options that the agent reported in this thread, or else when it was last asked. */
+  /** Options that the agent has reported in this thread. Before that, those it reported when it was last asked. */
   sessionConfigOptions: ComputedRef<readonly AgentConfigOption[]>
-  /** The thread uses the default agent and model, also when the settings change. */
+  /** Whether the thread uses the default agent and model, even after these are changed in the settings. */
   followsDefaultProvider: ComputedRef<boolean>
   changeModel: (choice: { provider: string; model: string | null; followsDefaultProvider: boolean }) => void
   cycleMode: () => void
@@ -52,13 +52,13 @@ export function useAiSessionSettingsModel(sessionKey: () => string): AiSessionSe
     set: mode => update({ mode: isOmp() ? DEFAULT_AI_MODE : mode }),
   })
 
-  // Reset a permission level that the agent doesn't know, as it would be shown without having an effect. Check the chosen level:
-  // during a turn the backend still reports the old one.
+  // Reset a permission level that the agent doesn't know: it would be shown but have no effect. Check the chosen level, as the
+  // backend still reports the old one during a turn.
   let dropped: string | null = null
   watch(
     () => {
       const level = chosen.value?.permissionMode ?? null
-      // During a turn the reset would be shown as a pending change that nobody made.
+      // Wait for the end of a turn. Before, the reset would be shown as a change by the person that waits for the next turn.
       const isWorking =
         !!session.value && (isSessionBusy(session.value) || session.value.status === 'awaiting-input')
       if (level === null || isWorking) return null
@@ -68,7 +68,7 @@ export function useAiSessionSettingsModel(sessionKey: () => string): AiSessionSe
       return isUnknown ? `${sessionKey()} ${level}` : null
     },
     unknown => {
-      // If the reset is refused, the level comes back. Don't reset it again.
+      // If the backend refuses the reset, the unknown level comes back. Don't reset it a second time.
       if (unknown === null || unknown === dropped) return
       dropped = unknown
       update({ permissionMode: null, automatic: true })

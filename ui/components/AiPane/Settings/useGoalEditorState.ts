@@ -6,9 +6,9 @@ import { useVelmora } from '@/store/useVelmora.ts'
 export interface GoalEditorState {
   goalEditorOpen: Ref<boolean>
   goalEditorObjective: Ref<string>
-  /** A goal is being started or changed. Further changes are ignored until then. */
+  /** Whether a goal is being started or changed. Further changes are ignored meanwhile. */
   goalPending: Ref<boolean>
-  /** Opens empty for "/goal" in the composer, else with the current goal. */
+  /** With `isFresh`, as after "/goal" in the composer, the editor is empty. Otherwise it contains the current goal. */
   openGoalEditor: (isFresh: boolean) => void
   submitGoal: (objective: string) => Promise<void>
   changeGoal: (verb: 'pause' | 'resume' | 'end') => Promise<void>
@@ -47,7 +47,7 @@ export function useGoalEditorState(options: {
         })
       const editor = options.getEditor()
       if (!editor) return
-      // The composer contains "/goal" and perhaps attachments, so append the objective there.
+      // The composer already contains "/goal" and perhaps attachments, so add the objective behind that.
       const lines = ` ${objective}`
         .split('\n')
         .flatMap((text, index) => [

@@ -22,7 +22,7 @@ export interface ModelPalette {
   selectableCount: ComputedRef<number>
   active: ComputedRef<ModelPaletteItem | undefined>
   activate: (item: ModelPaletteItem | undefined) => void
-  /** Single steps wrap around at the ends, pages don't. */
+  /** Moves the selection by one row or one page. Single steps continue at the other end of the list, pages stop there. */
   move: (step: 1 | -1, byPage?: boolean) => void
   moveToEnd: (end: 'first' | 'last') => void
   /** Favorites and recent models, which are chosen by Ctrl and a digit. */
@@ -46,7 +46,7 @@ export function useModelPalette(options: {
   const { loadAvailableAgents, probeAgentConfigOptions, state } = useVelmora()
   const query = ref('')
 
-  /** Null until the agent has answered; an empty list if it offers no options. */
+  /** Options of an agent. Null until the agent has answered, empty if it offers none. */
   function optionsOf(agentId: string) {
     const known = state.agentConfigOptions[agentId]
     if (known?.length) return known
@@ -90,7 +90,7 @@ export function useModelPalette(options: {
     [query, selectable],
     ([now], [before]) => {
       const [first] = selectable.value
-      // Favorites are listed first, so the first match is the best.
+      // After typing, select the first match. Favorites are at the top, so it is the most likely one.
       if (now !== before && before !== undefined) activeId.value = first?.id
       else if (!active.value) activeId.value = ((!now && selectable.value.find(isSelected)) || first)?.id
     },
@@ -146,7 +146,7 @@ export function useModelPalette(options: {
         agents.forEach(({ id }) => void probeAgentConfigOptions(id, options.cwd()))
       const before = listAvailable()
       askAll(before)
-      // An agent may have been installed meanwhile.
+      // Some agents weren't available when the list was loaded. They may have been installed meanwhile.
       if (before.length < options.agents().length)
         void loadAvailableAgents().then(() =>
           askAll(listAvailable().filter(({ id }) => !before.some(one => one.id === id))),

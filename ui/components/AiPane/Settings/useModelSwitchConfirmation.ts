@@ -1,7 +1,10 @@
 import { computed, type ComputedRef, ref, watch } from 'vue'
 import { type ModelPaletteItem, paletteItemAgentId } from '@/model/ai/models/model-palette.ts'
 
-/** A thread that switches to another agent loses its native context, so this must be confirmed by choosing twice. */
+/**
+ * If a thread switches to another agent, the new one doesn't know the conversation's full context. The person must therefore
+ * choose it twice.
+ */
 export function useModelSwitchConfirmation(options: {
   activeItem: () => ModelPaletteItem | undefined
   agentName: (agentId: string) => string

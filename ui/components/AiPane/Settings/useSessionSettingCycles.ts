@@ -3,7 +3,7 @@ import { supportsExtendedContext } from '@/model/ai/models/models.ts'
 import { getSpeedTierOptions, hasOnlyStandardSpeed, nextSpeedTier } from '@/model/ai/models/speed-tiers.ts'
 import type { AiSessionSettingsModel } from './useAiSessionSettingsModel.ts'
 
-/** Each function returns false if there was nothing to change. */
+/** Functions that switch a setting to its next value. Each returns false if there is no other value. */
 export interface SessionSettingCycles {
   cycleReasoningEffort: () => boolean
   cycleSpeed: () => boolean

@@ -11,18 +11,18 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { useShownThread } from './useShownThread.ts'
 
 export interface SideChatSubject {
-  /** Each key has its own chat. */
+  /** Identifies the subject, such as a pull request. Each subject has its own chat. */
   key: string
   label: string
   /** Working directory of the chat's agent. */
   cwd: string
   projectRootPath: string
-  /** Move a chat with messages along when `cwd` changes. */
+  /** Whether a chat that has messages already moves to the new folder when `cwd` changes. */
   movesChat?: boolean
   /** Prefix of the thread's id, which gives its agent the tools for the subject. */
   threadPrefix?: string
   find: () => Promise<string | null>
-  /** Stores a new thread as the subject's chat. Returns the stored thread, as another view may have been first. */
+  /** Stores the thread as the subject's chat. If another view has stored one first, returns that instead. */
   link: (threadId: string) => Promise<string | null>
 }
 
@@ -30,7 +30,7 @@ export interface SideChatSubject {
 export const sideChatPaneId = (paneId: string): string => `${paneId}:chat`
 
 const START_MS = 15_000
-/** Rejects after a timeout. If `start` succeeds later, its result is removed by `takeBack`. */
+/** Waits for `start`, but rejects after a timeout. If `start` succeeds later, `takeBack` removes its result. */
 async function inTime(start: Promise<unknown>, takeBack: () => Promise<unknown>): Promise<void> {
   let timer: ReturnType<typeof setTimeout> | undefined
   const late = new Promise<never>((_, reject) => {
@@ -42,7 +42,7 @@ async function inTime(start: Promise<unknown>, takeBack: () => Promise<unknown>)
   await Promise.race([start, late]).finally(() => clearTimeout(timer))
 }
 
-/** The thread for chatting about a view's subject. All panes with that subject share it. */
+/** Finds or creates the thread for chatting about what a view shows. All panes that show the same thing share the thread. */
 export function useAiSideChat(source: { subject: () => SideChatSubject | null; open: () => boolean }): {
   threadId: Readonly<Ref<string | null>>
   error: Readonly<Ref<string | null>>
@@ -52,7 +52,7 @@ export function useAiSideChat(source: { subject: () => SideChatSubject | null; o
   const threadId = ref<string | null>(null)
   const error = ref<string | null>(null)
 
-  /** Creates the thread. Its agent starts with the first prompt. */
+  /** Creates the thread. The agent itself is only started by the first prompt. */
   async function create({ cwd, label, link, projectRootPath, threadPrefix = '' }: SideChatSubject) {
     const { defaultAiModel, defaultAiProvider } = store.state.settings
     const created = threadPrefix + createThreadId()
@@ -107,7 +107,7 @@ export function useAiSideChat(source: { subject: () => SideChatSubject | null; o
     const session = threadId.value ? store.state.aiSessions[aiThreadSessionKey(threadId.value)] : null
     return isAiSessionView(session) ? session : null
   }
-  // A pull request may get its own worktree after its chat was opened. Move the chat there when its agent is idle.
+  // A pull request may get a worktree of its own after its chat was opened. Move the chat there as soon as its agent is idle.
   watch(
     [() => findSession()?.status, () => source.subject()?.cwd],
     () => {

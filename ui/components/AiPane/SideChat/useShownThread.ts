@@ -15,7 +15,7 @@ const shown = new Map<string, number>()
 /** Keeps the session of a thread loaded while a view embeds it. */
 export function useShownThread(
   threadId: () => string | null,
-  /** Used for threads that the page doesn't know yet. */
+  /** Agent and folder of the thread, in case the page doesn't know the thread yet. */
   fallback: () => ThreadPlaceholder | null,
 ): void {
   const store = useVelmora()
@@ -39,7 +39,7 @@ export function useShownThread(
     },
     { immediate: true },
   )
-  // A pane that showed the thread as well may have released its session.
+  // Load the session again if it was released, for example by a pane that showed the same thread and was closed.
   watch(
     () => {
       const id = threadId()

@@ -14,7 +14,7 @@ export interface AiThreadMenu {
   rename: (threadId: string, title: string) => void
 }
 
-/** The menu of a thread. Actions that depend on the surrounding view, such as closing a tab, are passed to `act`. */
+/** The context menu of a thread. Actions that only the surrounding view can do, such as closing a tab, are passed to `act`. */
 export function useAiThreadMenuItems(act: (action: AiThreadMenuAction) => unknown): AiThreadMenu {
   const store = useVelmora()
   const toItems = useMenuItems()

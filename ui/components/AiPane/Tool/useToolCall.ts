@@ -22,7 +22,7 @@ export interface ToolCallView {
   errorText: ComputedRef<string>
   errorSummary: ComputedRef<string>
   duration: ComputedRef<string | undefined>
-  /** The call failed while it was visible, so the error is announced. */
+  /** Whether the call failed while it was visible. Screen readers only announce such errors. */
   isFresh: Readonly<Ref<boolean>>
 }
 

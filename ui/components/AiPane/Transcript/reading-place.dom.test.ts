@@ -3,7 +3,7 @@ import { createReadingPlace } from './reading-place.ts'
 
 test('the visible lines stay in place when an element above them grows, and scrolling still works', () => {
   const scroller = document.body.appendChild(document.createElement('div'))
-  // The wrapper has no box, like `display: contents`.
+  // Like an element with `display: contents`, the wrapper has no size and no position.
   scroller.innerHTML = '<div><p></p><p></p></div>'
   const [above, read] = scroller.querySelectorAll('p')
   let height = 56

@@ -1,10 +1,12 @@
 import type { HeldPlace } from '@/components/Common/useScrollPinning.ts'
 import { countTurnsBefore } from './turn-positions.ts'
 
-/** Children with a box. Elements without one (`display: contents`) are replaced by their children. */
+/**
+ * The children that have a size and a position. Elements with `display: contents` have none, so their children take their place.
+ */
 const partsOf = (parent: Element): Element[] =>
   [...parent.children].flatMap(part => (part.getClientRects().length ? [part] : partsOf(part)))
-/** The topmost element that is fully visible, or the innermost one that crosses the upper edge. */
+/** Finds the topmost element that is fully visible, or the innermost one that crosses the upper edge. */
 function findFirstSeen(scroller: HTMLElement): Element | null {
   const edge = scroller.getBoundingClientRect().top
   let found: Element | null = null
@@ -27,7 +29,7 @@ export function createReadingPlace(): HeldPlace {
   return {
     note,
     keep(scroller) {
-      // If the person has scrolled since, the noted place is outdated.
+      // Only restore the place if the person hasn't scrolled since it was noted.
       if (place?.element.isConnected && place.scrollTop === scroller.scrollTop) {
         const moved = place.element.getBoundingClientRect().top - place.top
         if (Math.abs(moved) >= 1) scroller.scrollTop += moved

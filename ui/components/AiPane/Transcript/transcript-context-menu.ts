@@ -28,7 +28,9 @@ export type TranscriptAction =
 
 type Groups = MenuGroups<TranscriptAction>
 
-/** Finds the target by `data-` attributes, which the transcript's components set for this. */
+/**
+ * Finds out for which part of the transcript a context menu was opened. The components mark their parts with `data-` attributes.
+ */
 export function resolveContextMenuTarget(element: Element): TranscriptContextTarget | null {
   const url = element.closest('[data-external-link]')?.getAttribute('href')
   if (url && url !== '#') return { kind: 'externalLink', url }

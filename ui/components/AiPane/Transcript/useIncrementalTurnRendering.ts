@@ -5,17 +5,20 @@ import { frameDrawn } from '@/platform/frame-drawn.ts'
 import { countTurnsBefore } from './turn-positions.ts'
 
 const TURNS = 10
-/** Turns in the first frame when a thread opens; more follow frame by frame. */
+/** Number of turns in the first frame when a thread opens. More follow frame by frame. */
 const FIRST_TURNS = 4
 const NEAR_PX = 600
-/** Earlier turns are rendered when fewer than this many views are left above: early, as revealing them repaints the view. */
+/**
+ * Earlier turns are rendered when fewer than this many screens are left above. This is early, as showing the new turns repaints
+ * the whole view.
+ */
 const AHEAD = 3
 
 export interface IncrementalTurnRendering {
   renderFrom: ComputedRef<number>
-  /** Index after the last rendered message; infinite unless the person jumped far up. */
+  /** Index after the last rendered message. Infinite, unless the person has jumped far up and the end isn't rendered any more. */
   renderTo: ComputedRef<number>
-  /** Returns false if the message appears only after the next render. */
+  /** Renders the turn of a message. Returns false if the message appears only after the next update of the page. */
   ensureTurnRendered: (messageId: string) => boolean
 }
 
@@ -91,7 +94,10 @@ export function useIncrementalTurnRendering(options: {
     if (renderFrom.value && scroller.scrollTop < AHEAD * near) void grow(scroller)
     else if (renderTo.value < Infinity) void growDown(scroller, near)
   }
-  /** Height of new turns that a negative margin keeps above the scroll range, where they cause no repaint. */
+  /**
+   * Height of new turns that aren't shown yet. A negative margin keeps them above the part that can be scrolled, so that they
+   * cause no repaint.
+   */
   let heldPx = 0
   function hold(scroller: HTMLElement, px: number): void {
     heldPx = px
@@ -104,7 +110,7 @@ export function useIncrementalTurnRendering(options: {
     hold(scroller, 0)
     scroller.scrollTop += px
   }
-  /** Renders one prompt or answer per frame. More would interrupt the scrolling. */
+  /** Renders earlier turns, one prompt or answer per frame. More at once would interrupt the scrolling. */
   async function grow(scroller: HTMLElement): Promise<void> {
     const turns = [...scroller.querySelectorAll('[data-context-role]')]
     const edge = scroller.getBoundingClientRect().top
@@ -122,7 +128,7 @@ export function useIncrementalTurnRendering(options: {
       if (own !== generation) return
       keepPlace()
       await frameDrawn()
-      // Unless the upper edge is near, leave a free frame between two pieces for the browser’s own clean-up.
+      // Unless the person is near the upper edge, leave a free frame between two pieces, in which the browser can clean up.
       if (scroller.scrollTop > scroller.clientHeight) await frameDrawn()
       if (own !== generation) return
       if (scroller.scrollTop < scroller.clientHeight / 2) break
@@ -131,10 +137,13 @@ export function useIncrementalTurnRendering(options: {
     keepPlace()
     reveal(scroller)
     isGrowing = false
-    // `reveal` repaints the whole view, which is enough for one frame.
+    // Continue later if more is needed, as `reveal` repaints the whole view, which is enough for one frame.
     void onScroll()
   }
-  /** Turns below move nothing. Scrolling to the very end of the rendered part jumps to the end of the thread. */
+  /**
+   * Renders later turns, which don't move the visible ones. Scrolling to the very end of the rendered part jumps to the end of
+   * the thread.
+   */
   async function growDown(scroller: HTMLElement, near: number): Promise<void> {
     const left = () => scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight
     if (left() <= 1) return goToEnd(scroller)
@@ -165,7 +174,8 @@ export function useIncrementalTurnRendering(options: {
     if (index < 0 || (index >= renderFrom.value && index < renderTo.value)) return true
     const own = turnsBefore(all, index + 1, 1)
     const after = turnsAfter(all, own, TURNS)
-    // Leave out the turns between, which would take seconds in a long thread.
+    // If the message is far away, don't render the turns between it and the visible ones. In a long thread that would take
+    // seconds.
     if (after < renderFrom.value || index >= renderTo.value) end.value = all[after]?.id ?? null
     anchor.value = all[turnsBefore(all, own, 2)]!.id
     return false

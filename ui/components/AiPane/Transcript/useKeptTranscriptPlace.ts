@@ -19,7 +19,8 @@ export function useKeptTranscriptPlace(
 ): void {
   const { ensureTurnRendered, scrollRef, scrollToOffset, showJumpToLatest } = view
   const scope = usePaneScope()
-  // Embedded views are short-lived and don't change the stored position.
+  // Views that are embedded in another pane, such as a preview, exist only for a short time. They don't change the stored
+  // position.
   const isOwn = scope !== null && scope.host.kind !== 'embedded'
   const place = useWorkspaceDraft<TranscriptPlace | null>(
     () => (isOwn ? ['transcript-place', sessionKey] : null),
@@ -32,8 +33,8 @@ export function useKeptTranscriptPlace(
     const turns = [...scroller.querySelectorAll<HTMLElement>('[data-context-role]')]
     const edge = scroller.getBoundingClientRect().top
     const turn = turns[countTurnsBefore(turns, ({ bottom }) => bottom <= edge)]
-    // A selection also stops following a long answer, but the view is still at its end then. `showJumpToLatest` tells the
-    // difference.
+    // Store a position only if the person has scrolled up. A selected text also stops following the answer, but the view is still
+    // at its end then.
     return turn && showJumpToLatest.value ? { messageId: turn.dataset.turnId!, top: topOf(turn) } : null
   }
   onBeforeUnmount(() => {
@@ -42,9 +43,9 @@ export function useKeptTranscriptPlace(
   })
   onMounted(async () => {
     const [wanted, scroller] = [place.value.value, scrollRef.value]
-    // A pending reveal request wins over the stored position.
+    // If something asked to show a certain place in the thread, that is more important than the stored position.
     if (!wanted || !scroller || getPaneRevealRequests(state).has(scope!.paneId)) return
-    // Unpins the view, or it would scroll to the end again.
+    // Stop following the end of the thread, or the view would scroll there again.
     scrollToOffset(scroller.scrollTop, false)
     ensureTurnRendered(wanted.messageId)
     await nextTick()

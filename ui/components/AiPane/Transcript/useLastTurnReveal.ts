@@ -30,7 +30,7 @@ export function useLastTurnReveal(options: {
       if (seen.has(request)) return false
       seen.add(request)
       const paths = answer.metadata.fileChanges?.fileList.map(({ path }) => path) ?? []
-      // The expanded files must be rendered before their height counts.
+      // Expand the changed files first. Their height is known only after they were rendered.
       void nextTick(async () => {
         expansion.setExpanded(answer.id, paths, true)
         await nextTick()

@@ -32,7 +32,7 @@ export function useSteerEdit(pending: () => PendingPrompt | undefined): SteerEdi
   }
   const interactions = useAiPaneInteractions()
   let begun = { sessionKey: '', text: '', isResumed: false }
-  /** Set while the edit is ended by an action that also sends the prompt. */
+  /** The function that sends the prompt after this edit, if the edit was ended by "Send now" or "Retry". */
   let sending: typeof steerQueuedPrompt | undefined
   const isWaiting = (id: string) =>
     state.aiSessions[begun.sessionKey]?.queuedPrompts.some(prompt => prompt.id === id) ?? false
@@ -41,7 +41,7 @@ export function useSteerEdit(pending: () => PendingPrompt | undefined): SteerEdi
     const send = sending
     if (text === before) return send ? send(sessionKey, id) : keepAsItWas(id)
     if (isWaiting(id) && (await editQueuedPrompt(sessionKey, id, text)).ok) {
-      // If the agent was ready for the prompt, saving has sent it already.
+      // If the prompt has left the queue, saving has sent it already.
       if (send && isWaiting(id)) await send(sessionKey, id)
       return
     }
@@ -53,7 +53,7 @@ export function useSteerEdit(pending: () => PendingPrompt | undefined): SteerEdi
       title: 'Already sent',
       description: 'The agent has your message as it was. What you changed stands in the prompt.',
     })
-    // An open prompt takes the text at once. Otherwise it is added to the stored draft.
+    // The prompt was sent before it was saved. If the composer is open, put the text there, else into the thread's stored draft.
     if (interactions?.writeOnInPrompt(typed)) return
     const kept = state.aiSessions[sessionKey]?.composer ?? { text: '', document: null }
     store.updateAiSessionComposer(sessionKey, joinDrafts(kept, { text, document: null }))
@@ -90,7 +90,7 @@ export function useSteerEdit(pending: () => PendingPrompt | undefined): SteerEdi
     commitEdit: edit.commitEdit,
     cancelEdit: edit.cancelEdit,
     onEditorKey(event) {
-      // Enter sends a prompt that failed before; it wouldn't be sent by itself.
+      // Enter saves the text. If sending the prompt had failed, also send it, as it wouldn't be sent by itself.
       endBy(() => edit.onEditorKey(event), pending()?.state === 'notSent' ? steerQueuedPrompt : undefined)
     },
     cancel() {

@@ -11,7 +11,7 @@ function partSignature(part: UiMessagePart): string {
   const size = typeof value === 'string' ? value.length : value === undefined || value === null ? 0 : 1
   return `${part.type}:${fields.state ?? ''}:${size}`
 }
-/** Changes whenever the end of a transcript changes. */
+/** Describes the end of a transcript in a short text, which changes whenever the end does. */
 export function transcriptContentSignature(
   messages: readonly UiMessage[],
   status: AiSessionStatus,
@@ -37,7 +37,10 @@ export interface TranscriptScroll extends Omit<ScrollPinning, 'isFarFromBottom'>
   jumpToLatest: () => void
 }
 
-/** Follows new output unless the person has scrolled up. Prompts sent from this view scroll to the end, others don't. */
+/**
+ * Follows new output unless the person has scrolled up. Sending a prompt from this view scrolls to the end; prompts from
+ * elsewhere don't.
+ */
 export function useTranscriptScroll(options: {
   sessionKey?: () => string | null | undefined
   messages: () => readonly UiMessage[]
@@ -60,7 +63,7 @@ export function useTranscriptScroll(options: {
   }
   watch(
     () => transcriptContentSignature(messages(), status(), !!error?.()),
-    // In the next frame, as measuring the page for each piece of text would be slow.
+    // Wait for the next frame. Measuring the page for each streamed word would be slow.
     () => later(notifyContentChanged),
   )
   return { ...pinning, showJumpToLatest: isFarFromBottom, jumpToLatest: () => scrollToBottom(true) }

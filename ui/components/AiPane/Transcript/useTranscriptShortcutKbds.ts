@@ -7,7 +7,7 @@ import {
 import type { UiMessage } from '@/model/ai/ui-message.ts'
 import type { TranscriptShortcutKbds } from '../Context/transcript-keys.ts'
 
-/** Shortcuts of "copy" and "undo", shown only at the messages on which they act. */
+/** The shortcuts for "copy" and "undo", to show on messages. They are shown only on the message to which they apply. */
 export function useTranscriptShortcutKbds(
   messages: () => readonly UiMessage[],
   isEnabled: () => boolean,

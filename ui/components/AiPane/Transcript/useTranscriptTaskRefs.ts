@@ -9,7 +9,7 @@ import { type TaskRefs, taskRefsKey } from '../Context/transcript-keys.ts'
 const namesTask = ({ parts }: UiMessage) =>
   parts.some(part => part.type === 'text' && findTaskReferences(part.text).length > 0)
 
-/** Links task references in a transcript. Tasks are loaded once a message contains one. */
+/** Lets the transcript link mentions of tasks, such as "task#12". The tasks are loaded when a message first contains one. */
 export function provideTranscriptTaskRefs(
   messages: () => readonly UiMessage[],
   folders: () => readonly string[],

@@ -54,7 +54,10 @@ export function useTurnToc(options: {
 
   const offsetOf = (scroller: HTMLElement, turn: Element) =>
     turn.getBoundingClientRect().top - scroller.getBoundingClientRect().top + scroller.scrollTop
-  /** At the end of the thread the last turn is the active one, without measuring in each frame of a streaming answer. */
+  /**
+   * If the view is at the end of the thread, marks the last turn as active. This needs no measuring, which would be slow in each
+   * frame of a streamed answer.
+   */
   function isAtEnd(): boolean {
     const last = isPinned?.value ? entries.value.at(-1) : undefined
     if (last) activeTurnId.value = last.turnId
@@ -94,7 +97,7 @@ export function useTurnToc(options: {
     const scroller = scrollRef.value
     const turn = contentRef.value?.querySelector(`[data-turn-id="${CSS.escape(turnId)}"]`)
     if (!scroller || !turn) return
-    // No smooth scrolling: earlier turns rendered on the way would move the target.
+    // Don't scroll smoothly. Earlier turns would be rendered on the way and move the target.
     scrollToOffset(Math.max(0, offsetOf(scroller, turn) - MARGIN_PX), false)
     activeTurnId.value = turnId
   }

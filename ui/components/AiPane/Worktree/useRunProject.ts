@@ -3,7 +3,7 @@ import { computed, type ComputedRef, watch } from 'vue'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** The project of the thread that called an agent. Loads its worktrees while the agent's worktree exists. */
+/** The project in whose thread the agent was called. Its worktrees are loaded as long as the agent's worktree exists. */
 export function useRunProject(
   caller: () => PageAiSession,
   isWorktreeActive: () => boolean,

@@ -33,7 +33,7 @@ export function useWorktreePullRequest(target: () => WorktreeMergeTarget | null)
     { immediate: true },
   )
 
-  // The branch may have had a pull request before the thread was opened.
+  // Load the branch's pull request when the thread is opened, as it may have been created before.
   watch(
     () => (repos.value[target()?.projectId ?? ''] ? branch.value : null),
     async shown => {
@@ -53,7 +53,7 @@ export function useWorktreePullRequest(target: () => WorktreeMergeTarget | null)
   return {
     branch,
     number,
-    // An existing pull request can always be opened. Creating one needs a forge.
+    // An existing pull request can always be opened. Creating one needs an account on the service that hosts the repository.
     canOpen: computed(
       () => number.value !== null || (!!branch.value && !!repos.value[target()?.projectId ?? '']),
     ),
