@@ -1,4 +1,4 @@
-/** Interval for checking which frame has the focus, as the page gets no event when it moves from one frame to another. */
+/** How often to check which frame has the focus. The page gets no event when the focus moves from one frame to another. */
 const LOOK_MS = 250
 
 const guests = new Map<HTMLElement, { enter: () => void; paneId: string }>()
@@ -18,7 +18,7 @@ function look(): void {
   }
 }
 function startLooking(): void {
-  // The frame becomes the active element only after the window's `blur` event.
+  // Look after the window's `blur` event, as the frame becomes the active element only then.
   setTimeout(look)
   clearInterval(timer)
   timer = setInterval(look, LOOK_MS)
@@ -29,8 +29,8 @@ function stopLooking(): void {
 }
 
 /**
- * Calls `enter` when a frame within `surface` gets the focus, as the page receives no events from inside it. Returns a function
- * that ends this.
+ * Calls `enter` when a frame within `surface` gets the focus. The page receives no events from inside frames. Returns a function
+ * that stops watching.
  */
 export function watchGuestFocus(surface: HTMLElement, paneId: string, enter: () => void): () => void {
   if (!guests.size) {
@@ -41,7 +41,7 @@ export function watchGuestFocus(surface: HTMLElement, paneId: string, enter: () 
   guests.set(surface, guest)
   surface.dataset.guestOfPane = paneId
   return () => {
-    // The surface may belong to another pane by now.
+    // If the surface was taken over by another pane, leave that pane's entry.
     if (guests.get(surface) !== guest) return
     guests.delete(surface)
     delete surface.dataset.guestOfPane
@@ -51,7 +51,10 @@ export function watchGuestFocus(surface: HTMLElement, paneId: string, enter: () 
     window.removeEventListener('focus', stopLooking)
   }
 }
-/** Called when a frame gets the focus, for code that returns the focus later: no `focusin` event is sent for frames. */
+/**
+ * Calls `hear` when a frame gets the focus, as browsers send no `focusin` event for that. Used by code that returns the focus
+ * later.
+ */
 export function onGuestFocus(hear: Hear): () => void {
   hearers.add(hear)
   return () => void hearers.delete(hear)

@@ -15,7 +15,7 @@ const store = {
 vi.mock('@/store/useVelmora.ts', () => ({ useVelmora: () => store }))
 
 const find = (id: string) => document.getElementById(id)!
-/** An exclamation mark means that the element was pressed with the pointer. */
+/** Moves the focus to an element. "!" behind its id means that it was pressed with the pointer. */
 function go(step: string): void {
   const element = find(step.replace('!', ''))
   const matches = (selector: string): boolean =>

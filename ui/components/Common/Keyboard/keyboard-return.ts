@@ -5,31 +5,32 @@ import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
 import { canHoldFocus, isInSight } from '@/platform/editor-focus.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-// Returns the focus after a menu or dialog was closed, or the focused control was removed. The UI library would focus the
-// pressed button, select the text of a field, and ignore panes that requested the focus meanwhile.
+// This module returns the focus after a menu or dialog was closed, or after the focused control was removed. The UI library's own
+// way is turned off: it would focus the pressed button, select the text of a field, and ignore panes that have requested the
+// focus meanwhile.
 
 export const CONTROLS =
   ':is(a[href], button, input, textarea, select, [tabindex]):not([tabindex="-1"], :disabled)'
 const RAIL = '[data-shortcut-scope="aiRailPane"]'
 const NOTICES = '.velmora-toast-overlay'
 const DIALOGS = '[data-dismissable-layer], [role="dialog"]:not([data-glance-host], [data-pane-overlay-type])'
-/** Placeholder that holds the focus while a view is being opened (see `landing.ts`). */
+/** Placeholder that has the focus while a view is being opened (see `landing.ts`). */
 const LANDING = '[data-landing]'
 /** Elements that have the focus temporarily. Closing them returns it to where it came from. */
 const LAYERS = `${DIALOGS}, ${NOTICES}, ${LANDING}, [data-inbox-overlay], [data-name-field]`
-/** Buttons pressed with the pointer return the focus as well. A button that was reached by keyboard keeps it. */
+/** Buttons that return the focus after they were pressed with the pointer. A button that was reached by keyboard keeps it. */
 const BUTTONS = ':is(button, a, [role="button"], [role="tab"]):not([role="combobox"], :focus-visible)'
-/** After a press inside one of these areas, the focus returns to that area. */
+/** Areas to which the focus returns if it was inside them. */
 const AREAS = `[data-pane-id], ${RAIL}, [role="tree"], ${DIALOGS}`
 
 interface Place {
   element: HTMLElement | null
-  /** The areas around the element, from the inside out. A removed element no longer has them. */
+  /** The areas around the element, the innermost first. Noted here, as a removed element is no longer inside them. */
   around: HTMLElement[]
-  /** The previous focus, if the element is in a layer or is a pressed button. */
+  /** Where the focus was before, if the element is in a menu or dialog or is a pressed button. */
   origin: Place | undefined
   isPassing: boolean
-  /** The pane focus request at that time. A newer one means that another view was opened since. */
+  /** The last request to focus a pane when this was noted. If there is a newer one later, another view was opened since. */
   request: object | null
 }
 const origins = new WeakMap<Element, Place>()
@@ -55,12 +56,12 @@ function noteOrigin(target: HTMLElement, from: HTMLElement | null): void {
     else if (target !== layer) origins.delete(target)
     return
   }
-  // When a second dialog closes, the focus returns to the first one. That isn't the first one's origin.
+  // When a second dialog closes, the focus returns to the first one. The first one keeps its own origin then.
   const isOpening = from ? from.matches(LANDING) || !from.closest(LAYERS) : !layer.matches(DIALOGS)
   if (isOpening || !origins.has(layer)) origins.set(layer, describe(from))
 }
 
-/** Focuses the active pane, or an overlay above it. */
+/** Focuses the active pane, or a pane that is shown above it. */
 function focusPaneInFront(): void {
   const { activePaneId, requestPaneFocus, state } = useVelmora()
   const over = state.focusedTransientTabId && findTab(state, state.focusedTransientTabId)
@@ -79,9 +80,9 @@ function focusArea(area: HTMLElement | undefined): void {
   else focusPaneInFront()
 }
 
-/** The area that has the focus only because a control in it was removed. */
+/** An area that has the focus only because the focused control in it was removed. */
 let refuge: Element | undefined
-/** Whether the focus isn't in use, so that a field which has become ready may take it. */
+/** Whether the focus is nowhere in particular, so that a field that has just become ready may take it. */
 export const isKeyboardFree = (): boolean =>
   isPageLevelTarget(document.activeElement) || document.activeElement === refuge
 
@@ -102,7 +103,7 @@ function returnFrom(lost: Place): void {
   focusArea(area)
 }
 
-/** Returns lost focus, as few shortcuts work while the body has it. */
+/** Moves the focus back when it is lost. While the page's body has it, few shortcuts work. */
 export function useKeyboardReturn(): void {
   // Disable the UI library's own way of returning the focus.
   useEventListener(document, 'focusScope.autoFocusOnUnmount', event => event.preventDefault(), {
@@ -111,13 +112,14 @@ export function useKeyboardReturn(): void {
   useEventListener(document, 'focusin', event => {
     const target = event.target as HTMLElement
     noteOrigin(target, event.relatedTarget as HTMLElement | null)
-    // The toast list takes the focus when a toast is removed.
+    // When a toast is removed, the list of toasts takes the focus. Return it from there.
     if (target.matches(NOTICES)) returnFrom(describe(target))
   })
   useEventListener(document, 'focusout', ({ relatedTarget, target }) => {
     if (relatedTarget || !(target instanceof HTMLElement)) return
     const place = describe(target, origins.has(target) ? AREAS : `${AREAS}, [tabindex]`)
-    // Closing a menu by a press outside moves the focus there. Dialogs keep the focus whatever is pressed outside.
+    // If the person presses outside a menu to close it, the focus stays where they pressed. Dialogs don't lose the focus that
+    // way.
     setTimeout(() => {
       const isLeft = canHoldFocus(target) && !target.closest(DIALOGS)
       if (isPageLevelTarget(document.activeElement) && !isLeft) returnFrom(place)

@@ -12,7 +12,7 @@ export function useListMenu(): OfferMenu {
 
 const ROW = '[role="treeitem"], [role="option"], [role="listitem"], [data-task-card]'
 let marked: Element | null = null
-/** Marks the row for which the menu is open, as another row may be selected. Styled in `app.css`. */
+/** Marks the row whose context menu is open, as another row may be selected. The mark is styled in `app.css`. */
 export function markMenuRow({ currentTarget: list, target }: Event): void {
   if (list instanceof Element) list.setAttribute('data-menu-list', '')
   marked?.removeAttribute('data-menu-row')
@@ -20,13 +20,13 @@ export function markMenuRow({ currentTarget: list, target }: Event): void {
   marked?.setAttribute('data-menu-row', '')
 }
 
-/** Adds the row's name to its menu, in case another row moved under the pointer before the press. */
+/** Shows the row's name at the top of its menu. Another row may have moved under the pointer just before the press. */
 export function nameMenu(name: string, [first, ...others]: MenuItems): MenuItems {
   const label = { label: name, type: 'label' as const, class: 'max-w-72 truncate' }
   return first ? [[label, ...first], ...others] : []
 }
 
-/** A shared context menu for all rows of a list, as a menu in each row makes long lists slow. */
+/** A single context menu for all rows of a list. A menu in each row would make long lists slow. */
 export function provideListMenu(): {
   items: ShallowRef<MenuItems>
   handleContextMenu: (event: Event) => void

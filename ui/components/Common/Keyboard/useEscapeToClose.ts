@@ -2,7 +2,7 @@ import type { Ref } from 'vue'
 import { hearSpareKeys } from '@/commands/shortcuts/window-keys.ts'
 import { hasOpenLayer } from '../Kit/open-layers.ts'
 
-/** Closes a full page on Escape, unless something inside or above it uses the key. */
+/** Closes a page that covers the workspace on Escape, unless something inside or above it handles the key. */
 export function useEscapeToClose(
   page: Readonly<Ref<HTMLElement | null>>,
   open: () => boolean,
@@ -10,7 +10,7 @@ export function useEscapeToClose(
 ): void {
   hearSpareKeys(event => {
     if (event.key !== 'Escape' || !open() || hasOpenLayer()) return
-    // Without any focus, the key is meant for the page in front.
+    // If nothing has the focus, the key is meant for this page.
     const { target } = event
     if (target !== document.body && !page.value?.contains(target as Node)) return
     event.preventDefault()

@@ -57,7 +57,7 @@ test('each field has its own undo and redo history', () => {
   expect(one!.value).toBe('first pasted')
   one!.setSelectionRange(0, 0)
   write(one!, 'My ')
-  // An undo from the browser's menu applies to the focused field.
+  // Undoing from the browser's menu must change the focused field, even if the event comes from another one.
   two!.dispatchEvent(
     new InputEvent('beforeinput', { inputType: 'historyUndo', bubbles: true, cancelable: true }),
   )
@@ -67,7 +67,7 @@ test('each field has its own undo and redo history', () => {
 test('undo restores a text that an agent replaced, but not the text of another subject', async () => {
   write(one!, 'my message')
   keepReplacedText('my message', 'better')
-  // The page shows the new text with the next tick.
+  // The field gets the new text a moment after `keepReplacedText` was called.
   one!.value = 'better'
   await nextTick()
   press(one!, 'z')

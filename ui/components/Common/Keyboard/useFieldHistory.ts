@@ -12,16 +12,19 @@ interface Step {
 interface FieldHistory {
   past: Step[]
   future: Step[]
-  /** The last known state of the field. If its text differs from that, the program has changed it. */
+  /** The last known text and selection. If the field's text differs from this, the program has changed it. */
   now: Step
-  /** Kind of the last step, while further input belongs to the same step. */
+  /** Kind of the last change, or null if the next change begins a new undo step. Changes of the same kind belong to one step. */
   kind: 'typed' | 'deleted' | null
 }
 
 const MOST_STEPS = 200
 const histories = new WeakMap<Field, FieldHistory>()
 
-/** Editors and terminals have their own history, and passwords must not be stored. */
+/**
+ * Returns the element if it is a text field with a history. Editors and terminals have one of their own, and passwords must not
+ * be stored.
+ */
 function asField(target: EventTarget | null): Field | null {
   const isField =
     (target instanceof HTMLTextAreaElement && !target.matches('.xterm-helper-textarea')) ||
@@ -34,7 +37,10 @@ const read = (field: Field): Step => ({
   end: field.selectionEnd!,
 })
 
-/** The history begins anew when the program sets the text, as the field may show another subject then. */
+/**
+ * Finds the undo history of a field. If the program has set another text, the history begins anew, as the field may belong to
+ * something else by now.
+ */
 function historyOf(field: Field): FieldHistory {
   const known = histories.get(field)
   if (known?.now.text === field.value) return known
@@ -53,7 +59,7 @@ export function keepReplacedText(before: string, after: string): void {
   void nextTick(() => {
     for (const [field, { past }, tail] of shown) {
       if (field.value !== after) continue
-      // Keep the caret if the text behind it is unchanged.
+      // If the text behind the caret is unchanged, keep the caret before it.
       const caret = after.length - tail.length
       if (tail && after.endsWith(tail)) field.setSelectionRange(caret, caret)
       past.push({ text: before, start: before.length, end: before.length })
@@ -73,7 +79,7 @@ export function exchangeInHistory(field: Field, exchange: (text: string) => stri
     const [start, end] = [step.start, step.end].map(at => exchange(step.text.slice(0, at)).length)
     Object.assign(step, { text: exchange(step.text), start, end })
   }
-  // Setting the text of a field moves its caret.
+  // Setting the text of a field moves its caret, so restore the caret afterwards.
   if (now.text !== field.value) void nextTick(() => field.setSelectionRange(now.start, now.end))
 }
 
@@ -89,7 +95,7 @@ function noteChange(field: Field, kind: FieldHistory['kind']): void {
   history.future = []
 }
 
-/** Writes like typing does, so that the field's component receives an event. */
+/** Changes the text as typing would, so that the field's component receives an `input` event. */
 function write(field: Field, { end, start, text }: Step): void {
   field.select()
   document.execCommand(text ? 'insertText' : 'delete', false, text)
@@ -102,7 +108,7 @@ function takeStep(field: Field, isBack: boolean): void {
   const [from, to] = isBack ? [history.past, history.future] : [history.future, history.past]
   const now = read(field)
   let step = from.pop()
-  // Skip steps that wouldn't change the text, or the key would seem to do nothing.
+  // Skip steps that wouldn't change the text. Otherwise the key would seem to do nothing.
   while (step?.text === now.text) step = from.pop()
   if (!step) return
   to.push(now)
@@ -111,8 +117,8 @@ function takeStep(field: Field, isBack: boolean): void {
 }
 
 /**
- * Gives each text field its own undo history. The browser has one for the whole page, so Ctrl+Z could change a field other than
- * the focused one.
+ * Gives each text field an undo history of its own. The browser has a single one for the whole page, with which Ctrl+Z could
+ * change another field than the focused one.
  */
 export function useFieldHistory(): void {
   useEventListener(
@@ -144,7 +150,7 @@ export function useFieldHistory(): void {
     },
     { capture: true },
   )
-  // The field's component may have corrected the text by now.
+  // Read the text again after the `input` event, as the field's component may have corrected it.
   useEventListener(window, 'input', ({ target }) => {
     const field = asField(target)
     const history = field && histories.get(field)

@@ -10,28 +10,31 @@ import { onGuestFocus } from './guest-focus.ts'
 const hasWords = (field: HTMLElement) =>
   !!('value' in field ? String(field.value) : (field.textContent ?? '')).trim()
 
-/** Going to a dialog or menu doesn't count as leaving the pane. */
+/** If the focus moves to a dialog or menu, the person hasn't left the pane. */
 const LAYERS = '[data-dismissable-layer], [role="dialog"], [role="menu"]'
 
 /**
- * An answer field gets the focus back even if it is empty. Typed into the prompt below it, the text would answer all questions
- * at once.
+ * An answer to an agent's question. Its field gets the focus back even if it is empty. Otherwise the text would be typed into the
+ * prompt below, which answers all questions at once.
  */
 const ASKED = '[data-shortcut-scope="aiPendingInput"]'
 
-/** Buttons that add one more item get the focus back. In a half-written comment, the next item's title would be sent with it. */
+/**
+ * Buttons that add another item, such as a further task. They get the focus back themselves, not the field before them: a title
+ * typed there would become part of an unfinished comment.
+ */
 const ADDERS = '[data-adds-more]'
 
 /**
- * Calls `focus` when the workspace requests the focus for this pane. A field with an unfinished text gets the focus back
- * instead. So does a web page, as it may contain an unfinished text that can't be seen from here.
+ * Calls `focus` when the workspace asks for the focus in this pane. If a field in the pane contains an unfinished text, that
+ * field gets the focus back instead. So does an embedded web page, as its fields can't be read from here.
  */
 export function useFocusOnPaneFocusRequest(options: { paneId: () => string; focus: () => void }): void {
   const { state, visiblePaneIds } = useVelmora()
   let last: HTMLElement | null = null
   const isGuest = () => !!last?.matches(PAGES)
   let hasGone = false
-  /** The focus went from a field to a button. The field gets it back only if it contains text. */
+  /** Whether the focus has moved from a field to a button. The field gets it back only if it contains text. */
   let isAtButton = false
   useEventListener(document, 'focusin', event => {
     const target = event.target as HTMLElement

@@ -4,7 +4,7 @@ export function useFocusWhileOpen(page: Readonly<Ref<HTMLElement | null>>, open:
   watch(
     open,
     async isOpen => {
-      // Hidden elements can't take the focus.
+      // Wait until the page is visible, as hidden elements can't take the focus.
       await nextTick()
       if (isOpen) page.value?.focus({ preventScroll: true })
     },

@@ -12,7 +12,7 @@ vi.mock('@/platform/backend-bridge.ts', () => ({ isRemoteControlClient: () => cl
 test('a paired device sees only the entries that it is permitted to use', () => {
   const entries = [
     { label: 'Copy', action: 'copy' },
-    // `allowTerminals` includes scripts.
+    // The permission `allowTerminals` includes running scripts.
     { label: 'Run', action: 'run', needs: 'allowScripts' },
     // Editing tasks requires the permission to read them.
     { label: 'Edit task', action: 'edit', needs: 'allowTaskWrite' },

@@ -1,7 +1,7 @@
 import { useEventListener } from '@vueuse/core'
 import { takeKeys } from '@/commands/shortcuts/window-keys.ts'
 
-/** A function key shown beside an entry of the open menu runs that entry, not the global shortcut. */
+/** If an entry of the open menu shows a function key, such as F2, the key runs that entry instead of the global shortcut. */
 export function useMenuKeys(): void {
   // A submenu opened by a click takes the focus, so that its keys work.
   useEventListener(window, 'click', ({ detail, target }) => {
@@ -11,7 +11,7 @@ export function useMenuKeys(): void {
   })
   takeKeys(event => {
     const { altKey, ctrlKey, key, metaKey, shiftKey, target } = event
-    // All other keys have their own meaning in a menu.
+    // Only handle function keys. Menus use all other keys themselves.
     if (!/^F\d+$/.test(key) || altKey || ctrlKey || metaKey || shiftKey) return false
     const menu = target instanceof Element ? target.closest('[role="menu"]') : null
     const named = [...(menu?.querySelectorAll<HTMLElement>('[role="menuitem"]') ?? [])].find(

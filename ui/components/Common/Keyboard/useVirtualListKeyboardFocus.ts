@@ -2,13 +2,13 @@ import { useEventListener } from '@vueuse/core'
 import { nextTick, readonly, type Ref, ref } from 'vue'
 import { rovingIndexForKey } from '@/model/app/roving-index.ts'
 
-/** A distant row is rendered only after the list has scrolled there. */
+/** Number of frames to wait for a row to appear. A row that is far away is rendered only after the list has scrolled there. */
 const MOST_FRAMES = 10
 
 export interface VirtualListFocusOptions<T> {
   root: () => HTMLElement | null
   items: () => readonly T[]
-  /** Null for items that can't have the focus. */
+  /** Key of an item, or null if the item can't have the focus. */
   itemKey: (item: T) => string | null
   readRowKey: (element: Element, root: HTMLElement) => string | null
   findRow: (root: HTMLElement, key: string) => HTMLElement | null
@@ -22,22 +22,25 @@ export interface VirtualListFocus {
   handleKeydown: (event: KeyboardEvent) => boolean
   handleFocusin: (event: FocusEvent) => void
   handleFocusout: (event: FocusEvent) => void
-  /** Call after the list has rendered other rows. */
+  /** Call this after the list has rendered other rows. The focused row may have been removed or be back. */
   restoreFocus: () => void
   focusedRowKey: () => string | null
   focusItem: (index: number) => Promise<void>
-  /** Returns the focus to the list without scrolling. Only the first time it scrolls to the item. */
+  /** Returns the focus to the list without scrolling. Only a list that wasn't used before scrolls to the item. */
   comeBack: (index: number) => void
   remember: (key: string) => void
-  /** Scrolls to a newly selected row. The focus follows if it was on the previous one. */
+  /** Scrolls to a newly selected row. If the row selected before had the focus, the new one gets it. */
   followSelection: (before: string | null, index: number) => void
 }
 
-/** Keeps the focus in a virtual list: on the same row, or on the list itself while that row isn't rendered. */
+/**
+ * Keeps the focus in a list that renders only its visible rows. It stays on the same row, or on the list itself while that row
+ * isn't rendered.
+ */
 export function useVirtualListKeyboardFocus<T>(options: VirtualListFocusOptions<T>): VirtualListFocus {
   const rememberedKey = ref<string | null>(null)
   let newest = 0
-  /** The list has the focus, even if the focused row was removed. */
+  /** Whether the focus belongs to the list, even if the focused row was removed. */
   let isHere = false
   let isPressed = false
   useEventListener(document, 'focusin', ({ target }) => {
@@ -47,7 +50,7 @@ export function useVirtualListKeyboardFocus<T>(options: VirtualListFocusOptions<
     document,
     ['pointerdown', 'pointerup'],
     ({ type }) => {
-      // Taps end at once. Their effects must not count as a press outside the list.
+      // Forget the press after a moment. What a tap causes later must not count as a press outside the list.
       isPressed = type === 'pointerdown'
       if (isPressed) setTimeout(() => (isPressed = false))
     },
@@ -123,12 +126,12 @@ export function useVirtualListKeyboardFocus<T>(options: VirtualListFocusOptions<
       const root = options.root()
       if (isPressed) isHere = false
       if (relatedTarget || isPressed) return
-      // The focus is lost if the window lost it or the row was removed.
+      // If the focus went nowhere, the focused row was removed, or the window lost the focus. Only the first case needs help.
       setTimeout(() => {
         if (!root?.isConnected || !isHere || !isNowhere() || !document.hasFocus()) return
         const holder = target as HTMLElement
         if (root.contains(holder) && holder.checkVisibility()) holder.focus({ preventScroll: true })
-        // A disabled button, e.g. during its action, can't take the focus.
+        // A button that is disabled, for example during its own action, can't take the focus back. Focus its row instead.
         if (isNowhere()) focusRemembered()
       })
     },
@@ -139,7 +142,7 @@ export function useVirtualListKeyboardFocus<T>(options: VirtualListFocusOptions<
       if (isNowhere()) return focusRemembered()
       if (rememberedKey.value === null || !root.contains(holder)) return
       const key = keyAround(holder)
-      // A button outside the rows keeps the focus.
+      // If a button outside the rows has the focus, it keeps it.
       if (holder !== root && (key === null || key === rememberedKey.value)) return
       focusRemembered()
     },

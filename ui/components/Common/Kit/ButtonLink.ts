@@ -4,12 +4,12 @@ import { type FunctionalComponent, h } from 'vue'
 
 const ownProps = (KitLink as unknown as { props: object }).props
 
-/** Most buttons have no link, so skip the check whether their target is the current page. */
+/** Most buttons have no link. For these, skip the UI library's check whether the link leads to the current page. */
 const ButtonLink: FunctionalComponent<Record<string, unknown>> = (_, { attrs, slots }) => {
   if (attrs.to || attrs.href) return h(KitLink, attrs, slots)
   const forTheButton = Object.fromEntries(Object.entries(attrs).filter(([name]) => !(name in ownProps)))
   const { as = 'button', type = 'button', disabled, active = false } = attrs
-  // A single root element, as the component's element must be the button.
+  // Return a single root element, as the component's element must be the button itself.
   return slots.default?.({ ...forTheButton, as, type, disabled, active })[0]
 }
 ButtonLink.inheritAttrs = false

@@ -2,10 +2,10 @@ import { defineComponent, h, setTransitionHooks, type VNode } from 'vue'
 
 const FADE_MS = 150
 
-/** Turns a closed dialog into an inert image of itself, without focus, roles and input. */
+/** Turns the element of a closed dialog into a mere picture, without focus, roles and input. */
 function becomePicture(box: HTMLElement): void {
   const holder = document.activeElement
-  // Blur it before the attributes are removed: the dialog then returns the focus.
+  // Remove the focus before the attributes, so that the dialog can still return it.
   if (holder instanceof HTMLElement && box.contains(holder)) holder.blur()
   for (const name of box.getAttributeNames()) if (!/^(?:class|style)$/.test(name)) box.removeAttribute(name)
   box.inert = true
@@ -25,8 +25,8 @@ const hooks: Parameters<typeof setTransitionHooks>[1] = {
   clone: () => hooks,
 }
 
-// Removing the whole dialog calls no transition hook and takes the box away at once. Move the box out before, which keeps its
-// scroll position and selection. Browsers without `moveBefore` show no fading.
+// When the whole dialog is removed, Vue runs no transition, and the box would disappear at once. Move it out of the dialog before
+// that. `moveBefore` keeps its scroll position and selection. Browsers without this function show no fading.
 function stepAside({ el }: VNode): void {
   const { parentNode } = el as HTMLElement
   if (parentNode && 'moveBefore' in parentNode) (parentNode as Movable).moveBefore(el as HTMLElement, null)
@@ -37,7 +37,7 @@ function fadeAside({ el }: VNode): void {
 }
 type Movable = ParentNode & { moveBefore: (node: Node, before: Node | null) => void }
 
-/** The box of a dialog. Closing ends the dialog at once; only its image fades out. */
+/** The box of a dialog. A closed dialog ends at once, and only a picture of it fades out. */
 export const FadingBox = defineComponent({
   inheritAttrs: false,
   setup:

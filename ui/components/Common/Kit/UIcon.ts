@@ -13,7 +13,7 @@ const drawings = new Map<string, { attributes: Attributes; shapes: Shape[] }>()
 
 const TAG = /<(?:\/(\w+)|(\w+)((?:\s+[\w:-]+="[^"&]*")*)\s*(\/?))>/y
 
-/** Null for markup with anything but plain shapes. */
+/** Parses an icon's markup. Returns null if it contains anything but plain shapes. */
 function readShapes(body: string): Shape[] | null {
   const top: Shape[] = []
   const open: Shape[] = []
@@ -38,7 +38,7 @@ function findDrawing(name: string) {
   const known = drawings.get(name)
   if (known) return known
   const icon = findIcon(name.replace(/^i-/, ''))
-  // Ids must be unique in the page, so such icons can't be shared.
+  // Ids must be unique in the page, so an icon that contains ids can't be drawn several times from the same data.
   if (!icon || icon.body.includes(' id="')) return undefined
   const { attributes, body } = buildIcon(icon)
   const shapes = readShapes(body)
@@ -48,7 +48,7 @@ function findDrawing(name: string) {
   return drawing
 }
 
-/** Renders loaded icons directly. The UI library's component does the rest, such as loading others. */
+/** Renders an icon directly if it is loaded. For all other cases, such as loading it, uses the UI library's component. */
 const UIcon: FunctionalComponent<IconProps> = (props, { attrs }) => {
   const { name, size, mode, customize } = props
   const drawing = typeof name === 'string' ? findDrawing(name) : undefined

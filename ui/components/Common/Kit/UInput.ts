@@ -3,8 +3,8 @@ import KitInput from '@nuxt/ui/components/Input.vue'
 import { defineComponent, h, onMounted, ref } from 'vue'
 
 /**
- * Focuses a field with "autofocus" at once. The UI library does so a moment later, when the person may be typing already. In a
- * dialog that is opening, the dialog sets the focus.
+ * Text field that takes the focus at once if it has `autofocus`. The UI library sets the focus a moment later, when the person
+ * may be typing elsewhere. While a dialog opens, the dialog sets the focus.
  */
 export default defineComponent({
   name: 'UInput',

@@ -28,7 +28,7 @@ test.each([
   await settle()
   expect(opens).toEqual(closes ? [false] : [])
 
-  // Once the field has its original text again, a press outside closes the dialog.
+  // If the field contains its original text again, nothing can be lost, and a press outside closes the dialog.
   input.value = 'main'
   opens.length = 0
   press()

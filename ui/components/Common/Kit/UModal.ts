@@ -8,7 +8,7 @@ import { changesInDialog } from './dialog-changes.ts'
 import { FadingBox } from './FadingBox.ts'
 
 type Field = HTMLInputElement | HTMLTextAreaElement
-/** Fields with text that could be lost. Inputs outside a form are only for searching. */
+/** Fields with text that would be lost with the dialog. Inputs outside a form are only for searching. */
 const FIELDS = 'form input, textarea'
 /** Elements that get the initial focus, in order of preference. The UI library would focus the close button. */
 const FIRST_STOPS = [
@@ -26,14 +26,14 @@ function focusFirstStop(event: Event): void {
   stop.focus()
 }
 
-/** A dialog with unsaved text. A press outside doesn't close it, and Escape asks for confirmation. */
+/** A dialog that protects unsaved text: a press outside doesn't close it then, and Escape asks for confirmation. */
 export default defineComponent({
   name: 'UModal',
   inheritAttrs: false,
   props: {
-    /** Closing loses nothing: the text is stored or being sent. */
+    /** Whether closing loses no text, as it is stored or being sent. */
     dataKeepsWords: Boolean,
-    /** A press outside must not count as an answer. */
+    /** Whether the dialog needs an explicit answer. A press outside doesn't close it then. */
     dataNeedsAnswer: Boolean,
   },
   emits: ['update:open'],

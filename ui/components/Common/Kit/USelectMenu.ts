@@ -5,16 +5,19 @@ import { type FunctionalComponent, h } from 'vue'
 const findButton = (list: Element) =>
   document.getElementById(list.querySelector('[role="listbox"]')?.getAttribute('aria-labelledby') ?? '')
 
-/** Closes the list when a dialog opens. Both would take the focus back from each other forever. */
+/** Closes the list when a dialog opens. If both were open, each would take the focus back from the other forever. */
 function closeBelowDialog({ currentTarget, relatedTarget }: FocusEvent): void {
   const dialog = (relatedTarget as Element | null)?.closest('[data-landing], [role="dialog"]')
   const button = findButton(currentTarget as Element)
   if (dialog && !dialog.contains(button)) button?.click()
 }
 
-/** The multi-select list in which the last key was Enter. */
+/** The list in which Enter was the last key. Only for lists in which several entries can be chosen. */
 let confirmedIn: EventTarget | null = null
-/** A multi-select list stays open after Enter. A second Enter closes it, instead of choosing the row that is first by then. */
+/**
+ * After Enter, a list in which several entries can be chosen stays open. A second Enter closes it. Otherwise that would choose
+ * the entry that is at the top by then.
+ */
 function closeBySecondEnter(event: KeyboardEvent): void {
   const list = event.currentTarget as Element
   const isEnter = event.key === 'Enter' && !event.isComposing
@@ -26,7 +29,7 @@ function closeBySecondEnter(event: KeyboardEvent): void {
   if (!event.repeat) findButton(list)?.click()
 }
 
-/** As a combobox, the button's current choice is read by screen readers, not only its name. */
+/** With the role "combobox", screen readers read the current choice and not only the button's name. */
 const USelectMenu: FunctionalComponent = (_, { attrs, slots }) => {
   const isOfSeveral = attrs.multiple === '' || attrs.multiple === true
   const content = {

@@ -3,7 +3,10 @@ import KitToast from '@nuxt/ui/components/Toast.vue'
 import { computed, defineComponent, h, mergeProps, shallowRef, useId } from 'vue'
 import { useToastPlace } from './toast-places.ts'
 
-/** Escape closes only the focused toast. The UI library would close one on every Escape, and with it a button such as "Undo". */
+/**
+ * A toast that Escape closes only if it has the focus. The UI library would close one on every Escape, and with it a button such
+ * as "Undo".
+ */
 export default defineComponent({
   name: 'UToast',
   inheritAttrs: false,
@@ -18,7 +21,7 @@ export default defineComponent({
       'data-message': id,
       onEscapeKeyDown() {
         isForOthers = !document.activeElement?.closest(`[data-message="${id}"]`)
-        // The UI library emits `update:open` right after this event, so reset the flag after that.
+        // The UI library emits `update:open` right after this event. Reset the flag only after that.
         queueMicrotask(() => (isForOthers = false))
       },
       'onUpdate:open': (open: boolean) => isForOthers || emit('update:open', open),

@@ -15,7 +15,7 @@ test('a button gets its tooltip on hover or focus, and stays the same element', 
   const { element } = page.get('button')
   expect(element.outerHTML).toContain('data-test="passed on"')
 
-  // A press also focuses the button, which must show no tooltip.
+  // A press also moves the focus to the button. That must show no tooltip.
   element.dispatchEvent(new PointerEvent('pointerdown', { pointerType: 'touch' }))
   await nextTick()
   await nextTick()
@@ -34,7 +34,7 @@ test('a button gets its tooltip on hover or focus, and stays the same element', 
 
   document.dispatchEvent(new PointerEvent('pointerup'))
   await new Promise(resolve => setTimeout(resolve, 10))
-  // Focus by keyboard shows the tooltip. A closing dialog that returns the focus doesn't.
+  // The tooltip appears if the focus comes by keyboard, but not if a closing dialog returns it.
   const before = document.body.appendChild(document.createElement('button'))
   for (const [from, seen] of [
     [before, 'Settings'],

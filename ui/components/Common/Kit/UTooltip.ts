@@ -5,7 +5,7 @@ import { makeLate } from './late-float.ts'
 
 const ownProps = (KitTooltip as unknown as { props: object }).props
 
-/** Whether the focus was returned by a closing dialog or menu. The person has just used the button, so it needs no tooltip. */
+/** Whether a closing dialog or menu has returned the focus. The person has just used the button, so it needs no tooltip. */
 function isReturn(event: Event): boolean {
   if (event.type !== 'focus') return false
   const from = (event as FocusEvent).relatedTarget as Element | null
@@ -20,7 +20,7 @@ export default makeLate('UTooltip', KitTooltip, {
   hears: ['pointerleave', 'blur', 'click'],
   says: {
     'aria-describedby': undefined,
-    // Tells the UI library when the pointer has moved to another trigger.
+    // Marks the button for the UI library, which thus notices when the pointer moves from one button with a tooltip to another.
     'data-grace-area-trigger': '',
   },
 })

@@ -20,7 +20,10 @@ function drawMark(mark: CheckboxMark): VNode {
   )
 }
 
-/** Icons for a checkbox. A box that is being cleared shows a check icon by default; here it keeps its last mark. */
+/**
+ * Icons for a checkbox. While a box with a dash is being cleared, the UI library would show a check mark. These keep the last
+ * mark.
+ */
 export function checkboxMarkIcons(mark: Readonly<Ref<CheckboxMark>>): {
   check: () => VNode
   mixed: () => VNode

@@ -3,7 +3,7 @@ import { inject, type InjectionKey, onScopeDispose } from 'vue'
 type Place = () => boolean
 export const changesInDialog: InjectionKey<Set<Place>> = Symbol('changesInDialog')
 
-/** Tells the surrounding dialog about unsaved changes outside its text fields. */
+/** Lets a component in a dialog report unsaved changes that aren't in a text field. The dialog asks before it discards them. */
 export function noteChangesInDialog(isChanged: Place): void {
   const places = inject(changesInDialog, null)
   places?.add(isChanged)

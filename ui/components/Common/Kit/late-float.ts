@@ -18,21 +18,21 @@ import {
 type Attributes = Record<string, unknown>
 
 interface Kind {
-  /** Whether an attribute is meant for the floating element. All others go to the button. */
+  /** Whether an attribute is meant for the tooltip or menu. All others go to the button. */
   isForTheKit: (name: string) => boolean
-  /** Events that create the floating element. */
+  /** Events on the button that create the tooltip or menu. */
   wakes: string[]
-  /** Further events that the UI library needs. */
+  /** Further events that are passed on to the UI library. */
   hears: string[]
-  /** Ignores an event that shouldn't create the element. */
+  /** Returns true for events that shouldn't create the tooltip or menu. */
   ignores?: (event: Event) => boolean
   /** Attributes that the UI library sets on the button, with their values while nothing is open. */
   says: Attributes
-  /** Default `content` options. */
+  /** Default for the `content` property of the UI library's component. */
   content?: Attributes
 }
 
-/** Lets a menu read its items only when it is needed, not after each change of the data. */
+/** Passes a menu's entries as a function. They are computed when the menu is needed, not after each change of the data. */
 export const lateItems = <T>(read: () => T): T => read as T
 export const readItems = <T>(items: T): T => (typeof items === 'function' ? (items as () => T)() : items)
 
@@ -54,7 +54,10 @@ interface KitSource {
   loaded: ShallowRef<Component | null>
 }
 const sources: KitSource[] = []
-/** For components that aren't visible at startup. Their code is loaded after the first window is shown, or when needed. */
+/**
+ * Loads a component of the UI library after the first window is shown, or as soon as it is needed. For components that aren't
+ * visible at startup.
+ */
 export function kitFrom(load: () => Promise<{ default: unknown }>): KitSource {
   const loaded = shallowRef<Component | null>(null)
   const source = { loaded, load: async () => (loaded.value ??= (await load()).default as Component) }
@@ -63,7 +66,10 @@ export function kitFrom(load: () => Promise<{ default: unknown }>): KitSource {
 }
 export const fetchKitCode = (): Promise<unknown> => Promise.all(sources.map(({ load }) => load()))
 
-/** Creates a tooltip or menu when the pointer or focus reaches its button, as nearly every button has one. */
+/**
+ * Makes a component that creates its tooltip or menu only when the pointer or focus reaches the button. Nearly every button has
+ * one, and creating all of them would be slow.
+ */
 export function makeLate(
   name: string,
   kit: Kit,
@@ -75,7 +81,7 @@ export function makeLate(
     name,
     inheritAttrs: false,
     setup(_, { attrs, slots }) {
-      // With a `reference` element, the component must exist at once.
+      // With a `reference` element there is no button whose events could create the component, so create it at once.
       if ('reference' in attrs || !slots.default) {
         void source?.load()
         return () => {
@@ -86,18 +92,24 @@ export function makeLate(
 
       const isNear = shallowRef(false)
       let isMade = false
-      /** The pointer or focus is at the button. Between two visits the menu keeps its items. */
+      /**
+       * Whether the pointer or focus is at the button. While it isn't, the menu keeps its last entries and doesn't follow the
+       * data.
+       */
       const isVisited = shallowRef(false)
       let items: unknown
       const said = shallowReactive({ ...says })
       let listeners: Attributes = {}
-      /** Rendered as the trigger, to receive the attributes and listeners that the UI library has for it. */
+      /**
+       * Stands in for the button inside the UI library's component. It receives the attributes and listeners that are meant for
+       * the button.
+       */
       const StandIn: FunctionalComponent<Attributes> = (_, { attrs: given }) => {
         listeners = given
         for (const key in says) said[key] = given[key]
         return null
       }
-      /** While the code is loading, prevent the browser's own context menu. */
+      /** Handles an event again once the component's code is loaded. Prevents the browser's own context menu until then. */
       async function hearLater(event: Event): Promise<void> {
         let heard = event
         if (event.type === 'contextmenu') {
@@ -117,7 +129,7 @@ export function makeLate(
         else if (wakes.includes(event.type)) {
           isNear.value = true
           if (!findKit()) return void hearLater(event)
-          // An unmounted button that is still fading out never renders its menu.
+          // If the button was removed and is only fading out, its menu is never created.
           void nextTick(() => isMade && hear(event))
         }
       }
@@ -140,7 +152,7 @@ export function makeLate(
         const forTheButton = Object.fromEntries(given.filter(([key]) => !isForTheKit(key) || key in says))
         return [
           isMade ? h(found!, forTheKit, { ...slots, default: () => h(StandIn) }) : null,
-          // The button may also have listeners for a menu of its own.
+          // Merge the listeners, as the button may have others, for example for a menu of its own.
           decorate(slots.default?.() ?? [], mergeProps(said, forTheButton, hearing)),
         ]
       }

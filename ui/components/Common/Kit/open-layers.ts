@@ -1,7 +1,7 @@
-/** Onboarding hints neither take the focus nor handle Escape. */
+/** Whether the element is an onboarding hint. Hints neither take the focus nor handle Escape. */
 const isHint = (layer: Element) => layer.querySelector('[data-onboarding-hint]') !== null
 
-/** Whether a menu, popover or dialog is open, which Escape closes first. Tooltips don't count. */
+/** Whether a menu, popover or dialog is open. Escape closes it before anything else. Tooltips don't count. */
 export function hasOpenLayer(): boolean {
   return [...document.querySelectorAll('[data-dismissable-layer]')].some(
     layer =>

@@ -1,7 +1,7 @@
 import { getCurrentInstance } from 'vue'
 
 /**
- * Updates a parent's model, even after the component was unmounted. Vue's `emit` does nothing then, but the parent may be
+ * Updates a model of the parent, even if this component was removed. Vue's `emit` does nothing then, but the parent may be
  * waiting for the end of an action.
  */
 export function useParentListener<T>(model: string): (value: T) => void {

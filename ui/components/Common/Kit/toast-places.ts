@@ -4,12 +4,12 @@ import { computed, type ComputedRef, onScopeDispose, reactive, shallowReactive, 
 const GAP = 16
 /** Height of a toast with one line. */
 const USUAL_HEIGHT = 46
-/** Part of the window's height that toasts may fill. Further ones go into gaps. */
+/** Part of the window's height that toasts may fill. When it is full, further toasts go into the gaps between others. */
 const REACH = 0.6
-/** The pointer rests if it hasn't moved for this long. */
+/** Gaps are closed when the pointer hasn't moved for this long. */
 const REST_MS = 1000
 
-/** Distance from the edge at which the toasts begin. */
+/** The space of a toast. `start` is its distance from the window's edge. */
 interface Place {
   start: number
   height: number
@@ -53,8 +53,8 @@ function leave(place: Place): void {
 }
 
 /**
- * Keeps a toast in its place while others come and go, as the person may be about to press its button. Gaps are closed once the
- * pointer rests. Returns the toast's distance from the edge.
+ * Keeps a toast in its place while others come and go, as the person may be about to press its button. Gaps are closed when the
+ * pointer rests. Returns the toast's distance from the window's edge.
  */
 export function useToastPlace(find: () => HTMLElement | null): ComputedRef<number> {
   const place = reactive({ start: findStart(), height: USUAL_HEIGHT })

@@ -10,18 +10,18 @@ export interface ErrorHelp {
   onClick: () => void
 }
 
-/** Runs one action at a time, and shows its outcome for a moment. An action that returns false has no outcome. */
+/** Runs a button's action, one at a time. Shows for a moment whether it succeeded, unless it returned false. */
 export function useAsyncButton(options: {
   isBusy: () => boolean
   pending: Ref<boolean>
-  /** Called when the action ends after the button was unmounted: an unmounted component can't emit `pending` itself. */
+  /** Called when the action ends after the button was removed. A removed component can't emit `pending` itself. */
   tellEnd?: (pending: false) => void
   errorTitle: () => string
-  /** Identifies the error toast, which is removed once the same action succeeds, even from another button. */
+  /** Id of the toast for an error. The toast is removed when an action with the same id succeeds, even from another button. */
   errorId: () => string
-  /** If the button is hidden by then, the error toast stays until it is closed. */
+  /** Whether the button is visible. If it isn't when the action fails, the toast stays until the person closes it. */
   isInSight: () => boolean
-  /** An optional button in the error toast. */
+  /** Returns a button for the toast, which can help after the error. */
   errorHelp?: (failure: Failure) => ErrorHelp
 }): {
   outcome: Readonly<Ref<AsyncOutcome | null>>
@@ -33,7 +33,7 @@ export function useAsyncButton(options: {
   let timer: ReturnType<typeof setTimeout> | undefined
   let [left, startedAt] = [0, 0]
 
-  // The time counts only while the window is visible.
+  // Hides the outcome after a while. The time counts only while the window is visible.
   function countDown(): void {
     clearTimeout(timer)
     startedAt = performance.now()

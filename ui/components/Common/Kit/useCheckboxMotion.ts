@@ -2,10 +2,13 @@ import { useTimeoutFn } from '@vueuse/core'
 import { computed, type ComputedRef, ref, watch } from 'vue'
 
 const CHECKBOX_MOTION_MS = 600
-/** Time of the last toggle of any checkbox by the person. */
+/** When the person last toggled any checkbox. */
 let lastToggle = -Infinity
 
-/** Animates a checkbox if the person has just toggled it or another one (such as "select all"), not when data arrives. */
+/**
+ * Animates a checkbox when the person toggles it, or another one that changes it, such as "select all". Changes by new data
+ * aren't animated.
+ */
 export function useCheckboxMotion(value: () => unknown): {
   onToggle: () => void
   motion: ComputedRef<Record<string, string>>

@@ -3,7 +3,7 @@ import { onScopeDispose } from 'vue'
 const HOLD_MS = 500
 const TOLERANCE_PX = 8
 
-/** Prevents the click that follows a long press, as it would hit the menu that has opened under the finger. */
+/** Prevents the click that follows a long press. It would hit the menu that has just opened under the finger. */
 function swallowClick(): void {
   const after = new AbortController()
   const once = { capture: true, once: true, signal: after.signal }
@@ -34,7 +34,8 @@ export function useLongPress(onPress: (event: Event) => void): Record<string, (e
       timer = setTimeout(() => {
         swallowClick()
         navigator.vibrate?.(10)
-        // Send a `contextmenu` event, by which the row under the finger offers its menu. It is handled below.
+        // Send the event of a right click, so that the row under the finger sets the entries of its menu. The listener below then
+        // opens the menu.
         event.target?.dispatchEvent(
           new MouseEvent('contextmenu', { bubbles: true, cancelable: true, clientX: x, clientY: y }),
         )

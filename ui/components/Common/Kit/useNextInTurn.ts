@@ -2,7 +2,7 @@ import { until } from '@vueuse/core'
 import type { Ref } from 'vue'
 import { withoutSent } from '@/model/app/texts/unsent-text.ts'
 
-/** Lets the person submit the next text while the previous one is being saved. It is sent afterwards. */
+/** Lets the person submit another text while the previous one is still being saved. It is sent as soon as that is done. */
 export function useNextInTurn(
   text: Readonly<Ref<string>>,
   isBusy: Readonly<Ref<boolean>>,
@@ -15,7 +15,7 @@ export function useNextInTurn(
     noteSent: now => void (sent = now),
     async inTurn(send) {
       const next = isBusy.value ? withoutSent(text.value, sent) : text.value
-      // A double press sends only once.
+      // A double press submits the same text twice. Send it only once.
       if (!next.trim()) return
       await until(isBusy).toBe(false, { flush: 'post' })
       if (text.value === next) await send()

@@ -1,14 +1,14 @@
 import { nextTick, type Ref } from 'vue'
 
 export interface RadioGroupKeys<T> {
-  /** Returns false if the value is disabled. */
+  /** Selects a value. Returns false if it is disabled. */
   select: (value: T) => boolean
-  /** Tab reaches only the selected button, or the first enabled one. */
+  /** Only one button can be reached with Tab: the selected one, or else the first one that is enabled. */
   tabIndexOf: (index: number) => 0 | -1
   handleKeydown: (event: KeyboardEvent, index: number) => void
 }
 
-/** Arrow keys, Home and End for a group of radio buttons. `track` is the element that holds them. */
+/** Lets the arrow keys, Home and End select in a group of radio buttons. `track` is the element around the buttons. */
 export function useRadioGroupKeys<T>(options: {
   values: () => readonly T[]
   model: Ref<T>
