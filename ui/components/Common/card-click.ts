@@ -23,7 +23,7 @@ export const interactiveElementSelector = [
   '[data-no-activate]',
 ].join(', ')
 
-/** Whether a click should activate the card: not after selecting text, and not on a control inside it. */
+/** Whether a click should open the card. It shouldn't after selecting text, or if the click was on a button inside the card. */
 export function isPlainCardClick(
   event: MouseEvent,
   { selection, card }: { selection: Selection | null; card: Element },

@@ -2,21 +2,24 @@ import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 import { findScrollContainer } from './scroll-container.ts'
 
 export interface ScrollIntentHandlers {
-  /** The person scrolls or is about to. `unpins`: upwards. `isMove`: the pointer only moves. */
+  /** The person scrolls or is about to. `unpins` means upwards, away from the end. `isMove` means that only the pointer moves. */
   onIntent: (unpins?: boolean, isMove?: boolean) => void
-  /** `onBar`: the press was on the scroll bar. */
+  /** The mouse button was pressed or released. `onBar` means that it was pressed on the scroll bar. */
   onPointerActive: (active: boolean, onBar?: boolean) => void
   onTouchActive: (active: boolean) => void
-  /** The mouse is over a button that growing content above would push away. */
+  /** The pointer is over a button that would be pushed away if the text above it grew. */
   onHold: (held: Element) => void
   onScroll: () => void
-  /** An element with `aria-expanded` was clicked. */
+  /** A control that expands or collapses something was clicked. */
   onFold: (control: Element) => void
-  /** The End key was pressed. Handled here, as the height isn't final before everything was rendered. */
+  /**
+   * The End key was pressed. The browser's own scrolling isn't enough, as the height changes while the last part is being
+   * rendered.
+   */
   onEndKey: () => void
 }
 const FOLDS = '[aria-expanded]:not([aria-haspopup])'
-/** Marks buttons below a growing text that must stay under the pointer. */
+/** Marks buttons below a growing text. They must stay under the pointer. */
 const HELD = '[data-held-under-pointer]'
 const KEYS = new Map([
   ['ArrowDown', false],
@@ -26,7 +29,7 @@ const KEYS = new Map([
   ['PageDown', false],
   ['PageUp', true],
   [' ', false],
-  // Tab scrolls to the element that gets the focus.
+  // Tab also scrolls, to the element that gets the focus.
   ['Tab', false],
 ])
 
@@ -62,7 +65,7 @@ export function bindScrollIntentListeners(scroller: HTMLElement, handlers: Scrol
     const control = (target as Element).closest(FOLDS)
     if (control) onFold(control)
   })
-  // When selecting text, the pointer is often released outside.
+  // Listen on the window: when text is being selected, the mouse button is often released outside the scrolling element.
   for (const name of ['pointerup', 'pointercancel'])
     addEventListener(name, () => onPointerActive(false), { signal, capture: true })
   listen(['touchstart'], () => (onTouchActive(true), onIntent()), passive)

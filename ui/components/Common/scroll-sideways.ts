@@ -1,4 +1,4 @@
-/** Lets a vertical wheel scroll a row without a scroll bar. Horizontal scrolling is left to the browser. */
+/** Lets a normal mouse wheel scroll a row sideways. Horizontal scrolling is left to the browser. */
 export function scrollSideways(event: WheelEvent): void {
   const row = event.currentTarget as HTMLElement
   if (event.deltaX || event.ctrlKey) return

@@ -4,13 +4,13 @@ import { type DropPosition, horizontalDropPosition, verticalDropPosition } from 
 export interface DragReorder {
   draggedKey: Readonly<Ref<string | null>>
   indicator: Readonly<Ref<{ key: string; placement: DropPosition } | null>>
-  /** `image` is shown next to the pointer, if it isn't the dragged element. */
+  /** `image` is the element to show next to the pointer. By default the dragged element itself. */
   onDragStart: (key: string, event: DragEvent, image?: Element | null) => void
-  /** For `dragenter` and `dragover`. */
+  /** Handler for both `dragenter` and `dragover` of an item. */
   onDragOver: (key: string, event: DragEvent) => void
-  /** For the whole list, as the indicator stays while the pointer is inside. */
+  /** Handler for the whole list. The mark for the new place stays visible as long as the pointer is inside the list. */
   onDragLeave: (event: DragEvent) => void
-  /** For the whole list, including the space between items. */
+  /** Handler for the whole list, as something may be dropped into the space between two items. */
   onDrop: (event: DragEvent) => void
   clear: () => void
 }

@@ -1,7 +1,9 @@
 import { type MaybeComputedElementRef, useResizeObserver } from '@vueuse/core'
 import { ref, type Ref } from 'vue'
 
-/** Size of an element, read after each layout. Measuring it at once would lay out a page that is still being built. */
+/**
+ * Size of an element, read after each layout. Measuring it immediately would force a layout while the page is still being built.
+ */
 export function useObservedSize(
   element: MaybeComputedElementRef,
   first = { width: 0, height: 0 },

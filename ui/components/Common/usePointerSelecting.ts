@@ -1,13 +1,13 @@
 import { useEventListener } from '@vueuse/core'
 import { type Ref, ref } from 'vue'
 
-/** True from a press in the element until the pointer is released anywhere. */
+/** Whether text is being selected: from a press in the element until the mouse button is released anywhere. */
 export function usePointerSelecting(
   element: () => HTMLElement | null | undefined,
   onRelease: () => void = () => {},
 ): Readonly<Ref<boolean>> {
   const isSelecting = ref(false)
-  // Other buttons open menus or paste.
+  // Only the left button selects text. The others open menus or paste.
   useEventListener(element, 'pointerdown', ({ button }) => (isSelecting.value = button === 0), {
     capture: true,
   })

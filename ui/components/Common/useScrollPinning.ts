@@ -11,7 +11,10 @@ export interface ScrollPinning {
   notifyContentChanged: () => void
 }
 
-/** Keeps the visible text in place while the view isn't pinned to the end. */
+/**
+ * Keeps the visible text in place when something above it changes its height. Used while the person has scrolled away from the
+ * end.
+ */
 export interface HeldPlace {
   note: (scroller: HTMLElement) => void
   keep: (scroller: HTMLElement) => void
@@ -23,13 +26,16 @@ function readSelection(): unknown[] {
   const { anchorNode, anchorOffset, focusNode, focusOffset } = getSelection() ?? {}
   return [anchorNode, anchorOffset, focusNode, focusOffset]
 }
-/** Whether something is selected in the element. Also keeps the selection from growing with the text. */
+/**
+ * Whether text in the element is selected. If the selection reaches beyond the last text, ends it there, so that it doesn't grow
+ * with later text.
+ */
 function endSelection(element: Element): boolean {
   const selection = getSelection()
   const { anchorNode, focusNode } = selection ?? {}
   if (!anchorNode || selection!.isCollapsed || !element.contains(anchorNode)) return false
   if (focusNode instanceof Text && element.contains(focusNode)) return true
-  // A selection that was dragged beyond the text would include everything added later.
+  // The selection was dragged beyond the last text. It would include everything that is added later.
   const range = selection!.getRangeAt(0)
   const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
   let last = texts.lastChild() as Text | null
@@ -39,7 +45,7 @@ function endSelection(element: Element): boolean {
   return true
 }
 
-/** Scrolls with growing content while the view is at its end, until the person scrolls away. */
+/** Follows growing content while the view is at its end. The view is "pinned" then. Scrolling away ends this. */
 export function useScrollPinning(threshold = 32, place?: HeldPlace): ScrollPinning {
   const scrollRef = shallowRef<HTMLElement | null>(null)
   const contentRef = shallowRef<HTMLElement | null>(null)
@@ -47,17 +53,17 @@ export function useScrollPinning(threshold = 32, place?: HeldPlace): ScrollPinni
   const isFarFromBottom = ref(false)
 
   let [hasIntent, wantsUnpin, hasPointer, hasTouch] = [false, false, false, false]
-  /** A moving pointer stops automatic scrolling, but isn't scrolling itself. */
+  /** Whether the person may be scrolling. Moving the pointer only pauses the automatic scrolling. */
   let mayScroll = false
   let [intentFrame, followFrame] = [0, 0]
-  /** The element under the pointer, with its position. It is kept there until the pointer leaves it. */
+  /** A button under the pointer with its position. It is kept there until the pointer leaves it. */
   let held: { element: Element; top: number } | null = null
   /** The control that the person has just used to expand something. */
   let unfolded: Element | null = null
-  /** Position after the last automatic scroll. Its scroll event may arrive when the person has moved the pointer already. */
+  /** Position after the last automatic scroll. Its `scroll` event may come late and must not count as scrolling by the person. */
   let followedTo = -1
   let isGliding = false
-  /** The selection before a press. A click that clears it is no new selection. */
+  /** The selection before the mouse button was pressed. If a click only clears it, nothing new was selected. */
   let selectedBefore: unknown[] | null = null
 
   const isUserActive = () => hasIntent || hasPointer || hasTouch
@@ -67,12 +73,12 @@ export function useScrollPinning(threshold = 32, place?: HeldPlace): ScrollPinni
   function updateFar(): void {
     const scroller = scrollRef.value
     if (!scroller) return
-    // While pinned, growing content is followed in the same frame.
+    // While the view follows growing content, it is never far from the end for longer than a frame.
     const isFollowing = isPinned.value && !isUserActive()
     isFarFromBottom.value = !isFollowing && distance(scroller) > Math.max(96, scroller.clientHeight / 4)
   }
 
-  /** If expanded content is higher than the view, stop following, so that its beginning stays visible. */
+  /** If the person has expanded something that is higher than the view, stop following, so that its beginning stays visible. */
   function stayAtUnfolded(scroller: HTMLElement): void {
     const isOpen = unfolded?.getAttribute('aria-expanded') === 'true'
     const room = isOpen
@@ -95,7 +101,9 @@ export function useScrollPinning(threshold = 32, place?: HeldPlace): ScrollPinni
     } else if (scroller && !isGliding) place?.keep(scroller)
     updateFar()
   }
-  /** A smooth scroll ends where the end was when it began, so go on from there. Other scrolling is left alone. */
+  /**
+   * A smooth scroll ends where the end of the content was when it began. Continue to the new end. Other scrolling isn't changed.
+   */
   function onScrollEnd(): void {
     if (isGliding) keepAtBottom()
     isGliding = false
@@ -104,7 +112,10 @@ export function useScrollPinning(threshold = 32, place?: HeldPlace): ScrollPinni
     cancelAnimationFrame(followFrame)
     followFrame = 0
   }
-  /** Scroll in the next frame, which measures the page anyway. Later growth is observed separately. */
+  /**
+   * Scrolls to the end in the next frame, in which the page is measured anyway. Content that grows later is noticed by an
+   * observer.
+   */
   function notifyContentChanged(): void {
     followFrame ||= requestAnimationFrame(() => {
       followFrame = 0
@@ -121,7 +132,7 @@ export function useScrollPinning(threshold = 32, place?: HeldPlace): ScrollPinni
     intentFrame = requestAnimationFrame(() => {
       if (frames > 0) return countDown(frames - 1)
       endIntent()
-      // Content may have been added during the scrolling, without another event to follow.
+      // Content that was added during the scrolling causes no further event, so follow it now.
       keepAtBottom()
     })
   }
@@ -152,14 +163,14 @@ export function useScrollPinning(threshold = 32, place?: HeldPlace): ScrollPinni
     followedTo = -1
     if (isOwn || !(mayScroll || hasPointer || hasTouch)) return
     isPinned.value = !wantsUnpin && distance(scroller) <= threshold
-    // A wheel scrolls on for a while, and may reach the end only then.
+    // After a turn of the wheel the view scrolls on for a while. It may reach the end only then.
     if (!isPinned.value) return stopFollow()
     endIntent()
     notifyContentChanged()
   }
 
   function scrollToBottom(smooth = false): void {
-    // A view at its end needs no smooth scrolling.
+    // If the view is already at its end, no smooth scrolling is needed.
     if (smooth && isPinned.value && !isUserActive() && !held) return notifyContentChanged()
     isPinned.value = true
     held = null
@@ -170,13 +181,14 @@ export function useScrollPinning(threshold = 32, place?: HeldPlace): ScrollPinni
     if (smooth) return
     updateFar()
     notifyContentChanged()
-    // Include content that is rendered by the same change.
+    // Scroll again after Vue has rendered what was added by the same change.
     void nextTick(notifyContentChanged)
   }
 
   let unbind: (() => void) | undefined
   const sizes = typeof ResizeObserver === 'undefined' ? null : new ResizeObserver(keepAtBottom)
-  // Resize events arrive only with the next frame. Until then the element under the pointer would move and lose its hover state.
+  // Resize events arrive only with the next frame. Until then, the element under the pointer would move away and lose its hover
+  // state, so also react to changes of the page.
   const changes = new MutationObserver(
     () => isPinned.value && scrollRef.value?.matches(':hover') && keepAtBottom(),
   )
@@ -195,7 +207,7 @@ export function useScrollPinning(threshold = 32, place?: HeldPlace): ScrollPinni
       onPointerActive(active, onBar = false) {
         const isNew =
           !active && selectedBefore && readSelection().some((end, at) => end !== selectedBefore![at])
-        // Keep newly selected text visible.
+        // Newly selected text must stay visible, so stop following the end.
         if (isNew && endSelection(scroller)) isPinned.value = false
         hasPointer = active
         selectedBefore = active && !onBar ? readSelection() : null

@@ -4,13 +4,13 @@ import { scrollSideways } from './scroll-sideways.ts'
 
 const TOLERANCE_PX = 0.5
 
-/** Keeps the selected tab of a strip visible. Returns a function that checks this again, for changes it can't observe. */
+/** Keeps the selected tab of a strip visible. Returns a function that checks this again, for changes that aren't noticed here. */
 export function useScrollTabIntoView(options: {
   scroller: () => HTMLElement | null
   selectedKey: () => string | null
   findTab: (scroller: HTMLElement, key: string) => HTMLElement | null
   axis?: () => 'horizontal' | 'vertical'
-  /** Keys of all tabs: a new one may push the selected one out of view. */
+  /** Keys of all tabs. If a tab is added, it may push the selected one out of view. */
   keys?: () => readonly string[]
 }): () => void {
   let frame = 0
@@ -28,7 +28,7 @@ export function useScrollTabIntoView(options: {
         ? [outer.top - inner.top, inner.bottom - outer.bottom, outer.height]
         : [outer.left - inner.left, inner.right - outer.right, outer.width]
     const hidden = Math.max(start, end)
-    // Smooth scrolling past dozens of tabs would take a second.
+    // Scroll smoothly only over a short distance. Past dozens of tabs it would take a second.
     const behavior = hidden > room ? 'instant' : 'smooth'
     if (hidden > TOLERANCE_PX) tab.scrollIntoView({ behavior, block: 'nearest', inline: 'nearest' })
   }
@@ -37,7 +37,7 @@ export function useScrollTabIntoView(options: {
     immediate: true,
   })
   useEventListener(options.scroller, 'wheel', event => {
-    // If the person has scrolled away, a new name of the selected tab must not scroll back.
+    // Once the person has scrolled away, don't scroll back when the selected tab changes its size, for example with a new name.
     selected.value = null
     if (options.axis?.() !== 'vertical') scrollSideways(event)
   })

@@ -5,19 +5,25 @@ import { pxToSplitSize, snapSplitSize, type SplitMetrics, splitSizeToPx } from '
 const SNAP_PX = 12
 
 interface Drag {
-  /** Distance from the divider's centre to the pointer, so that the divider doesn't jump. */
+  /**
+   * Distance from the centre of the divider to the pointer. It is kept during the drag, so that the divider doesn't jump to the
+   * pointer.
+   */
   offset: number
-  /** Size that is applied when the pointer is released. */
+  /** Size that the panel gets when the pointer is released. */
   ghostSize: number
 }
 export interface SplitPanelDrag {
   drag: Readonly<Ref<Drag | null>>
   startDrag: (event: PointerEvent) => void
-  /** Centre of the divider for a size, in pixels from the start. */
+  /** Position of the divider's centre for a given size, in pixels from the start of the panel. */
   centerOf: (size: number) => number
 }
 
-/** Resizes a split panel. Only a line follows the pointer; the panes are resized once, at the end. */
+/**
+ * Lets the divider of a split panel be dragged. Meanwhile only a line follows the pointer. The panes are resized once, at the
+ * end.
+ */
 export function useSplitPanelDrag(options: {
   metrics: () => SplitMetrics
   panel: Readonly<Ref<HTMLElement | null>>
@@ -48,7 +54,7 @@ export function useSplitPanelDrag(options: {
   function startDrag(event: PointerEvent): void {
     if (event.button !== 0 || options.metrics().axis <= 0) return
     event.preventDefault()
-    // The pointer may have been released over a web page, which sends no event.
+    // End an earlier drag. If the pointer was released over an embedded web page, no event was sent.
     end()
     const offset = pointerAt(event) - centerOf(options.size())
     drag.value = { offset, ghostSize: options.size() }

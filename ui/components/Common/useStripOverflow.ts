@@ -1,10 +1,10 @@
 import { useEventListener, useResizeObserver } from '@vueuse/core'
 import { computed, type ComputedRef, type Ref, ref, watch } from 'vue'
 
-/** Width of the button for all tabs. It disappears only when the tabs also fit without it. */
+/** Width of the button that lists all tabs. It disappears only when the tabs have enough room without this space, too. */
 const LIST_PX = 40
 
-/** Detects whether the tabs of a strip fit, and fades the edges behind which there are more. */
+/** Detects whether all tabs of a strip are visible. If not, fades the edge behind which there are more. */
 export function useStripOverflow(
   strip: Ref<HTMLElement | null>,
   tabs: () => readonly unknown[],
@@ -15,7 +15,8 @@ export function useStripOverflow(
   const isOverflowing = ref(false)
   const hidden = ref({ left: false, right: false })
   function measure(): void {
-    // A hidden strip has no width. Without the button for all tabs, it would come back wider and scrolled.
+    // Don't measure a hidden strip, as its width is 0. Otherwise the button that lists all tabs would disappear, and the strip
+    // would be wider and scrolled when it is shown again.
     if (!strip.value?.clientWidth) return
     const { scrollLeft, scrollWidth, clientWidth } = strip.value
     isOverflowing.value = scrollWidth > clientWidth + 1 + (isOverflowing.value ? LIST_PX : 0)

@@ -6,7 +6,7 @@ export interface ViewportBox {
   top: number
   bottom: number
 }
-/** The visible part of the page, without the area covered by a phone's keyboard. */
+/** The visible part of the page. A phone's keyboard may cover the rest. */
 export function visibleViewportBox(): ViewportBox {
   if (previewFrame.value) return previewFrame.value.getBoundingClientRect()
   const { innerHeight, innerWidth: width, visualViewport: seen } = window

@@ -1,6 +1,6 @@
 import { readonly, type Ref, ref, watch } from 'vue'
 
-/** True for a failure that occurred while its place was visible. Older failures aren't announced to screen readers. */
+/** Whether something failed while it was visible. Only such failures are announced to screen readers, not older ones. */
 export function useFreshFailureFlag(hasFailed: () => boolean, isLive: () => boolean): Readonly<Ref<boolean>> {
   const isFresh = ref(false)
   watch([hasFailed, isLive], ([failed, live], [failedBefore, wasLive]) => {

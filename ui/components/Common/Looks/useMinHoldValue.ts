@@ -1,6 +1,6 @@
 import { onScopeDispose, readonly, type Ref, shallowRef, watch } from 'vue'
 
-/** Follows a value, but shows each one long enough to be read. */
+/** Follows a changing value, but shows each one for at least `minHoldMs`, so that it can be read. */
 export function useMinHoldValue<T>(
   source: () => T,
   options: {

@@ -1,6 +1,6 @@
 import { announce } from '@/platform/announcer.ts'
 
-/** Announces a text to screen readers, with the pane's name unless the person is in that pane. */
+/** Announces a text to screen readers. If the person is in another pane, adds the name of the pane from which the text comes. */
 export function announceFromPane(
   place: Element | null | undefined,
   text: string,
@@ -8,7 +8,7 @@ export function announceFromPane(
 ): void {
   const pane = place?.closest('[data-pane-id]')
   const holder = document.activeElement
-  // On phones nothing is focused most of the time, so use the active pane.
+  // On phones nothing has the focus most of the time. The active pane counts then.
   const isThere =
     holder === document.body ? pane?.matches('[data-pane-focused="true"]') : pane?.contains(holder)
   const name = isThere ? '' : pane?.getAttribute('aria-label')

@@ -9,7 +9,7 @@ import { useSharedDrafts } from '@/store/workspace/drafts/shared-drafts.ts'
 let showUndoToast: ShowUndoToast | undefined
 const listFields = () => [...document.querySelectorAll<HTMLElement>(FIELDS)]
 
-/** Cancels an inline editor by `end`, and shows a toast that can restore the editor with its text. */
+/** Cancels an inline editor by calling `end`. Shows a toast whose "Undo" button restores the editor and its text. */
 export function discardWords(text: string, end: () => void): void {
   const bringBack = useSharedDrafts().clearBy(end)
   if (!bringBack) return

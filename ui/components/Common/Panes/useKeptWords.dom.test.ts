@@ -12,7 +12,7 @@ function open(sha: string): { message: Ref<string>; close: () => void } {
 }
 
 test('a dialog’s text is kept only if the window closes with it, and for the same subject', async () => {
-  // Never closed, as if the program was killed.
+  // This dialog is never closed, as if the application had been killed.
   open('a').message.value = 'The first that counts'
   await nextTick()
   expect(outlivesWindow(useSharedDrafts().get('', ['dialog', 'tag', 'a'])!)).toBe(true)

@@ -2,13 +2,13 @@ import { type InjectionKey, provide, reactive, watch } from 'vue'
 import { useSharedDrafts } from '@/store/workspace/drafts/shared-drafts.ts'
 import type { DraftPath } from '@/store/workspace/drafts/workspace-drafts.ts'
 
-/** Whether the surrounding dialog contains text that is stored, so that closing the window loses nothing. */
+/** Whether the surrounding dialog contains an edited text. The text is stored, so closing the window doesn't lose it. */
 export const keptInDialog: InjectionKey<() => boolean> = Symbol('keptInDialog')
 export const noteKeptWords = (isWritten: () => boolean): void => provide(keptInDialog, isWritten)
 
 /**
- * Stores the text of a dialog while it is open. Closing the dialog deletes the text, but after closing the window the next
- * dialog about the same subject continues with it. `about` is null while the dialog is closed. Call the returned function on
+ * Stores the text of a dialog while it is open. Closing the dialog deletes the stored text. If the window is closed instead, the
+ * next dialog about the same subject continues with it. `about` is null while the dialog is closed. Call the returned function on
  * focus: it selects a proposed text, but not one that the person wrote.
  */
 export function useKeptWords(

@@ -7,7 +7,7 @@ const PANE: InjectionKey<IsVisible> = Symbol('pane-data-visibility')
 const always: IsVisible = () => true
 const documentVisibility = useDocumentVisibility()
 
-/** Provides whether the area that contains the panes is visible. */
+/** Tells the panes inside a component whether that component is visible. */
 export function providePaneHostDataVisibility(isVisible: IsVisible): void {
   provide(HOST, isVisible)
 }
@@ -15,7 +15,7 @@ export function providePaneDataVisibility(isVisible: IsVisible): void {
   const isHostVisible = inject(HOST, always)
   provide(PANE, () => isHostVisible() && isVisible())
 }
-/** Whether a pane may load and refresh its data. Hidden panes do no work. */
+/** Whether a pane is visible and may load its data. Hidden panes load nothing. */
 export function usePaneDataVisibility(condition: IsVisible = always): ComputedRef<boolean> {
   const isPaneVisible = inject(PANE, inject(HOST, always))
   return computed(() => isPaneVisible() && condition() && documentVisibility.value !== 'hidden')

@@ -1,7 +1,10 @@
 import { onMounted, watchEffect } from 'vue'
 import { getPaneRevealRequests, type PaneRevealRequest } from '@/store/workspace/panes/pane-reveal.ts'
 
-/** Handles reveal requests for a pane. `reveal` returns false while the target is loading, and is called again later. */
+/**
+ * Handles requests to show a certain thing in a pane, such as a line or a message. If `reveal` returns false, the thing isn't
+ * loaded yet, and `reveal` is called again later.
+ */
 export function usePaneRevealRequest({
   state,
   paneId,

@@ -15,15 +15,17 @@ const UPDATE_DELAY_MS = 80
 const EDITABLE = 'input, textarea, [contenteditable="true"]'
 const elementOf = (node: Node) => (node instanceof Element ? node : node.parentElement)
 
-/** Offers the text selected in a pane as context, for example for a prompt. The text can also be dragged. */
+/**
+ * Offers text that is selected in a pane to other parts of the application. For example, it can be sent or dragged to a prompt.
+ */
 export function usePaneSelectionCapture(options: {
   paneId: () => string
   tabId: () => string
   kind: ContextLocator['kind']
   root: () => HTMLElement | null | undefined
-  /** The location of the text; null if it is unknown. */
+  /** Describes where the text is, such as a file and its lines. Null if that is unknown. */
   buildLocator: (range: Range, text: string) => ContextLocator | null
-  /** Returns the text to use instead of the page's own. */
+  /** Returns the text to use if the page's own isn't suitable. */
   readText?: (range: Range, text: string) => string
   origin?: () => Partial<ContextOrigin>
   closeDialog?: () => void
@@ -51,7 +53,10 @@ export function usePaneSelectionCapture(options: {
     held = range.cloneRange()
     return { text, locator, label: paneContextLabel(locator), capturedAtMs: Date.now() }
   }
-  /** A dialog that is opened for the selection, such as the command palette, must not clear it. */
+  /**
+   * Whether a dialog is open above the pane, such as the command palette. It takes the selection away, but may need the selected
+   * text.
+   */
   function isBelowDialog(): boolean {
     const dialog = document.activeElement?.closest('[role="dialog"]')
     return !!dialog && !dialog.contains(root() ?? null)
@@ -63,7 +68,7 @@ export function usePaneSelectionCapture(options: {
     if (next || selection.value) selection.value = next
   }
   useEventListener(document, 'selectionchange', useDebounceFn(update, UPDATE_DELAY_MS))
-  // Removing the selected text from the page sends no event.
+  // Watch for changes of the page, as there is no event when the selected text is removed from it.
   useMutationObserver(
     () => (selection.value ? root() : null),
     () => held?.collapsed && update(),
@@ -100,7 +105,7 @@ export function usePaneSelectionCapture(options: {
     refocus: () => root()?.focus(),
   }
   useEventListener(root, 'dragstart', event => {
-    // Draggable elements are dragged themselves.
+    // If a draggable element is grabbed, the element itself is dragged, not the selected text.
     if (event.target instanceof Element && event.target.closest('[draggable="true"]')) return
     const context = source.capture()
     if (context) beginPaneContextDrag(event, context)

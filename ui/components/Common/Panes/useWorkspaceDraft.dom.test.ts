@@ -54,7 +54,7 @@ test('a draft is restored in a new view and after moving the pane, and deleted w
   const second = open()
   expect([second.draft.isRestored(), second.draft.value.value]).toEqual([true, 'Looks good'])
 
-  // A closed pane can be restored while its tab exists.
+  // The draft of a closed pane is kept as long as its tab exists, as the pane can be restored.
   to.root = null
   await nextTick()
   expect(second.draft.value.value).toBe('Looks good')
@@ -71,7 +71,7 @@ test('the draft of a task is restored in another pane with the same task', async
   const settle = followSent(first.draft.captureRead())
   state.tabs[0]!.root = null
   await nextTick()
-  // Nothing else was written meanwhile.
+  // Nothing was written after sending, so no text is left.
   expect(settle(true)).toBe('')
   const next = open(state.tabs[1]!.root!.id, ['task', 't', 'body'])
   expect(next.draft.value.value).toBe('Half a sentence')

@@ -7,28 +7,28 @@ import { useSharedDrafts } from '@/store/workspace/drafts/shared-drafts.ts'
 import type { DraftPath, WorkspaceDraftEntry } from '@/store/workspace/drafts/workspace-drafts.ts'
 
 /**
- * The `capture` functions refer to the draft at the time of the call, and mostly act only if it is unchanged. They return false
- * otherwise.
+ * A draft, with functions for slow work. Each `capture` function notes the current draft and returns a function to call later.
+ * Most of these act only if the draft is unchanged by then, and return false otherwise.
  */
 export interface WorkspaceDraftHandle<T> {
   value: WritableComputedRef<T>
   isRestored: () => boolean
   clear: () => void
   captureUnchanged: () => () => boolean
-  /** Clears a draft after sending. Text written meanwhile stays. */
+  /** Clears the draft after it was sent. Text written meanwhile stays. */
   captureClear: () => () => boolean
-  /** Reads the draft later, even if the component shows another one by then. */
+  /** Reads the noted draft, even if the component shows another one by then. */
   captureRead: () => () => T
   captureSet: () => (value: T) => boolean
-  /** Changes the draft in any case, to restore a text. */
+  /** Changes the noted draft in any case, to restore a text. */
   captureRestore: () => (change: (value: T) => T) => void
-  /** Changes the current draft unless it was cleared, for slow work such as an upload. */
+  /** Changes the noted draft, unless it was cleared meanwhile. For slow work such as an upload. */
   captureUpdate: () => (change: (value: T) => T) => boolean
 }
 
 /**
- * A value that a person is writing in a pane. With `isOfSubject` it is shared by all panes with the same subject. Without a path
- * or outside of panes, it exists as long as the component.
+ * Keeps what a person is writing in a pane, so that it isn't lost with the component. With `isOfSubject`, all panes that show the
+ * same thing share the draft. Without a path, or outside of panes, it exists only as long as the component.
  */
 export function useWorkspaceDraft<T>(
   path: () => DraftPath | null,
@@ -42,7 +42,7 @@ export function useWorkspaceDraft<T>(
   onScopeDispose(() => (isAlive = false))
   onAppStateReset(state, () => (local.value = undefined))
 
-  /** The current place of the draft. Captured functions keep using the same place. */
+  /** Where the draft is stored now. Functions returned by `capture…` keep using the same place. */
   function locate() {
     const [paneId, parts] = [isOfSubject ? '' : scope?.paneId, path()]
     if (paneId === undefined || !parts)
@@ -115,7 +115,7 @@ export function useWorkspaceDraft<T>(
   }
 }
 
-/** Clears a text that was sent, except for what was written meanwhile. */
+/** Clears a text after it was sent, but keeps what was written meanwhile. */
 export function captureSent(draft: WorkspaceDraftHandle<string>): (isTaken: boolean) => void {
   const [clear, update] = [draft.captureClear(), draft.captureUpdate()]
   const settle = followSent(draft.captureRead())

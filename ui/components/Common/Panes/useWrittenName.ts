@@ -4,12 +4,14 @@ import { useKeptWords } from './useKeptWords.ts'
 
 export interface WrittenName {
   draft: Ref<string>
-  /** Null if the name wasn't edited. */
+  /** The new name, or null if it wasn't edited. */
   takeName: () => string | null
   selectName: (field: HTMLInputElement) => void
 }
 
-/** State for renaming in place. The label may change meanwhile, which an unedited name must not undo. */
+/**
+ * State for renaming something in place. If the name isn't edited, it isn't saved, as it may have changed elsewhere meanwhile.
+ */
 export function useWrittenName(about: DraftPath, isEditing: () => boolean, label: () => string): WrittenName {
   const draft = ref('')
   const before = ref('')
@@ -21,7 +23,7 @@ export function useWrittenName(about: DraftPath, isEditing: () => boolean, label
       const name = draft.value.trim()
       return name === before.value.trim() ? null : name
     },
-    /** The field contains the name only after the next tick. */
+    /** Focuses the field and selects the name. Vue writes the name into the field a moment later, so this waits for it. */
     selectName(field) {
       field.focus()
       void nextTick(() => draft.value === before.value && field.select())

@@ -3,7 +3,7 @@ import { type Ref, ref, watch } from 'vue'
 import { useTerminalSearchPanes } from '@/commands/shortcuts/terminal-search-handles.ts'
 
 export interface TerminalSearchState {
-  /** -1 without a match. */
+  /** Index of the current match; -1 if there is none. */
   index: number
   total: number
   activeVisible: boolean
@@ -18,16 +18,16 @@ export interface SearchEngine {
 interface SearchBarOptions extends SearchEngine {
   paneId: string
   focusTerminal: () => unknown
-  /** Full-screen programs have their own search and use the same key. */
+  /** Whether a full-screen program runs in the terminal. Such programs have a search of their own and use the same key. */
   isCovered: () => boolean
-  /** Closes the bar when it changes. */
+  /** What the terminal shows. If it changes, the search bar is closed. */
   binding: () => unknown
 }
 export interface TerminalSearchBar {
   searchOpen: Ref<boolean>
-  /** Number of times the search was opened. Each time the field takes the focus, even if the bar was open already. */
+  /** How often the search was opened. Each time the field takes the focus, even if the bar was open already. */
   searchOpenings: Ref<number>
-  /** Kept when the bar is closed, as are the two options below. */
+  /** The search term and the two options below are kept when the bar is closed. */
   searchTerm: Ref<string>
   searchCaseSensitive: Ref<boolean>
   searchWholeWord: Ref<boolean>

@@ -3,7 +3,7 @@ import { createSharedClock } from './shared-clock.ts'
 
 const clock = createSharedClock(500)
 
-/** Time since `active` became true, or since the given start, in steps of half a second. 0 while inactive. */
+/** Milliseconds since `active` became true, or since the given start, updated twice a second. 0 while `active` is false. */
 export function useElapsedMs(
   active: () => boolean,
   startedAtMs: () => number | null | undefined,

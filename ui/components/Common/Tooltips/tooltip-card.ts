@@ -1,4 +1,4 @@
-// Cards with details, shown when the pointer rests on an element.
+// Common properties of hover cards, which show details when the pointer rests on an element.
 
 export type CardSide = 'top' | 'right' | 'bottom' | 'left'
 
@@ -13,6 +13,6 @@ export const tooltipCardUi = {
   content:
     'block h-auto max-w-[calc(100vw-16px)] rounded-lg bg-float p-0 text-xs text-default shadow-lg ring-default',
 }
-/** Delays before a card opens, and before it closes after the pointer has left. */
+/** Delay before a card opens, and before it closes after the pointer has left. */
 export const CARD_OPEN_MS = 450
 export const CARD_CLOSE_MS = 300

@@ -3,14 +3,14 @@ import { onScopeDispose, type ShallowRef, shallowRef } from 'vue'
 import { watchKeys } from '@/commands/shortcuts/window-keys.ts'
 import { CARD_CLOSE_MS, CARD_OPEN_MS } from './tooltip-card.ts'
 
-/** A shared hover card for all elements in `root` that match the selector. A card in each row would make long lists slow. */
+/** A single hover card for all elements in `root` that match the selector. A card in each row would make long lists slow. */
 export function useDelegatedCard(
   root: () => HTMLElement | null,
   selector: string,
   isDisabled: () => boolean = () => false,
 ): {
   shown: ShallowRef<HTMLElement | null>
-  /** Call when the pointer enters the card. */
+  /** Call this when the pointer enters the card, so that it stays open. */
   stay: () => void
   leave: () => void
 } {
@@ -32,17 +32,17 @@ export function useDelegatedCard(
     clearTimeout(timer)
     shown.value = null
   }
-  // Ignore elements that move under a resting pointer.
+  // Ignore events without movement: rows may have moved under a resting pointer.
   useEventListener(root, 'pointermove', ({ movementX, movementY, pointerType, target }) => {
     if (pointerType === 'touch' || (!movementX && !movementY)) return
     const found = (target as Element).closest<HTMLElement>(selector)
-    // Buttons inside a row or tab have their own tooltips.
+    // Show no card over a button inside a row or tab, as it has a tooltip of its own.
     const button = (target as Element).closest('[data-explorer-tree-action], [role=tab] button')
     want(button && found?.contains(button) ? null : found)
   })
   useEventListener(root, 'pointerleave', () => want(null))
   useEventListener(root, 'scroll', hide, { capture: true, passive: true })
-  // A press hides the card until the pointer has left the row.
+  // Hide the card after a press. It appears again only after the pointer has left the row.
   for (const event of ['pointerdown', 'contextmenu', 'dragstart'] as const)
     useEventListener(root, event, hide)
   watchKeys(hide)

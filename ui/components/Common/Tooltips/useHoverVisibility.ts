@@ -6,7 +6,7 @@ export interface HoverVisibility {
   handlePointerLeave: () => void
   handleFocusIn: () => void
   handleFocusOut: (event: FocusEvent) => void
-  /** Keeps the controls visible while something that belongs to them is open, such as a menu. */
+  /** Keeps the controls visible while something that was opened from them is open, such as a menu. */
   setRetainedSourceActive: (source: unknown, isActive: boolean) => void
 }
 

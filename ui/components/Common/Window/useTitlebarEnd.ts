@@ -3,7 +3,7 @@ import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
 import { pinnedRailPlace } from '@/store/explorer/pinned-rail-place.ts'
 import { state } from '@/store/app/state.ts'
 
-/** Whether the workspace is in the window's upper left and right corners, not the explorer or the rail. */
+/** Whether the workspace reaches the window's upper left and right corner. It doesn't where the explorer or the rail is. */
 export function useOpenCorners(): ComputedRef<Record<'left' | 'right', boolean>> {
   const { explorerCollapsed } = useExplorerPaneLayout()
   return computed(() => {
@@ -15,7 +15,9 @@ export function useOpenCorners(): ComputedRef<Record<'left' | 'right', boolean>>
     return { left: !covered.includes('left'), right: !covered.includes('right') }
   })
 }
-/** Classes that keep a header clear of the window buttons, where the workspace reaches a corner with buttons. */
+/**
+ * Classes for a header at the top of the workspace. They leave room for the window's buttons if the header reaches their corner.
+ */
 export function useTitlebarEnd(): ComputedRef<string> {
   const corners = useOpenCorners()
   return computed(() => {

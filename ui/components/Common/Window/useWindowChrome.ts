@@ -27,8 +27,8 @@ export function getHostPlatform(): string {
 }
 
 /**
- * State of the host window, and functions to control it. All callers share one instance: reading the state is slow, and it is
- * read at each step while the window is being resized.
+ * State of the application's window, and functions to control it. All callers share one instance. Reading the state is slow, and
+ * happens at each step while the window is being resized.
  */
 export const useWindowChrome = createSharedComposable((): WindowChrome => {
   const state = reactive<WindowChromeState>({

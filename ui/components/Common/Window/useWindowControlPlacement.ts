@@ -6,7 +6,10 @@ import { pinnedRailPlace } from '@/store/explorer/pinned-rail-place.ts'
 
 type WindowControlPlacement = ReturnType<typeof resolveWindowControlsLayout>
 
-/** The window buttons in one area of the window. The style is null if they are in another area. */
+/**
+ * Decides whether the window's buttons (close, minimize, maximize) are in the given area. If they are elsewhere, the style is
+ * null.
+ */
 export function useWindowControlPlacement(
   host: WindowControlsHost,
   frame: { isDesktop: Ref<boolean> },
@@ -16,7 +19,7 @@ export function useWindowControlPlacement(
     const { settings } = state
     const areas = {
       explorerSide: settings.explorerSide,
-      // A collapsed explorer opens above the workspace, and thus below the window buttons.
+      // If the explorer is collapsed, it opens over the workspace and below the window's buttons, so it doesn't contain them.
       explorerVisible: host === 'explorer' || !explorerCollapsed.value,
       railSide: settings.projectRailSide,
       pinnedEdge: pinnedRailPlace.widthPx > 0 ? pinnedRailPlace.side : null,

@@ -1,17 +1,18 @@
 import { shallowRef, watchEffect } from 'vue'
 
-/** The element that contains the panes. Full pages are placed above it. */
+/** The element that contains the panes. Pages such as the settings cover it. */
 export const workspaceArea = shallowRef<HTMLElement | null>(null)
 
 const covers = shallowRef(0)
-// The element is replaced when the side bars change sides, which is a setting in a page that covers it.
+// Set `inert` on a new element as well. The element is replaced when the side bars change sides, and that is done in the
+// settings, which cover it.
 watchEffect(
   () => {
     if (workspaceArea.value) workspaceArea.value.inert = covers.value > 0
   },
   { flush: 'sync' },
 )
-/** Makes the workspace inert while a page covers it. Returns a function that ends this. */
+/** Makes the workspace inert while a page covers it. Returns a function that undoes this. */
 export function coverWorkspace(): () => void {
   covers.value++
   return () => {
