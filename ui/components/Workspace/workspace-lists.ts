@@ -9,7 +9,7 @@ import {
 import { dashboardIcon } from '@/model/workspace/tabs/dashboard-icons.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Saved dashboards that aren't open, in the explorer's order. */
+/** Saved dashboards that aren't open, in the order in which the explorer lists them. */
 export function useClosedSavedDashboards(): ComputedRef<SavedDashboard[]> {
   const { state } = useVelmora()
   return computed(() =>
@@ -26,7 +26,7 @@ export function useRecentlyClosedList(): ComputedRef<ClosedWorkspace[]> {
 
 export interface WorkspaceListItems {
   dashboards: ComputedRef<DropdownMenuItem[]>
-  /** Disabled if there is none. */
+  /** Menu entry that lists the closed tabs. Disabled if there are none. */
   recentlyClosedWorkspacesMenu: ComputedRef<DropdownMenuItem>
   submenus: ComputedRef<DropdownMenuItem[]>
 }

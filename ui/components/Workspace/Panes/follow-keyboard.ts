@@ -1,7 +1,7 @@
 import { isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Makes the pane that has the focus the active one. */
+/** Activates the pane that has the focus, unless it is active already. */
 export function followKeyboard(tabId: string, paneId: string): void {
   const { activePaneId, focusPane, state } = useVelmora()
   const over = state.focusedTransientTabId

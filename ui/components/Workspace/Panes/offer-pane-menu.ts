@@ -9,7 +9,7 @@ export function offerPaneMenu(
   const store = useVelmora()
   const scope = usePaneScope()
   offerMenus(() => {
-    // The pane is covered by the inbox or a full page.
+    // Offer no menu while the inbox or a page such as the settings covers the pane.
     const isCovered = scope?.host.kind === 'workspace' && isWorkspaceCovered(store)
     const menu = scope?.active && !isCovered ? find() : null
     return menu ? [{ isInHand: true, ...menu }] : []

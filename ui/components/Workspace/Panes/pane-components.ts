@@ -8,8 +8,8 @@ const loadPullRequestPane: Loader = () => import('@/components/PullRequest/Pane/
 const loadScriptPane: Loader = () => import('./ScriptPane.vue')
 
 /**
- * The component for each kind of pane, loaded when one is first shown. Kinds with the same loader keep their instance when a
- * pane changes from one to the other.
+ * The component for each kind of pane. It is loaded when such a pane is first shown. If a pane changes to a kind with the same
+ * component, its instance is kept.
  */
 export const paneComponents: { readonly [K in PaneBindingKind]: Loader } = {
   script: loadScriptPane,
@@ -37,11 +37,11 @@ export const paneComponents: { readonly [K in PaneBindingKind]: Loader } = {
 
 const loaded = new Map<Loader, Component>()
 
-/** Functions that preload the code of each pane kind. Panes that are open already keep their component. */
+/** Functions that load the code of each kind of pane in advance. Panes that are open already keep their component. */
 export const fetchPaneCode = [...new Set(Object.values(paneComponents))].map(load => async () => {
   const { default: component } = await load()
   if (!loaded.has(load)) loaded.set(load, component)
-  // The first prompt of a shell would have to wait for its editor.
+  // Also load the editor for terminal commands. Otherwise the first shell would have to wait for it.
   if (load === loadScriptPane) await import('@/components/Terminal/Composer/TerminalPromptComposer.vue')
 })
 

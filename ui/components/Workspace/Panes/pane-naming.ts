@@ -3,7 +3,7 @@ import { createKeyedRegistry } from '@/commands/shortcuts/registries.ts'
 export interface PaneNaming {
   isEditable: () => boolean
   ariaLabel: () => string
-  /** Returns null if the pane stores the name itself. */
+  /** Returns the function that stores a new name, or null if the name is stored with the pane. */
   commit: () => ((name: string) => unknown) | null
 }
 export const usePaneNamings = createKeyedRegistry<PaneNaming>()

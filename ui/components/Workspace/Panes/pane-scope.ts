@@ -9,7 +9,7 @@ export interface PaneScope {
   readonly pane: LayoutLeaf
   readonly stack: LayoutStack | null
   readonly shown: boolean
-  /** The pane is the active one, which gets keyboard input. */
+  /** Whether the pane is the active one, which gets keyboard input. */
   readonly active: boolean
   readonly fullscreen: boolean
   readonly host: PaneHost

@@ -2,17 +2,17 @@ import { inject, type InjectionKey, provide } from 'vue'
 
 export interface PaneShellHandle {
   readonly paneElement: HTMLElement | null
-  /** The pane is in use. Data that only the toolbar shows needn't be loaded before. */
+  /** Whether the pane is in use and shows its buttons. Data that only they need can be loaded then. */
   readonly showToolbar: boolean
-  /** The pane was painted once. Its buttons are rendered afterwards. */
+  /** Whether the pane was painted for the first time. Its buttons are rendered only afterwards. */
   readonly isPainted: boolean
   readonly hasDrop: boolean
   focusPaneElement: () => boolean
-  /** Call after a press on an empty part: moves the focus from the frame to the pane's content. */
+  /** Call this after a press on an empty part of the pane. The focus moves to the pane's content, such as its editor. */
   leadToContent: () => void
   /** Keeps the toolbar visible while a menu is open. */
   setToolbarDropdownOpen: (key: string, open: boolean) => void
-  /** Focuses the pane when a frame inside `element` gets the focus. Returns a function that ends this. */
+  /** Activates the pane when a frame inside `element` gets the focus. Returns a function that stops this. */
   bindGuestSurface: (element: HTMLElement) => () => void
 }
 const KEY: InjectionKey<PaneShellHandle> = Symbol('pane-shell')

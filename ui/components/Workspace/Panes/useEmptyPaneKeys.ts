@@ -8,7 +8,10 @@ import { useVelmora } from '@/store/useVelmora.ts'
 
 const COMMANDS = quickPaneTypes.map(({ command }) => command)
 
-/** In an empty pane some letters open a certain kind of pane. All others begin a search for a pane. */
+/**
+ * Handles letters that are typed in an empty pane. Some open a certain kind of pane, as the pane's menu shows. All others begin a
+ * search.
+ */
 export function useEmptyPaneKeys(place: () => PaneTarget): (event: KeyboardEvent) => void {
   const store = useVelmora()
   const bindings = useShortcutBindings()
@@ -25,7 +28,7 @@ export function useEmptyPaneKeys(place: () => PaneTarget): (event: KeyboardEvent
     if (open(event)) event.preventDefault()
     else if (/^\S$/u.test(key) && !ctrlKey && !altKey && !metaKey) {
       panePalette.openFor(place())
-      // The browser types the letter into the field that has the focus after this event.
+      // Focus the search field at once. The browser then types the letter into it, as it does that after this event.
       void landInDialog()
     } else return
     event.stopPropagation()

@@ -32,7 +32,7 @@ export interface PaneDropTarget {
   drop: (event: DragEvent) => void
 }
 
-/** Lets panes and other items be dropped on an element. `place` returns null if it accepts none. */
+/** Lets panes, threads, scripts and the like be dropped on an element. `place` returns null if nothing can be dropped there. */
 export function usePaneDropTarget(
   element: Readonly<Ref<HTMLElement | null>>,
   place: () => PaneDropPlace | null,
@@ -51,7 +51,7 @@ export function usePaneDropTarget(
     const isFromHere = context?.origin.paneId === paneId
     return context && !isFromHere && (sink.canAccept?.(context) ?? true) ? { context, sink } : null
   }
-  /** Dragging a tab moves the single pane or stack in it. */
+  /** If a tab is dragged that contains a single pane or stack, treats this as dragging the pane or stack. */
   function readDrag() {
     const drag = workspaceDrag.value
     if (drag?.kind !== 'tab') return drag
@@ -64,14 +64,14 @@ export function usePaneDropTarget(
     const target = place()
     if (!drag || !target || !element.value) return null
     if (drag.kind === 'binding') {
-      // In the header, a thread of this pane is only reordered.
+      // If a thread is dragged within the header of its own pane, it only changes its place among the tabs there.
       const isInHead = clientY - element.value.getBoundingClientRect().top < PANE_HEADER_PX
       if (drag.from?.paneId === target.paneId && isInHead) return null
-      // The card of a board is moved within the board, not opened in its place.
+      // A card that is dragged within its own board is moved there. It doesn't open in place of the board.
       return containsDragSource(element.value) ? null : { drag, target }
     }
     if (drag.kind !== 'pane' || drag.paneId === target.stackId) return null
-    // Dropping a pane on itself only makes sense in a stack, which it leaves.
+    // A pane can be dropped on itself only if it is in a stack. It leaves the stack then.
     return drag.paneId !== target.paneId || target.stackId ? { drag, target } : null
   }
   function mark(event: DragEvent): void {
@@ -89,17 +89,17 @@ export function usePaneDropTarget(
     }
     const { drag, target } = found
     event.preventDefault()
-    // Elements inside may handle the drop themselves.
+    // Stop the event, as the pane may be inside another drop target.
     event.stopPropagation()
     markDropEffect(event, drag.kind)
-    // In a stack, only items from elsewhere replace an empty pane. Other panes are placed next to it.
+    // An empty pane is replaced by what is dropped on it. In a stack this doesn't apply to panes, which are placed beside it.
     const isFilled = target.isEmpty && (drag.kind === 'binding' || !target.stackId)
     const kind = isFilled ? 'empty' : target.stackId ? 'stack' : 'pane'
     zone.value = dropZoneAt(event, element.value!.getBoundingClientRect(), kind)
   }
   return {
     zone,
-    // The first event over another element is a `dragenter`, without a `dragover`.
+    // Handle `dragenter` as well: when the pointer comes from another element, there is no `dragover` at first.
     dragenter: mark,
     dragover: mark,
     dragleave(event) {
@@ -125,7 +125,7 @@ export function usePaneDropTarget(
       const { drag, target } = found
       const { tabId, paneId, stackId } = target
       if (drag.kind === 'binding') return store.dropScriptOnTab(tabId, paneId, at, drag.binding, drag.envId)
-      // Place it next to the whole stack, so that panes can be dragged out of their stack.
+      // Place the pane beside the whole stack, so that a pane can be dragged out of its own stack.
       const targetPaneId = stackId ?? paneId
       if (drag.tabId === tabId) store.movePaneOnTab(tabId, drag.paneId, targetPaneId, at)
       else store.movePaneToTab(drag.tabId, drag.paneId, tabId, { targetPaneId, zone: at })

@@ -10,16 +10,19 @@ export interface PaneEnv {
   envs: ComputedRef<readonly WorktreeEnv[]>
   effectiveEnvId: ComputedRef<string>
   label: ComputedRef<string>
-  /** The worktree was deleted. The pane's content can still be read. */
+  /** Whether the pane's worktree was deleted. What the pane shows can still be read. */
   isGone: ComputedRef<boolean>
-  /** The pane was set to this environment, and doesn't follow its tab. */
+  /** Whether the pane stays in its environment when the tab changes to another one. */
   isPinned: ComputedRef<boolean>
   isOffered: ComputedRef<boolean>
   switchTo: (envId: string) => void
   followProject: () => void
 }
 
-/** The environment of a pane, and functions to change it. A thread's pane uses that of the thread. */
+/**
+ * The environment of a pane, which is the project's folder or one of its worktrees, and functions to change it. A pane with a
+ * thread uses that of the thread.
+ */
 export function usePaneEnv(tabId: () => string, pane: () => LayoutLeaf): PaneEnv {
   const store = useVelmora()
   const tab = computed(() => findTab(store.state, tabId()))
@@ -42,8 +45,7 @@ export function usePaneEnv(tabId: () => string, pane: () => LayoutLeaf): PaneEnv
     isOffered: computed(
       () =>
         !!project.value &&
-        // Panes of these kinds have a fixed environment: that of their thread, task, worktree or branch, or the folders named
-        // in an automation.
+        // The environment of these panes can't be chosen. It comes from what they show, such as a thread, a task or a branch.
         !['ai', 'automation', 'gitWorktree', 'pullRequest', 'pullRequestDiff', 'task'].includes(
           pane().binding?.kind ?? '',
         ) &&

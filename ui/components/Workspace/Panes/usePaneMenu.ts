@@ -21,7 +21,7 @@ export function usePaneMenu(
       host,
       fullscreen,
       isEmpty: !pane.binding,
-      // The menu of a terminal pane already contains an item for renaming.
+      // The menu of a terminal already has its own entry for renaming.
       canRename: withRename() && pane.binding?.kind !== 'shell',
       tabs: listTabs(store),
       currentTabId: tabId,

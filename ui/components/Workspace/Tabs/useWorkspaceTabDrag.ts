@@ -13,7 +13,7 @@ import { markDropEffect, type PaneDropPayload, workspaceDrag } from '@/store/wor
 import { carriesPaneContext } from '@/store/workspace/routing/pane-context-drag.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Time until a tab is activated while something is dragged over it, so that the item can be dropped inside. */
+/** If something is dragged over a tab for this long, the tab is activated, so that the thing can be dropped inside. */
 const HOVER_MS = { pane: 1000, binding: 300, words: 300 }
 
 export function useNewTabDrop(): (payload: PaneDropPayload, position?: TabPosition) => void {
@@ -52,7 +52,7 @@ export function useWorkspaceTabDrag(
   watch(workspaceDrag, drag => !drag && clear())
   useEventListener(window, 'drop', clear)
 
-  /** Positions along the strip, including what is scrolled out of view. */
+  /** Positions of the pointer and the tabs along the strip. Tabs that are scrolled out of view are included. */
   function measure(event: DragEvent): { position: number; tabs: TabSpan[] } {
     const element = strip.value!
     const vertical = isVertical()
@@ -72,14 +72,14 @@ export function useWorkspaceTabDrag(
     hoveredDropTabId.value = tabId
     if (tabId !== state.activeTabId) timer = setTimeout(() => store.activateTab(tabId), HOVER_MS[kind])
   }
-  /** Text and files are dropped on a prompt, which may be in another tab. */
+  /** Finds the tab under the pointer when text or files are dragged. They are meant for a prompt, which may be in that tab. */
   function findTabOnWay(event: DragEvent): string | null {
     const isForPrompt = carriesPaneContext(event) || event.dataTransfer?.types.includes('Files')
     if (workspaceDrag.value || !isForPrompt || !strip.value) return null
     const { position, tabs } = measure(event)
     return tabHitAt(position, tabs)
   }
-  /** The result of dropping here: nothing, moving a tab, or inserting an item into a tab or between two. */
+  /** What dropping here would do: nothing, move a tab, or insert something into a tab or between two tabs. */
   function resolve(event: DragEvent) {
     const drag = workspaceDrag.value
     if (!drag || drag.kind === 'explorer' || !strip.value) return null

@@ -47,10 +47,10 @@ function moveToSpaceItem(store: Velmora, tab: WorkspaceTab): DropdownMenuItem {
   }
 }
 
-/** The menu of a tab. Shortcuts that act on the active tab are shown only there. */
+/** The menu of a tab. Shortcuts act on the active tab, so only its menu shows them. */
 export function useWorkspaceTabMenu(
   target: () => WorkspaceTab,
-  /** Returns null if the tab's name isn't visible. */
+  /** Returns the function that begins renaming, or null if the tab's name isn't visible. */
   renameOf: () => (() => void) | null,
 ): ComputedRef<DropdownMenuItem[][]> {
   const store = useVelmora()
