@@ -15,15 +15,15 @@ const EMPTY: AutomationGraph = { nodes: [], edges: [], viewport: null }
 export interface ConnectionDrop {
   source: string
   sourceHandle: string | null
-  /** Position in the window. */
+  /** Position in the window at which the connection was dropped. */
   anchorPoint: CanvasPoint
-  /** Position in the graph. */
+  /** The same position within the graph. */
   position: CanvasPoint
 }
 export type AutomationGraphEditor = ReturnType<typeof useAutomationGraphEditor>
 
 const byId = (a: { id: string }, b: { id: string }) => (a.id < b.id ? -1 : 1)
-/** The nodes' positions and connections, without their settings. */
+/** The positions of the nodes and their connections, without the nodes' settings. For checking whether they have changed. */
 const structureOf = ({ edges, nodes }: AutomationGraph) =>
   JSON.stringify([
     nodes.toSorted(byId).map(({ id, position, type }) => [id, type, position]),
@@ -51,7 +51,7 @@ export function useAutomationGraphEditor({
   whenTidied = () => {},
 }: {
   persist: (graph: AutomationGraph) => void
-  /** Called after the nodes were arranged automatically. */
+  /** Called after the nodes were arranged automatically, as the view may have to follow. */
   whenTidied?: () => void
   readOnly?: () => boolean
 }) {
@@ -62,7 +62,7 @@ export function useAutomationGraphEditor({
   const undoList = shallowRef<AutomationGraph[]>([])
   const redoList = shallowRef<AutomationGraph[]>([])
 
-  /** Consecutive edits of the same kind form one undo step, which is recorded after a pause. */
+  /** Kind of the edits that aren't an undo step yet. Edits of the same kind without a pause between them form one step. */
   const waiting = ref<'content' | 'nudge' | null>(null)
   let timer: ReturnType<typeof setTimeout> | undefined
   function record(): void {
@@ -85,7 +85,7 @@ export function useAutomationGraphEditor({
     const before = draftGraph.value
     const next = takeOver(before, normalizeAutomationGraph(graph))
     const isSame = isSameContent(before, next)
-    // The canvas also reports the view that it was given.
+    // When the canvas gets a new position or zoom, it reports it back. Nothing has changed then.
     if (isSame && JSON.stringify(next.viewport) === JSON.stringify(before.viewport)) return
     draftGraph.value = next
     persist(next)
@@ -101,7 +101,7 @@ export function useAutomationGraphEditor({
     to.value = [current, ...to.value]
     from.value = rest
     const changed = next.nodes.find(node => !draftGraph.value.nodes.includes(node))
-    // Undo and redo keep the current view.
+    // Undo and redo don't change the position and zoom of the graph.
     current = { ...next, viewport: draftGraph.value.viewport }
     draftGraph.value = current
     if (changed) selectNode(changed.id)
@@ -164,7 +164,7 @@ export function useAutomationGraphEditor({
     selectedNode: computed(() => findNode(selectedNodeId.value)),
     canUndo: computed(() => undoList.value.length > 0 || waiting.value !== null),
     canRedo: computed(() => redoList.value.length > 0 && waiting.value === null),
-    /** Loads another graph without an undo history, and selects its first node. */
+    /** Shows another graph, without an undo history, and selects its first node. */
     loadGraph(graph: AutomationGraph | null): void {
       clearTimeout(timer)
       waiting.value = null
@@ -172,7 +172,7 @@ export function useAutomationGraphEditor({
       undoList.value = redoList.value = []
       selectNode(current.nodes[0]?.id ?? null)
     },
-    /** Applies changes made elsewhere as one undo step. */
+    /** Takes over changes that were made elsewhere. Together they form one undo step. */
     acceptGraph(graph: AutomationGraph): void {
       const next = takeOver(draftGraph.value, toRaw(graph))
       if (isSameContent(next, draftGraph.value)) return

@@ -8,7 +8,7 @@ import { onAppStateReset } from '@/store/app/state-reset.ts'
 import { state } from '@/store/app/state.ts'
 
 const SAVE_MS = 300
-/** Longer delay for automations that may run at any moment: an unfinished command could do harm. */
+/** Automations that may run at any moment are saved after a longer pause, as an unfinished command could do harm. */
 const SAVE_LIVE_MS = 3000
 
 export function useAutomationGraphPersistence(options: {
@@ -25,14 +25,14 @@ export function useAutomationGraphPersistence(options: {
     },
     () => null,
   )
-  /** The last saved graph, on which the draft is based. Unknown for a draft that is restored after a restart. */
+  /** The last saved graph, on which the draft is based. After a restart, drafts are restored without it. */
   let base: { graph?: AutomationGraph } = {}
   let pending: (() => Promise<void>) | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
-  /** Saves run one after the other, also after a failed one. */
+  /** Resolves when the last save has ended. Each save waits for the one before, even if that fails. */
   let tail = Promise.resolve()
 
-  /** Increases when drafts are dropped, so that pending ones aren't saved. */
+  /** Incremented when drafts are discarded, so that delayed saves don't store them. */
   let generation = 0
   onAppStateReset(state, () => {
     generation++
@@ -58,11 +58,12 @@ export function useAutomationGraphPersistence(options: {
       if (own !== generation) return
       try {
         await save(id, graph, from.graph).catch((error: unknown) => {
-          // On a phone, a lost request is only reported once it is connected again. Then it can be repeated.
+          // A phone learns that a request was lost only when it is connected again, so the request can be repeated at once.
           if (!(isRequestLost(error) && hasBackend())) throw error
           return save(id, graph, from.graph)
         })
-        // Set before the next save: otherwise a node that was removed since would be taken for one added elsewhere.
+        // Note the saved graph before the next save begins. Otherwise a node that was removed meanwhile would look like one that
+        // was added elsewhere.
         from.graph = graph
         clear()
       } catch (error) {
@@ -72,7 +73,7 @@ export function useAutomationGraphPersistence(options: {
     clearTimeout(timer)
     timer = setTimeout(() => void flush(), isLive() ? SAVE_LIVE_MS : SAVE_MS)
   }
-  // Saves the former automation's changes before another one is shown.
+  // When another automation is shown, save the changes of the one before.
   watch(
     () => automation()?.id,
     () => {
@@ -85,7 +86,7 @@ export function useAutomationGraphPersistence(options: {
   useEventListener(window, 'pagehide', () => void flush())
   // Leaving a field ends an edit.
   useEventListener(window, 'focusout', () => void flush())
-  // Saves changes made while the backend was unavailable.
+  // When the backend is available again, save what was changed meanwhile.
   const unfollow = getActivePlatformAdapter().connectivity.onReady(() => {
     if (draft.value.value) persist(draft.value.value)
   })
@@ -95,7 +96,7 @@ export function useAutomationGraphPersistence(options: {
     persist,
     flush,
     graph: (): AutomationGraph | null => draft.value.value ?? automation()?.graph ?? null,
-    /** Null while there are unsaved changes. */
+    /** The stored graph, or null while there are unsaved changes. */
     savedGraph: (): AutomationGraph | null => (draft.value.value ? null : (automation()?.graph ?? null)),
   }
 }

@@ -21,7 +21,7 @@ interface Canvas {
   viewportCenter: () => CanvasPoint | null
 }
 
-/** Shortcuts of an automation's pane. In text fields, keys that edit text keep their function. */
+/** Shortcuts of a pane with an automation. In text fields, keys that edit text keep their usual function. */
 export function useAutomationPaneShortcuts(options: {
   scope: PaneScope
   editor: AutomationGraphEditor
@@ -47,7 +47,7 @@ export function useAutomationPaneShortcuts(options: {
     return id !== undefined && act(id) !== false
   }
   const onEditable = (act: () => boolean) => () => !editor.readOnly() && act()
-  /** Edits change the graph, not the shown run, so the graph is shown. */
+  /** Shows the graph after an edit. A run may have been shown, which the edit doesn't change. */
   const seen = did(options.showGraph)
   const verbs: AutomationPaneHandle = {
     fireTrigger() {
@@ -59,7 +59,7 @@ export function useAutomationPaneShortcuts(options: {
     addNode: onEditable(did(options.openAddNodePalette)),
     duplicateNode: onEditable(onSelected(editor.duplicateNode)),
     copyNode: onSelected(() => {
-      // With selected text, the shortcut copies the text.
+      // If text is selected, the shortcut copies that text as usual.
       if (getSelection()?.toString()) return false
       return copyNode(editor.selectedNode.value!)
     }),
@@ -112,7 +112,10 @@ export function useAutomationPaneShortcuts(options: {
     editor.performRedo()
   }
 
-  /** Whether the last click was on the canvas. A pane that was just opened from a list isn't the target of a Delete key yet. */
+  /**
+   * Whether the last click was on the graph. If the pane was only opened from a list, the Delete key isn't meant for the graph
+   * yet.
+   */
   let isAtGraph = false
   const isOnCanvas = (place: EventTarget | null) =>
     place instanceof Element && place.closest('.automation-canvas') !== null
@@ -120,7 +123,10 @@ export function useAutomationPaneShortcuts(options: {
     capture: true,
     passive: true,
   })
-  /** Delete only works on the canvas. Elsewhere it may be meant for a field that was just missed. */
+  /**
+   * Deletes what is selected, if the focus is on the graph. Elsewhere the key may be meant for a text field that the person has
+   * just missed.
+   */
   function deleteSelected(): boolean {
     const focused = document.activeElement
     const isNowhere = isPageLevelTarget(focused) || focused!.matches('[data-shortcut-pane]')

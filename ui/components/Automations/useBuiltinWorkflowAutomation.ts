@@ -2,7 +2,7 @@ import type { Automation } from '@shared/automations/records.ts'
 import { type Ref, shallowRef, watch } from 'vue'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 
-/** The built-in workflow with this ID; null for other automations, undefined until loaded. */
+/** The built-in workflow with this id. Null if it is another automation, undefined until the workflows are loaded. */
 export function useBuiltinWorkflowAutomation(
   automationId: () => string | null | undefined,
 ): Readonly<Ref<Automation | null | undefined>> {

@@ -5,11 +5,14 @@ import { useVelmora } from '@/store/useVelmora.ts'
 export interface TreeExpansion {
   readonly expandedIds: ReadonlySet<string>
   setExpanded: (ids: readonly string[], expanded: boolean) => void
-  /** Shows all items of a list that was cut by "Show more". */
+  /** Shows all items of a list, which is cut after some of them until "Show more" is pressed. */
   openList?: (listId: string) => void
 }
 
-/** Default expansion of a tree, plus changes by the person. These are kept per project space, until reload. */
+/**
+ * Which rows of a tree are expanded: the default, changed by the person. The changes are kept separately for each project until
+ * the page is reloaded.
+ */
 export function useDefaultTreeExpansion(nodes: () => readonly ExplorerTreeNode[]): TreeExpansion {
   const { activeSpace } = useVelmora()
   const chosen = shallowReactive(new Map<string | null, ReadonlyMap<string, boolean>>())
@@ -32,7 +35,7 @@ export function useDefaultTreeExpansion(nodes: () => readonly ExplorerTreeNode[]
   }
 }
 
-/** Uses the stored expansion for the list of all projects, and the default one in the space of a single project. */
+/** In the list of all projects, rows are expanded as stored. If only one project is shown, they begin with the default. */
 export function useSpaceExpansion(
   nodes: () => readonly ExplorerTreeNode[],
   stored: TreeExpansion,

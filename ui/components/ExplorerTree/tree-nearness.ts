@@ -17,10 +17,10 @@ type IsNear = (rowId: string) => boolean
 const IN_USE: InjectionKey<Readonly<Ref<boolean>>> = Symbol('whether the person is at the tree')
 const NEAR: InjectionKey<IsNear> = Symbol('the rows that the person is at')
 
-/** Delay after the focus has left, as it may only move to the row's menu. */
+/** How long a row keeps its buttons after it has lost the focus, which may only have moved to the row's menu. */
 const LEAVE_MS = 180
 
-/** Tracks the rows with the pointer or focus, and their parents. These rows show their buttons. */
+/** Tracks which rows have the pointer or the focus. These rows and their parents show their buttons. */
 export function useExplorerHoverPath(rows: () => readonly ExplorerFlatRow[]): {
   handlers: {
     pointerover: (event: Event) => void
@@ -32,7 +32,10 @@ export function useExplorerHoverPath(rows: () => readonly ExplorerFlatRow[]): {
 } {
   const tree = useHoverVisibility()
   provide(IN_USE, tree.visible)
-  /** Pointer and focus may be on different rows. Both keep their buttons, so that none moves under the pointer. */
+  /**
+   * Row under the pointer. The focused row may be another one. Both show their buttons, so that none appears or disappears under
+   * the pointer.
+   */
   const pointedId = shallowRef<string | null>(null)
   const focusedId = shallowRef<string | null>(null)
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -44,7 +47,7 @@ export function useExplorerHoverPath(rows: () => readonly ExplorerFlatRow[]): {
       for (let id = at; id !== null && !ids.has(id); id = parents.get(id) ?? null) ids.add(id)
     return ids
   })
-  // Touch devices have no hover, so all rows show their buttons.
+  // On touch screens nothing is under a pointer, so all rows show their buttons.
   const { hasTouchInput } = useLayoutMode()
   provide(NEAR, rowId => hasTouchInput.value || path.value.has(rowId))
 

@@ -6,7 +6,7 @@ import { workspaceDrag } from '@/store/workspace/panes/pane-drag.ts'
 
 interface Point {
   index: number
-  /** Position of the pointer within the row, as a share of its height. Negative above the row. */
+  /** Position of the pointer within the row, as a share of the row's height. Negative if it is above the row. */
   share: number
 }
 interface Place {
@@ -21,7 +21,7 @@ export function findProjectPlace(
   { index, share }: Point,
   draggedId: string | null,
 ): Place | null {
-  // Rows without a project, and the space below, belong to the project above them.
+  // Rows without a project of their own belong to the project above them. So does the space below the last row.
   const projectId = rows.findLast(({ item }, i) => i <= index && item.projectId)?.item.projectId
   if (!projectId || projectId === draggedId) return null
   const row = rows[index]
@@ -29,7 +29,7 @@ export function findProjectPlace(
   return { projectId, position: isAbove ? 'before' : 'after' }
 }
 
-/** Lets a project be dropped anywhere in a tree: on another project, on a row in it, between two or below all. */
+/** Lets a project be dropped anywhere in a tree: on another project, on a row inside it, between two projects or below all. */
 export function useProjectRowReorder(options: {
   rows: () => readonly Row[]
   rowAt: (event: DragEvent) => Point
@@ -52,7 +52,7 @@ export function useProjectRowReorder(options: {
   return {
     place,
     handlers: {
-      // The first event over another element is a `dragenter`, without a `dragover`.
+      // Handle `dragenter` as well: when the pointer comes from another element, there is no `dragover` at first.
       dragenter: mark,
       dragover: mark,
       dragleave(event) {

@@ -2,7 +2,7 @@ import { useResizeObserver } from '@vueuse/core'
 import { type Ref, shallowRef } from 'vue'
 import type { ExplorerRowHeights } from '@/model/explorer/flat-rows.ts'
 
-/** Heights are defined in CSS, and read for the virtual list, so that both agree. */
+/** The rows' heights are defined in CSS. Read them from there, as the list must know them to render only its visible rows. */
 const PROPERTIES: Record<keyof ExplorerRowHeights, [property: string, fallback: number]> = {
   project: ['--explorer-band-project', 34],
   group: ['--explorer-band-group', 40],

@@ -26,12 +26,15 @@ export interface TreeKeys extends Pick<
 const TYPING_MS = 700
 const FIELDS = 'a, button, input, select, textarea, [contenteditable]'
 
-/** Tab goes through the buttons of the focused row and then out of the list, not through the buttons of all rows. */
+/**
+ * Removes the buttons of all other rows from the tab order for a moment. Tab then goes through the buttons of the focused row and
+ * out of the list.
+ */
 function passOtherRows(root: HTMLElement | null, own: Element | null): void {
   const buttons = [...(root?.querySelectorAll<HTMLElement>('button:not([tabindex])') ?? [])]
   const others = buttons.filter(button => !own?.contains(button))
   for (const button of others) button.tabIndex = -1
-  // The browser moves the focus after this event.
+  // Restore them afterwards, as the browser moves the focus only after this event.
   setTimeout(() => others.forEach(button => button.removeAttribute('tabindex')))
 }
 
@@ -52,7 +55,7 @@ export function useTreeKeys(options: TreeOptions): TreeKeys {
   const focusedId = focus.rememberedKey
   const indexOf = (id: string | null) => options.rows().findIndex(row => row.id === id)
 
-  /** If the row was replaced by others, as with "Show more", the focus goes to the first of them. */
+  /** Activates a row. If that replaces the row by others, as "Show more" does, the first of them gets the focus. */
   async function activate(row: ExplorerFlatRow, at: number): Promise<void> {
     options.activate(row)
     await nextTick()
@@ -90,7 +93,7 @@ export function useTreeKeys(options: TreeOptions): TreeKeys {
     const at = indexOf(focusedId.value)
     const row = options.rows()[at]
     if (!row) return
-    // While a name is being typed, the space bar belongs to it.
+    // The space bar presses a row, unless the person is typing a name that contains a space.
     const isInText = event.key === ' ' && event.timeStamp - typedAt < TYPING_MS
     let next = isInText ? null : act(event.key, row, at)
     if (next === null) {

@@ -13,14 +13,14 @@ export function useRowMenu(): OfferMenu {
   return inject(OFFER, () => {})
 }
 
-/** A shared context menu for all rows of a tree, as a menu in each row makes long lists slow. */
+/** A single context menu for all rows of a tree. A menu in each row would make long lists slow. */
 export function useTreeMenu(
   nodes: () => readonly ExplorerTreeNode[],
   expansion: () => TreeExpansion,
 ): {
   items: ComputedRef<DropdownMenuItem[][]>
   handleContextMenu: (event: Event) => void
-  /** Items that expand or collapse everything in a node; null for the whole tree. */
+  /** Menu entries that expand or collapse everything inside a node, or in the whole tree if `node` is null. */
   treeExpansionMenuItems: (node: ExplorerTreeNode | null) => DropdownMenuItem[]
 } {
   interface Offer {
@@ -31,8 +31,9 @@ export function useTreeMenu(
   /** The row for which the menu is open; null for the tree itself. */
   const opened = shallowRef<Offer | null>(null)
   let shown: { offer: Offer | null; items: DropdownMenuItem[][] } | null = null
-  // Follows changes while the menu is open, but keeps the same array for equal items. A new one would render the tree again,
-  // which makes new items. Items of another row are never reused, as they act on that row.
+  // The entries follow changes while the menu is open. If they are equal to the ones before, return the same array: a new one
+  // would render the tree again, which creates new entries, and so on. Entries of another row are never reused, as they act on
+  // that row.
   const items = computed<DropdownMenuItem[][]>(() => {
     const offer = opened.value
     const all = [...(offer?.items() ?? []), treeExpansionMenuItems(offer?.row.item ?? null)].filter(

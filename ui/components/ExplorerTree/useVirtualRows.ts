@@ -2,7 +2,7 @@ import { useElementSize, useEventListener } from '@vueuse/core'
 import { computed, type ComputedRef, readonly, type Ref, ref, watch } from 'vue'
 import { useFirstPaint } from '../Common/useFirstPaint.ts'
 
-/** Rows this far outside the view are rendered, too, but after the first paint. */
+/** Rows up to this distance outside the view are also rendered, but only after the first paint. */
 const MARGIN_PX = 240
 
 export interface VirtualRow<T> {
@@ -16,10 +16,10 @@ export interface VirtualRows<T> {
   /** Height of the visible list; 0 while it is hidden. */
   viewHeight: Readonly<Ref<number>>
   scrollTop: Readonly<Ref<number>>
-  /** Index of the row at a distance from the top. Below the last row, the number of rows. */
+  /** Index of the row at this distance from the top. Below the last row, this is the number of rows. */
   indexAt: (offset: number) => number
   topOf: (index: number) => number
-  /** Scrolls just far enough to show a row, or centres it if it isn't fully visible. */
+  /** Makes a row visible, if it isn't. Scrolls as little as possible, or with `centered` puts the row into the middle. */
   scrollToIndex: (index: number, options?: { coveredTop?: number; centered?: boolean }) => void
 }
 
@@ -66,14 +66,14 @@ export function useVirtualRows<T>(
       const [top, bottom] = [tops.value[index], tops.value[index + 1]]
       const element = list.value
       if (!element || top === undefined || bottom === undefined) return
-      // The list's padding applies above the first and below the last row.
+      // Take the padding of the list into account, which is above the first and below the last row.
       const inset = Number.parseFloat(getComputedStyle(element).paddingTop) || 0
       const room = element.clientHeight - 2 * inset
       const isAbove = top - coveredTop < element.scrollTop
       if (!isAbove && bottom <= element.scrollTop + room) return
       if (centered) element.scrollTop = (top + bottom - room) / 2
       else element.scrollTop = isAbove ? top - coveredTop : bottom - room
-      // Update at once, or the rows would be rendered one frame after the scrolling.
+      // Update this at once. The scroll event comes later, and the rows would be rendered one frame after the scrolling.
       scrollTop.value = element.scrollTop
     },
   }

@@ -54,7 +54,7 @@ export async function markWrongExpressions(view: EditorView, isExpression: boole
   const doc: Text = view.state.doc
   const expressions = listExpressions(doc.toString(), isExpression)
   const messages = await Promise.all(expressions.map(({ source }) => judgeExpression(source)))
-  // The text has changed meanwhile, and is checked separately.
+  // If the text has changed meanwhile, this result is outdated. The new text is checked separately.
   if (!view.dom.isConnected || !view.state.doc.eq(doc)) return
   const wrong = expressions.flatMap(({ from, to }, at) =>
     messages[at] === null ? [] : [{ from, to, message: messages[at]! }],

@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { h } from 'vue'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
-// A terminal needs a real browser.
+// Replace the terminal, as it needs a real browser.
 vi.mock('./AutomationDebugTerminalLogBlock.vue', () => ({ default: {} }))
 
 test('the chosen tab stays during a run, and also in the next run while a field is in use', async () => {

@@ -5,18 +5,18 @@ import { useVelmora } from '@/store/useVelmora.ts'
 const DOCK_RUNS = 10
 
 export interface AutomationRunsView {
-  /** Newest first. */
+  /** The runs of the automation, the newest first. */
   summaries: ComputedRef<AutomationDebugRunSummary[]>
   selectedExecutionId: ComputedRef<string | null>
   selectedRun: ComputedRef<AutomationDebugRun | null>
   runLabel: ComputedRef<string>
-  /** The canvas shows the graph without a run. */
+  /** Whether the graph is shown without a run. */
   editMode: Ref<boolean>
   selectRun: (executionId: string) => void
   followLatest: () => void
 }
 
-/** Runs of an automation, and the shown one: the newest, unless the person selected another. */
+/** The runs of an automation, and the one to show: the newest, unless the person has selected another. */
 export function mergeAutomationRuns(automationId: () => string | null): AutomationRunsView {
   const store = useVelmora()
   const { automationRuns } = store.state
@@ -48,7 +48,7 @@ export function mergeAutomationRuns(automationId: () => string | null): Automati
     },
     { immediate: true },
   )
-  // The list also shows the steps of its runs.
+  // Load the complete runs, as the list also shows their steps.
   const asked = new Set<string>()
   watch(
     () => [selectedExecutionId.value, ...listed.value.map(({ executionId }) => executionId)],

@@ -2,10 +2,10 @@ import { AUTOMATION_NODES } from '@shared/automations/node-catalog.ts'
 import type { AutomationDebugStep } from '@shared/automations/records.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 
-/** Finds a step's output: in a terminal, or stored with the step. Null if it has none. */
+/** Finds the output of a step. It is in a terminal or stored with the step. Returns null if the step has no output. */
 export function findStepTerminalLog({ inputs, nodeType, output, runtimeTarget }: AutomationDebugStep): {
   terminalKey: string | null
-  /** Used if there is no terminal. */
+  /** The stored output, for steps without a terminal. */
   text: string
 } | null {
   const textOf = (payload: typeof output, field: string): string | null => {

@@ -3,13 +3,13 @@ import { decodeBase64 } from '@/model/terminals/base64.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 
 const EVERY_MS = 700
-/** Delays after consecutive failures; the last one is repeated. */
+/** Delays before reading again after the first failure, the second and so on. The last one applies to all further ones. */
 const RETRY_MS = [1000, 2000, 5000, 10_000]
 
-/** A longer log is read again from the start, which only returns its end. */
+/** If a log becomes longer than this, it is read anew. The backend then returns only its last part. */
 const MAX_TEXT = 4 * 1024 * 1024
 
-/** Position up to which a log was read. */
+/** How far a log was read, for continuing from there. */
 interface Seen {
   epoch: number
   offset: number
@@ -24,7 +24,7 @@ export function useStepTerminalLog(options: {
 }): Readonly<Ref<string>> {
   const { fallbackText, isLive, onError, terminalKey } = options
   const text = ref('')
-  /** Increases with each new key, so that older reads are dropped. */
+  /** Incremented when another log is shown, so that the results of older reads are ignored. */
   let generation = 0
   let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -45,7 +45,7 @@ export function useStepTerminalLog(options: {
       if (own !== generation) return
       const bytes = decodeBase64(seedBase64)
       const goesOn = seen?.epoch === epoch && seen.offset + bytes.length === offset
-      // The last character may be incomplete, so the decoder is kept.
+      // Keep the decoder between reads. The last character of one may be incomplete, and continue in the next.
       const decoder = goesOn ? seen.decoder : new TextDecoder()
       const more = decoder.decode(bytes, { stream: true })
       if (!goesOn) text.value = more
@@ -58,9 +58,9 @@ export function useStepTerminalLog(options: {
       timer = setTimeout(() => void read(key, own, seen, failures + 1), wait)
       return
     }
-    // Reads once more after the end, to get the last lines.
+    // Read once more after the step has ended, to get the last lines.
     if (!wasLive) return
-    // Long logs are slow to read, so they are polled less often.
+    // Reading a long log is slow, so do it less often.
     const wait = Math.max(EVERY_MS, 5 * (performance.now() - began))
     timer = setTimeout(() => void read(key, own, next), wait)
   }
