@@ -80,7 +80,7 @@ const parseCopied = (attribute: string): TagParseRule[] => [
   },
 ]
 
-/** The contexts that were copied with the pasted HTML. */
+/** Finds the copied contexts whose ids are in the pasted HTML. */
 export function findCopiedContexts(html: string): PaneContext[] {
   const ids = [...html.matchAll(/ data-pane-context="([^"]+)"/g)].map(([, id]) => id!)
   return ids.flatMap(id => parsePaneContextPayload(copiedContexts.get(id)?.snapshot) ?? [])

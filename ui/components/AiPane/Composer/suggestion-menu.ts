@@ -17,11 +17,11 @@ export interface SuggestionRow {
   isCode?: boolean
   isMuted?: boolean
   disabled?: boolean
-  /** The option is the current one and gets a tick. */
+  /** Whether the option is the current one. It gets a tick. */
   isInForce?: boolean
-  /** Never highlighted at first, such as the row that creates a new agent. */
+  /** Whether the row is never highlighted at first, such as the one that creates a new agent. */
   isLastResort?: boolean
-  /** Highlighted at first, even if rows that match less well are above it. */
+  /** Whether the row is highlighted at first, even if rows that match less well are above it. */
   isBestMatch?: boolean
   /** Rows with the same heading are adjacent. An empty heading shows a separator. */
   heading?: string

@@ -137,7 +137,7 @@ export function useComposerDraftSync(options: {
       const kept = savedComposerDocument(editor, composer)
       if (composer.text.trim()) options.onKept((composer.document as ComposerDocument | null)?.answers)
       if (shared) applyOtherChange(editor, savedComposerDocument(editor, shared), kept, isWrittenIn)
-      // Text typed before the session was loaded exists only here.
+      // Text that was typed before the session was loaded isn't saved yet. Put it behind the saved draft.
       else applyComposerContent(editor, joinDocuments(kept, editor.getJSON() as PromptNode, true))
       shared = composer
       forgetEdits(editor)

@@ -32,7 +32,7 @@ export interface AiRunTree {
   stopping: Readonly<Ref<ReadonlySet<string>>>
 }
 
-/** Subagents and called agents of a thread, including those that they called. */
+/** The subagents of a thread and the other agents that it has called, including those that these have called in turn. */
 export function useAiRunTree(sessionKey: () => string | null | undefined): AiRunTree {
   const { state } = useVelmora()
   const sessionAt = (key: string | null | undefined) => (key ? state.aiSessions[key] : undefined)

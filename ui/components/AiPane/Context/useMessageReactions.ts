@@ -8,7 +8,7 @@ export interface ReactionChip {
   emoji: string
   count: number
   mine: boolean
-  /** Everyone who reacted with this emoji, the person first. */
+  /** Everyone who reacted with this emoji. The user comes first, before agents. */
   actors: MessageReaction['actors']
 }
 export interface MessageReactions {

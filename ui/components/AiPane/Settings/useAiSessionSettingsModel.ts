@@ -26,7 +26,7 @@ export interface AiSessionSettingsModel {
   sessionMode: WritableComputedRef<AiMode>
   sessionPermissionMode: WritableComputedRef<string | null>
   sessionExtendedContext: WritableComputedRef<boolean>
-  /** The settings with those that wait for the next turn. Shortcuts that go to the next value start from these. */
+  /** The settings, including changes that wait for the next turn. Shortcuts that go to the next value start from these. */
   chosen: ComputedRef<ChosenSettings | null>
   /** Options that the agent has reported in this thread. Before that, those it reported when it was last asked. */
   sessionConfigOptions: ComputedRef<readonly AgentConfigOption[]>
@@ -58,7 +58,7 @@ export function useAiSessionSettingsModel(sessionKey: () => string): AiSessionSe
   watch(
     () => {
       const level = chosen.value?.permissionMode ?? null
-      // Wait for the end of a turn. Before, the reset would be shown as a change by the person that waits for the next turn.
+      // Don't reset during a turn. It would look like a change that the person has made for the next turn.
       const isWorking =
         !!session.value && (isSessionBusy(session.value) || session.value.status === 'awaiting-input')
       if (level === null || isWorking) return null

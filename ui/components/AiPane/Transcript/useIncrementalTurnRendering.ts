@@ -133,7 +133,7 @@ export function useIncrementalTurnRendering(options: {
       if (own !== generation) return
       if (scroller.scrollTop < scroller.clientHeight / 2) break
     }
-    // Elements may have changed their height since they were rendered.
+    // Correct the position once more, as elements may have changed their height since they were rendered.
     keepPlace()
     reveal(scroller)
     isGrowing = false
