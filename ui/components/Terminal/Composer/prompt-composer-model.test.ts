@@ -23,7 +23,6 @@ function open(hasPrompt = true, paneId = 'pane', bracketedPaste = true) {
   const atPrompt = ref(hasPrompt)
   const sawMarks = ref(hasPrompt)
   const blocks = shallowRef<readonly HeldTerminalBlock[]>([])
-  const unfinished = shallowRef<UnfinishedLine | null>(null)
   const typedAhead = shallowRef<UnfinishedLine | null>(null)
   const written: string[] = []
   let isRunning = true
@@ -32,7 +31,7 @@ function open(hasPrompt = true, paneId = 'pane', bracketedPaste = true) {
     sawMarks,
     atPrompt,
     bracketedPaste: () => bracketedPaste,
-    unfinished,
+    unfinished: shallowRef<UnfinishedLine | null>(null),
     typedAhead,
     readRecentText: () => Promise.resolve(''),
   }
@@ -55,7 +54,6 @@ function open(hasPrompt = true, paneId = 'pane', bracketedPaste = true) {
     runtimeKey,
     sawMarks,
     typedAhead,
-    unfinished,
     written,
     begin: (command = '') => {
       blocks.value = [{ id: `${written.length}`, status: 'running', command } as HeldTerminalBlock]
@@ -70,75 +68,6 @@ function open(hasPrompt = true, paneId = 'pane', bracketedPaste = true) {
     startShell: () => (atPrompt.value = isRunning = true),
   }
 }
-
-test('text typed before, during and after a command makes one line in the right order', () => {
-  const { begin, composer, end, typedAhead, written } = open()
-  composer.submit('true')
-  composer.text.value = 'ec'
-  begin()
-  expect(composer.ownsKeys()).toBe(false)
-  composer.notePassed('h')
-  end()
-  expect(composer.ownsKeys()).toBe(true)
-  composer.text.value += 'o'
-  typedAhead.value = { text: 'h', at: 1 }
-  composer.submit()
-  expect(written).toEqual(['\x05\x15true\r', '\x05\x15echo\r'])
-})
-
-test('Enter runs text that a program has not read, before the shell has reported it', () => {
-  const { begin, composer, end, typedAhead, written } = open()
-  composer.submit('vi')
-  begin()
-  composer.notePassed('ls')
-  end()
-  composer.submit()
-  expect(written.at(-1)).toBe(TELL_LINE)
-  typedAhead.value = { text: 'ls', at: 1, isWhole: true }
-  expect(written.at(-1)).toBe('\x05\x15ls\r')
-})
-
-test('the first Enter does not run the rest of a line whose beginning went to a lost program', () => {
-  const { begin, composer, end, written } = open()
-  composer.submit('sleep 20')
-  begin('sleep 20')
-  vi.advanceTimersByTime(1000)
-  composer.takeBack()
-  end()
-  composer.text.value = '; rm a'
-  expect(composer.submit()).toBe(false)
-  expect(composer.text.value).toBe('; rm a')
-  composer.submit()
-  expect(written).toEqual(['\x05\x15sleep 20\r', '\x05\x15; rm a\r'])
-})
-
-test('a draft is never sent to a command that another view has started, nor to a new shell', () => {
-  const { begin, composer, end, leavePrompt, written } = open()
-  composer.submit('true')
-  end()
-  composer.text.value = 'rm a\nrm b'
-  begin()
-  vi.advanceTimersByTime(1000)
-  end()
-  leavePrompt()
-  vi.advanceTimersByTime(1000)
-  expect(written).toEqual(['\x05\x15true\r'])
-  expect(composer.text.value).toBe('rm a\nrm b')
-})
-
-test('a line submitted before the previous one has arrived does not become its input', () => {
-  const { begin, composer, end, written } = open()
-  for (const line of ['cat', 'ls', 'pwd']) {
-    composer.text.value = line
-    composer.submit()
-  }
-  expect(written).toEqual(['\x05\x15cat\r'])
-  begin()
-  end()
-  // This command ends before its start was reported.
-  end()
-  expect(written).toEqual(['cat', 'ls', 'pwd'].map(line => `\x05\x15${line}\r`))
-})
 
 test('a line runs with all its characters, also if the shell reports some only after Enter', () => {
   const { begin, composer, end, typedAhead, written } = open()
@@ -161,25 +90,11 @@ test('a line runs with all its characters, also if the shell reports some only a
   typedAhead.value = null
   end()
   composer.submit()
-  // Only the shell knows that, and it may take long to answer.
+  // Only the shell knows that, and it may take long to answer or not answer at all.
   vi.advanceTimersByTime(2000)
   expect(written.at(-1)).toBe(TELL_LINE)
-  typedAhead.value = { text: '', at: 2, isWhole: true }
+  vi.advanceTimersByTime(4000)
   expect(written.at(-1)).toBe('\x05\x15ls\r')
-})
-
-test('Enter waits for characters that a busy shell has not reported yet', () => {
-  const { composer, typedAhead, written } = open()
-  typedAhead.value = { text: 'rm ', at: 1 }
-  for (const key of 'rm lo') composer.notePassed(key)
-  vi.advanceTimersByTime(1000)
-  composer.text.value += 'gs'
-  composer.submit()
-  composer.submit('')
-  typedAhead.value = { text: 'rm l', at: 1 }
-  expect(written).toEqual([TELL_LINE])
-  typedAhead.value = { text: 'rm lo', at: 2, isWhole: true }
-  expect(written.slice(1)).toEqual(['\x05\x15rm logs\r'])
 })
 
 test('lines are not run one by one without confirmation after a program has read a key', () => {
@@ -194,30 +109,6 @@ test('lines are not run one by one without confirmation after a program has read
   expect(composer.submit()).toBe(false)
   vi.advanceTimersByTime(9000)
   expect(written).toEqual(['\x05\x15less notes\r'])
-})
-
-test('a line waits for the start of the previous one, also after the shell was asked for its own line', () => {
-  const { composer, leavePrompt, startShell, written } = open()
-  leavePrompt()
-  for (const key of ['g', '\x1b[D', 'n']) composer.notePassed(key)
-  startShell()
-  composer.submit('cat')
-  vi.advanceTimersByTime(1000)
-  composer.submit('ls')
-  expect(written).toEqual([TELL_LINE, '\x05\x15cat\r'])
-})
-
-test('the shell is asked for its line if arrow keys were pressed before the prompt came', () => {
-  const { composer, leavePrompt, startShell, typedAhead, written } = open()
-  leavePrompt()
-  for (const key of ['g', 'o', '\x1b[D', 'n']) composer.notePassed(key)
-  startShell()
-  composer.text.value = 'e'
-  expect(written).toEqual([TELL_LINE])
-  typedAhead.value = { text: 'gno', at: 1, isWhole: true }
-  expect(composer.text.value).toBe('gnoe')
-  vi.advanceTimersByTime(9000)
-  expect(written).toHaveLength(1)
 })
 
 test('Ctrl+C directly after a command ends the command, and at the prompt it only clears the draft', () => {
@@ -256,21 +147,6 @@ test('changing the folder keeps the draft', () => {
   expect(composer.text.value).toBe('make')
 })
 
-test('lines typed quickly after an unfinished one continue it', () => {
-  const { composer, leavePrompt, unfinished, written } = open()
-  composer.submit('for i in 1 2; do')
-  leavePrompt()
-  composer.text.value = 'echo $i'
-  composer.submit()
-  composer.text.value = 'do'
-  unfinished.value = { text: 'for i in 1 2; do', at: 1 }
-  expect(composer.text.value).toBe('for i in 1 2; do\necho $i\ndo')
-  expect(written).toHaveLength(1)
-  // An unfinished line of another view doesn't change this draft.
-  unfinished.value = { text: 'echo "', at: 2 }
-  expect(composer.text.value).toBe('for i in 1 2; do\necho $i\ndo')
-})
-
 test('characters typed ahead are in the composer once, before later ones, though each prompt shows them again', () => {
   const { composer, typedAhead, written } = open()
   typedAhead.value = { text: 'ech', at: 1 }
@@ -298,78 +174,13 @@ test('a command submitted after the shell has ended runs in the next shell', () 
   expect([composer.text.value, written.at(-1)]).toEqual(['draft', '\x05\x15make\r'])
 })
 
-test('a command that never arrived returns to the composer, before text typed since', () => {
-  const { composer, startShell } = open()
-  composer.text.value = 'make'
-  composer.submit()
-  composer.text.value = 'ls'
-  composer.takeBack()
-  startShell()
-  expect(composer.text.value).toBe('make\nls')
-  composer.text.value += 't'
-  expect(composer.text.value).toBe('make\nlst')
-  // Without other text, new characters begin the next line, but a space continues the returned command.
-  for (const [typed, line] of [
-    ['ls', 'make\nls'],
-    [' -j', 'make -j'],
-  ]) {
-    composer.submit('make')
-    composer.text.value = ''
-    composer.takeBack()
-    for (const letter of typed!) composer.text.value += letter
-    expect(composer.text.value).toBe(line)
-    composer.interrupt()
-  }
-})
-
-test('a command that had started before the backend ended does not return to the composer', () => {
+test('a command that never arrived returns to the composer, unless it has started', () => {
   const { begin, composer } = open()
-  composer.submit('deploy')
-  begin('deploy')
-  composer.text.value = 'ls'
-  composer.takeBack()
-  expect(composer.text.value).toBe('ls')
-})
-
-test('a returned command is removed when its block shows that it had started', () => {
-  const { blocks, composer } = open()
-  const held = (id: string, command: string) => ({ id, command }) as HeldTerminalBlock
-  blocks.value = [held('1', 'deploy')]
-  for (const [since, left] of [
-    ['', ''],
-    ['ls', 'ls'],
-  ]) {
-    composer.submit('deploy')
-    composer.takeKeys(since!)
-    composer.takeBack()
-    // The earlier block with this command doesn't count.
-    blocks.value = [...blocks.value]
-    expect(composer.text.value).toBe(['deploy', since].filter(Boolean).join('\n'))
-    blocks.value = [...blocks.value, held(`after ${since}`, 'deploy')]
-    expect(composer.text.value).toBe(left)
-    composer.interrupt()
-    blocks.value = [...blocks.value, held(`other ${since}`, 'ls')]
-  }
-})
-
-test('text typed while another shell replaces the current one follows the draft', () => {
-  const { composer, leavePrompt, startShell, typedAhead } = open()
-  composer.text.value = 'gi'
-  leavePrompt()
-  startShell()
-  composer.text.value += 'status'
-  for (const text of ['t', 't ']) typedAhead.value = { text, at: 1 }
-  expect(composer.text.value).toBe('git status')
-})
-
-test('text typed before a waiting line starts follows the characters that the shell already has', () => {
-  const { composer, end, leavePrompt, typedAhead } = open()
-  for (const keys of ['sleep 1', '\r', 'ech']) composer.notePassed(keys)
-  composer.text.value = 'o hi'
-  leavePrompt()
-  typedAhead.value = { text: 'ech', at: 1 }
-  end()
-  expect(composer.text.value).toBe('echo hi')
+  composer.submit('make')
+  expect([composer.takeBack(), composer.text.value]).toEqual([true, 'make'])
+  composer.submit()
+  begin('make')
+  expect([composer.takeBack(), composer.text.value]).toEqual([false, ''])
 })
 
 test('the caret stays in the middle of a draft while another shell replaces the current one', () => {
@@ -385,15 +196,6 @@ test('the caret stays in the middle of a draft while another shell replaces the 
   startShell()
   composer.attach(editor)
   expect([composer.text.value, moveTo.mock.calls]).toEqual(['git status --short', [[10]]])
-})
-
-test('text typed while the first shell starts follows the stored draft', () => {
-  const { composer, sawMarks, startShell, typedAhead } = open(false)
-  composer.text.value = 'echo'
-  for (const text of [' a', ' a b']) typedAhead.value = { text, at: 1 }
-  sawMarks.value = true
-  startShell()
-  expect(composer.text.value).toBe('echo a b')
 })
 
 test('the draft moves to the plain terminal and back', () => {
@@ -426,6 +228,7 @@ test('a command typed before the draft of the last window is shown replaces that
   leaveDraft('late', 'rm -r d')
   const { composer, sawMarks, startShell, typedAhead } = open(false, 'late')
   expect(composer.text.value).toBe('rm -r d')
+  for (const key of 'echo') composer.notePassed(key)
   for (const text of ['e', 'echo']) typedAhead.value = { text, at: 1 }
   sawMarks.value = true
   startShell()

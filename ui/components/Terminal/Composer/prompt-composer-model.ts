@@ -1,9 +1,7 @@
-import type { UnfinishedLine } from '@shared/contract/terminals.ts'
 import {
   EMPTY_LINE,
   encodePromptSubmission,
   quoteShellWord,
-  readPromptSubmission,
   TELL_LINE,
 } from '@shared/terminals/blocks/prompt-submission.ts'
 import { onScopeDispose, type Ref, shallowRef, watch } from 'vue'
@@ -13,6 +11,15 @@ import { cleanPastedText } from '@/model/terminals/pasted-text.ts'
 import { readClipboardText } from '@/platform/clipboard.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import type { TerminalBlockStream } from '../Blocks/useTerminalBlockStream.ts'
+import {
+  BACKSPACE,
+  type CommandLine,
+  type CommandLineEvent,
+  EMPTY_COMMAND_LINE,
+  isMissingKeys,
+  isProgramRunning,
+  step,
+} from './command-line.ts'
 import { createPromptHistoryNavigator, type PromptHistoryNavigator } from './prompt-history-navigator.ts'
 
 export interface PromptEditorHandle {
@@ -79,11 +86,13 @@ interface HeldLine {
 
 /** Time limit for the shell's reply with its line. It never comes if the person has bound our key to something else. */
 const ANSWER_MS = 5000
-/** Panes whose draft was changed since the window was opened. */
-const known = new Set<string>()
+/** Panes whose draft was seen or replaced since the window was opened. */
+const seen = new Set<string>()
 /** Input that isn't text: borders of a paste, keys without a character, and late replies to queries of a program. */
 // eslint-disable-next-line no-control-regex
 const NO_TEXT = /\x1b(?:\[[\d;<?>]*[ -/]*[@-~]|O.|[^])?|[\0-\x08\x0b-\x1f\x7f]/g
+
+const withoutKeys = (input: string) => input.replaceAll('\r', '\n').replace(NO_TEXT, '')
 
 export function createPromptComposerModel({
   stream,
@@ -135,75 +144,87 @@ export function createPromptComposerModel({
    */
   let previousDraft = known.has(paneId) ? '' : text.value
   let replaced: { text: string; at: number } | null = null
-  let wasShown = false
-  const isUnread = (line: string) => line !== '' && previousDraft === line && !wasShown
 
-  /**
-   * The first part of the typed line went to a program that ended with the backend. The rest could be another command, so the
-   * first Enter doesn't run it.
-   */
-  let isBeginningLost = false
-
-  // The composer isn't shown before the first prompt, so its draft comes before all keys typed until then.
+  /** The pane may show several environments in turn, each with a shell of its own. */
+  const lines = new Map<string | null, CommandLine>()
+  const line = () => lines.get(runtimeKey()) ?? { ...EMPTY_COMMAND_LINE, draft: text.value }
+  let answering: ReturnType<typeof setTimeout> | undefined
+  function tell(event: CommandLineEvent): void {
+    const before = line()
+    const now = step({ ...before, atPrompt: stream.atPrompt.value, blocks: stream.blocks.value }, event)
+    lines.set(runtimeKey(), now)
+    if (!now.draft && text.value) draft.clear()
+    else if (now.draft !== text.value) text.value = now.draft
+    if (now.phase === before.phase && now.sent === before.sent) return
+    clearTimeout(answering)
+    if (now.phase === 'asked') {
+      writeInput(TELL_LINE)
+      answering = setTimeout(tell, ANSWER_MS, { type: 'unanswered' })
+    } else if (now.phase === 'sent') {
+      const command = now.sent!.text.replace(/(?:\r?\n)+$/, '')
+      writeInput(encodePromptSubmission(command, { bracketedPaste: stream.bracketedPaste() })!)
+    }
+  }
+  const sync = { flush: 'sync' } as const
   watch(
     text,
     now => {
-      savedCaret = null
-      if (!now || !stream.sawMarks.value) draftBeforeCommand = now
+      if (now === line().draft) return
+      seen.add(paneId)
+      tell({ type: 'edited', draft: now })
     },
-    { flush: 'sync', immediate: true },
+    sync,
   )
+  watch(stream.atPrompt, () => tell({ type: 'prompt' }), sync)
+  watch(stream.blocks, () => tell({ type: 'blocks' }), sync)
+  watch(stream.unfinished, one => one && tell({ type: 'unfinished', text: one.text }), sync)
   watch(
-    text,
-    (now, before) => {
-      const isReturned = returnedLine === before
-      const wasUnread = isUnread(before)
-      returnedLine = null
-      previousDraft = ''
-      known.add(paneId)
-      // Only characters directly behind the old line can begin a new command. A space continues the line.
-      if (!before || !now.startsWith(before) || !/^\S/.test(now.slice(before.length))) return
-      const typed = now.slice(before.length)
-      if (isReturned) text.value = `${before}\n${typed}`
-      else if (wasUnread) {
-        replaced = { text: before, at: Date.now() }
-        draftBeforeCaret = ''
-        text.value = typed
-      }
-    },
-    { flush: 'sync' },
+    stream.typedAhead,
+    one => tell({ type: 'reported', text: one?.text ?? null, isWhole: !!one?.isWhole }),
+    sync,
   )
+  onScopeDispose(() => clearTimeout(answering))
 
+  function listJustRun(): string[] {
+    const blocks = stream.blocks.value
+    const at = blocks.findLastIndex(({ startedAt }) => (startedAt ?? 0) <= (replaced?.at ?? 0)) + 1
+    const begun = blocks.map(({ command }) => command)
+    const { queue, sent } = line()
+    const all = [
+      ...begun.toSpliced(at, 0, replaced?.text ?? ''),
+      sent?.text ?? '',
+      ...queue.map(one => one.text),
+    ]
+    return all.filter(Boolean).toReversed()
+  }
   function fill(next: string): void {
     text.value = next
     history.reset()
     editor.value?.focus()
   }
-  function send(line: string): boolean {
-    const command = line.replace(/(?:\r?\n)+$/, '')
-    const data =
-      stream.atPrompt.value && encodePromptSubmission(command, { bracketedPaste: stream.bracketedPaste() })
-    if (!data) return false
-    clearTimeout(answering)
-    insertedAhead = draftWhenAsked = uncertainLine = null
-    programInput.keys = ''
-    sentLine = readPromptSubmission(data)
-    blockBeforeSent = stream.blocks.value.at(-1)?.id
-    writeInput(data)
-    if (line === text.value) draft.clear()
-    draftBeforeCommand = text.value
+  const isRunning = () => isProgramRunning({ blocks: stream.blocks.value })
+  function submit(command = text.value, isConfirmed = false): boolean {
+    const { phase, queue } = line()
+    if (!command.trim() && !(command === text.value && isMissingKeys(line()))) return false
+    if (!stream.atPrompt.value && (isShellRunning() ? isRunning() : !beginNextShell())) return false
+    const isNext = stream.atPrompt.value && phase !== 'sent' && phase !== 'torn' && !queue.length
+    if (isNext && !isConfirmed && !stream.bracketedPaste() && command.trim().includes('\n')) {
+      void askToSubmit(command).catch(onError)
+      return false
+    }
+    tell({ type: 'submitted', text: command })
     history.reset()
-    return true
+    return phase !== 'torn'
   }
   /** Without bracketed paste, a shell runs each line at once, and the first command may read the others as input. */
-  async function askToSend(line: string): Promise<void> {
+  async function askToSubmit(command: string): Promise<void> {
     const answer = await askConfirmation({
       title: 'Run these lines one by one?',
       description:
         'This shell takes each line as a command of its own. A command that reads input may take the lines after it.',
       confirmLabel: 'Run',
     })
-    if (answer === true) send(line)
+    if (answer === true) submit(command, true)
     editor.value?.focus()
   }
   function notePassed(keys: string): void {
@@ -362,63 +383,13 @@ export function createPromptComposerModel({
         draftBeforeCaret = ''
         return fill(line.text + since)
       }
-      if (!line || line.text !== sentLine) return
-      const lines = [line.text, ...queuedLines, text.value]
-      queuedLines = []
-      sentLine = null
-      fill(lines.join('\n'))
-    },
-    { flush: 'sync' },
-  )
-  // Keys pressed before the end of a command are at the shell's own prompt. They belong before the text typed since.
-  watch(
-    stream.typedAhead,
-    line => {
-      if (draftWhenAsked !== null && line) {
-        const since = text.value.startsWith(draftWhenAsked) ? text.value.slice(draftWhenAsked.length) : ''
-        // A draft from before this shell isn't at its prompt, so an empty reply doesn't clear it.
-        if (line.text || insertedAhead) text.value = line.text + since
-        insertedAhead = line
-        draftBeforeCaret = ''
-        draftWhenAsked = null
-        return
-      }
-      // Enter may have been pressed before the last keys were reported. They then belong to the waiting line.
-      const isSent = queuedLines.length > 0 && sentLine === null
-      const now = isSent ? queuedLines[0]! : text.value
-      if (!insertedAhead)
-        draftBeforeCaret = now.startsWith(draftBeforeCommand)
-          ? draftBeforeCommand.slice(0, savedCaret ?? undefined)
-          : ''
-      const known = draftBeforeCaret + (insertedAhead?.text ?? '')
-      insertedAhead = line
-      if (line?.isWhole) {
-        programInput.keys = ''
-        clearTimeout(answering)
-      }
-      const written = draftBeforeCaret + (line?.text ?? '')
-      const whole = now.startsWith(known) ? written + now.slice(known.length) : now
-      if (isSent) {
-        queuedLines[0] = whole
-        if (stream.atPrompt.value) goOn()
-        return
-      }
-      if (whole === now) return
-      const isCorrected = savedCaret !== null
-      text.value = whole
-      if (isCorrected) savedCaret = written.length
-    },
-    { flush: 'sync' },
-  )
-
+    }
+    tell({ type: 'passed', text: keys === BACKSPACE ? keys : written })
+  }
   function interrupt(): void {
-    queuedLines = []
     // Directly after a line was sent, Ctrl+C is meant for its command, even if the shell hasn't reported the start yet.
-    const isForProgram = !stream.atPrompt.value || sentLine !== null
-    if (isForProgram) writeInput('\x03')
-    // Text typed since the command is cleared, but not if there was a draft before the command.
-    if (isForProgram && draftBeforeCommand) return
-    draft.clear()
+    if (!stream.atPrompt.value || line().phase === 'sent') writeInput('\x03')
+    tell({ type: 'interrupted' })
     history.reset()
   }
   function insert(added: string): void {
@@ -435,27 +406,25 @@ export function createPromptComposerModel({
     projectId,
     submit,
     fill,
-    takeBack,
+    takeBack() {
+      tell({ type: 'lost' })
+      return line().phase !== 'torn'
+    },
     notePassed,
     takeKeys(keys) {
       if (keys === '\r') submit()
       else if (keys === '\x03') interrupt()
-      else if (keys === '\x7f') text.value = text.value.slice(0, -1)
-      else text.value += keys.replaceAll('\r', '\n').replace(NO_TEXT, '')
+      else if (keys === BACKSPACE) text.value = text.value.slice(0, -1)
+      else text.value += withoutKeys(keys)
     },
     handOver() {
-      const line = text.value
-      const isPossible = stream.atPrompt.value && (stream.bracketedPaste() || !line.includes('\n'))
-      if (!isPossible || line === (insertedAhead?.text ?? '')) return
-      insertedAhead = { text: line, at: 0 }
-      draftBeforeCaret = ''
-      writeInput(encodePromptSubmission(line, { bracketedPaste: true })?.slice(0, -1) ?? EMPTY_LINE)
+      const { ahead, draft: written } = line()
+      const isPossible = stream.atPrompt.value && (stream.bracketedPaste() || !written.includes('\n'))
+      if (!isPossible || written === (ahead ?? '')) return
+      tell({ type: 'handedOver' })
+      writeInput(encodePromptSubmission(written, { bracketedPaste: true })?.slice(0, -1) ?? EMPTY_LINE)
     },
-    takeOver() {
-      if (!stream.atPrompt.value) return
-      draftWhenAsked = text.value
-      writeInput(TELL_LINE)
-    },
+    takeOver: () => tell({ type: 'asked' }),
     changeDirectory: path => submit(`cd ${quoteShellWord(path)}`),
     routeBlockInput(data) {
       if (data === '\x03') writeInput(data)
@@ -472,14 +441,15 @@ export function createPromptComposerModel({
     },
     attach(handle) {
       editor.value = handle
-      if (savedCaret !== null) handle.moveTo(savedCaret)
-      savedCaret = null
-      wasShown = true
+      seen.add(paneId)
+      const { caret } = line()
+      if (caret !== null) handle.moveTo(caret)
+      tell({ type: 'caret', caret: null })
       if (wantsFocus && mayTakeKeyboard(paneId)) handle.focus()
       wantsFocus = false
       return () => {
         if (editor.value !== handle) return
-        savedCaret = handle.caret()
+        tell({ type: 'caret', caret: handle.caret() })
         editor.value = null
       }
     },
