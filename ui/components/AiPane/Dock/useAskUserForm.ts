@@ -204,9 +204,9 @@ export function useAskUserForm(
     return sends && !breaksLine(event)
   }
   function handleKeydown(event: KeyboardEvent): void {
-    // After the last answer the submit button gets the focus. Enter that is still held down must not press it.
+    // An answer moves the focus to the next field or the submit button, where a held Enter would write lines or submit.
     if (event.repeat && event.key === 'Enter' && !isEditableElement(event.target)) event.preventDefault()
-    // Checkboxes prevent the default of Enter just to stay unchanged. The form can still use the key.
+    // Checkboxes prevent the default of Enter only to stay unchanged, so the key is free for the form.
     const isTaken = event.defaultPrevented && !(event.key === 'Enter' && isCheckbox(event.target))
     if (isTaken || event.isComposing || event.repeat) return
     const commands = {
