@@ -2,7 +2,6 @@ import { computed, type ComputedRef, type ShallowRef, shallowRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { useLayoutMode } from '../app/layout-mode.ts'
 import type { StoreArea } from '../app/store-area.ts'
-import type { SidebarViewsSlice } from '../explorer/sidebar-views-slice.ts'
 import type { SettingsDialogSlice } from '../settings/settings-dialog-slice.ts'
 import { followNotificationClicks } from './notification-clicks.ts'
 import type { NotificationDispatcher } from './notification-dispatcher.ts'
@@ -21,9 +20,7 @@ export interface InboxOperations {
 
 export function createInboxArea(
   state: AppState,
-  store: Parameters<typeof followNotificationClicks>[1] &
-    Pick<SettingsDialogSlice, 'closeSettings'> &
-    Pick<SidebarViewsSlice, 'setSidebarView'>,
+  store: Parameters<typeof followNotificationClicks>[1] & Pick<SettingsDialogSlice, 'closeSettings'>,
   notifications: NotificationDispatcher,
 ): StoreArea<InboxOperations> {
   const { isDesktop } = useLayoutMode()
@@ -32,7 +29,6 @@ export function createInboxArea(
     if (!isDesktop.value || open === inboxOpen.value) return
     if (open) {
       if (state.settingsOpen) void store.closeSettings()
-      store.setSidebarView('explorer')
       Object.assign(state, { diskSpaceOpen: false, usageDetailsOpen: false })
       // The inbox may show the same pane, which would take the focus from the list.
       state.paneFocusRequest = null
