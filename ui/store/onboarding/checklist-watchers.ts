@@ -13,15 +13,20 @@ const DONE_WHEN: Partial<Record<ChecklistStepId, (state: AppState) => boolean>> 
 }
 
 /** The last turn of each thread that edited files, and whether the thread waits for the person. */
-function describeThreads({ aiThreadSummaries }: AppState) {
+function describeThreads({ aiSessions, aiThreadSummaries }: AppState) {
   return new Map(
-    Object.values(aiThreadSummaries).map(({ fileChanges, lastTurnId, pending, threadId }) => [
-      aiThreadSessionKey(threadId),
-      {
-        editedIn: fileChanges?.filesChanged ? lastTurnId : null,
-        needsYou: pending.some(({ kind }) => kind === 'permission' || kind === 'question'),
-      },
-    ]),
+    Object.values(aiThreadSummaries).map(({ fileChanges, lastTurnId, pending, threadId }) => {
+      const key = aiThreadSessionKey(threadId)
+      // A summary only describes the latest turn, which a queued prompt begins right after the one with the edit.
+      const edited = aiSessions[key]?.turns.findLast(turn => turn.fileChanges?.filesChanged)
+      return [
+        key,
+        {
+          editedIn: edited?.id ?? (fileChanges?.filesChanged ? lastTurnId : null),
+          needsYou: pending.some(({ kind }) => kind === 'permission' || kind === 'question'),
+        },
+      ]
+    }),
   )
 }
 function describeScripts({ paneStatuses }: AppState): Map<string, string> {
