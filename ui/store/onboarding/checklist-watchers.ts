@@ -1,6 +1,7 @@
 import { watch, type WatchSource } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
+import { isAiSessionView } from '@/model/ai/page-session.ts'
 import { isAgentAvailable } from '@/model/agents/agents.ts'
 import { type ChecklistStepId, isChecklistComplete } from '@/model/onboarding/checklist.ts'
 import { ONBOARDING_HINT_IDS, type OnboardingHint } from '@/model/onboarding/hints.ts'
@@ -13,22 +14,30 @@ const DONE_WHEN: Partial<Record<ChecklistStepId, (state: AppState) => boolean>> 
 }
 
 /** The last turn of each thread that edited files, and whether the thread waits for the person. */
-function describeThreads({ aiSessions, aiThreadSummaries }: AppState) {
+function describeThreads({ aiThreadSummaries }: AppState) {
   return new Map(
-    Object.values(aiThreadSummaries).map(({ fileChanges, lastTurnId, pending, threadId }) => {
-      const key = aiThreadSessionKey(threadId)
-      // A summary only describes the latest turn, which a queued prompt begins right after the one with the edit.
-      const edited = aiSessions[key]?.turns.findLast(turn => turn.fileChanges?.filesChanged)
-      return [
-        key,
-        {
-          editedIn: edited?.id ?? (fileChanges?.filesChanged ? lastTurnId : null),
-          needsYou: pending.some(({ kind }) => kind === 'permission' || kind === 'question'),
-        },
-      ]
-    }),
+    Object.values(aiThreadSummaries).map(({ fileChanges, lastTurnId, pending, threadId }) => [
+      aiThreadSessionKey(threadId),
+      {
+        editedIn: fileChanges?.filesChanged ? lastTurnId : null,
+        needsYou: pending.some(({ kind }) => kind === 'permission' || kind === 'question'),
+      },
+    ]),
   )
 }
+/**
+ * The last turn of each loaded thread that edited files. The summaries can miss it: they describe the latest turn, which a queued
+ * prompt begins right after the edit.
+ */
+const findEdits = ({ aiSessions }: AppState) =>
+  new Map(
+    Object.entries(aiSessions)
+      .filter(([, session]) => isAiSessionView(session))
+      .map(([key, { turns }]) => [
+        key,
+        turns.findLast(({ fileChanges }) => fileChanges?.filesChanged)?.id ?? null,
+      ]),
+  )
 function describeScripts({ paneStatuses }: AppState): Map<string, string> {
   const scripts = Object.values(paneStatuses).filter(
     ({ key, source }) => key.startsWith('script:') && source === 'terminal',
@@ -76,11 +85,14 @@ export function installChecklistWatchers(state: AppState, mark: (step: Checklist
   follow(describeScripts, (paneKey, status, last) => {
     if (status === 'failed' && last !== 'failed') queue({ id: 'firstScriptFailure', target: { paneKey } })
   })
+  function noteEdit(sessionKey: string, turnId: string | null, last: string | null): void {
+    if (!turnId || turnId === last) return
+    mark('askAgent')
+    queue({ id: 'firstAgentEdit', target: { sessionKey, turnId } })
+  }
+  follow(findEdits, noteEdit)
   follow(describeThreads, (sessionKey, thread, last) => {
-    if (thread.editedIn && thread.editedIn !== last.editedIn) {
-      mark('askAgent')
-      queue({ id: 'firstAgentEdit', target: { sessionKey, turnId: thread.editedIn } })
-    }
+    noteEdit(sessionKey, thread.editedIn, last.editedIn)
     if (thread.needsYou && !last.needsYou) queue({ id: 'firstAgentNeedsYou', target: { sessionKey } })
   })
 }
