@@ -14,7 +14,6 @@ let replies: TerminalInputResult[]
 let sizes: string[]
 let confirmed: number[]
 let errors: string[]
-let claim: ((text: string) => string) | undefined
 let unheard: string
 let client: TerminalAttachClient
 
@@ -23,7 +22,6 @@ beforeEach(() => {
   vi.useFakeTimers()
   ;[screen, undrawn, autoDraw, attached, written, replies, sizes, errors] = ['', [], true, 0, [], [], [], []]
   confirmed = []
-  claim = undefined
   unheard = ''
   stream = { epoch: 1, text: 'seed;' }
   client = new TerminalAttachClient(
@@ -57,7 +55,6 @@ beforeEach(() => {
       onError: error => errors.push(String(error)),
       onInputRejected: reason => errors.push(reason),
       onInputLost: typed => (unheard = typed),
-      claimInput: text => claim?.(text) ?? text,
       readLine: () => screen.split('$ ')[1] ?? '',
     },
   )
@@ -139,17 +136,6 @@ test('input arrives in order, even if the backend refuses it once', async () => 
   client.input('x')
   await settle()
   expect(errors).toEqual(['notRunning'])
-})
-
-test('input typed before the shell is shown can be claimed, later input cannot', async () => {
-  claim = text => text.replace('draft', '')
-  client.input('draft')
-  client.input('rest')
-  await open()
-  client.resync()
-  client.input('draft')
-  await settle()
-  expect(written).toEqual(['rest', 'draft'])
 })
 
 test('a stalled renderer is replaced, and a failed attach tried again', async () => {
@@ -273,15 +259,4 @@ test.each([
   await settle()
   // The first Enter is dropped, so that the line can be checked before it runs.
   expect(written).toEqual([expected, ' -v'])
-})
-
-test('a claimed line runs once', async () => {
-  claim = text => {
-    client.input(`\u0005\u0015${text}`)
-    return ''
-  }
-  client.attach({ cols: 80, rows: 24 })
-  client.input('deploy\r')
-  await settle()
-  expect(written).toEqual(['\u0005\u0015deploy\r'])
 })

@@ -47,8 +47,6 @@ export interface TerminalAttachSinks {
    * with corrections applied.
    */
   onInputLost?: (typed: string) => void
-  /** Takes over text typed before anything was shown, if it is meant for the prompt composer. Returns the rest. */
-  claimInput?: (text: string) => string
   /** The unfinished line at the prompt of a shell that has exited, which the next shell is given. Null without a prompt. */
   readLine?: () => string | null
 }
@@ -282,7 +280,6 @@ export class TerminalAttachClient {
 
   private seed(attachment: TerminalAttachResult): void {
     this.sinks.onAttached?.(attachment)
-    const isFirst = this.epoch === null
     const isOtherShell = this.sessionId !== null && attachment.sessionId !== this.sessionId
     const line = isOtherShell ? (this.sinks.readLine?.() ?? null) : null
     this.epoch = attachment.epoch
@@ -300,11 +297,6 @@ export class TerminalAttachClient {
     const seed = decodeBase64(attachment.seedBase64)
     const { epoch, seedEndOffset, blocks } = attachment
     this.sinks.onBytes?.(epoch, seedEndOffset - seed.length, seed, true, blocks, seed.length)
-    if (isFirst && this.typed) {
-      const typed = this.takeTyped()
-      const left = this.sinks.claimInput?.(typed) ?? typed
-      this.typed = left + this.typed
-    }
     if (line !== null) {
       const written = typeOn(line, this.lost, joinCommands)
       this.typed = written + this.typed

@@ -29,7 +29,6 @@ interface TerminalViewOptions {
   onBytes?: TerminalAttachSinks['onBytes']
   onInputLost?: TerminalAttachSinks['onInputLost']
   readLine?: TerminalAttachSinks['readLine']
-  claimInput?: TerminalAttachSinks['claimInput']
   onError: (error: unknown) => void
 }
 export interface TerminalViewBinding {
@@ -86,7 +85,6 @@ export function bindTerminalView(options: TerminalViewOptions): TerminalViewBind
       onBytes: options.onBytes,
       onInputLost: options.onInputLost,
       readLine: options.readLine,
-      claimInput: options.claimInput,
       onError,
       onInputRejected: reason => onError(new Error(terminalInputRejectionMessage[reason])),
     })

@@ -14,8 +14,6 @@ export interface TerminalPromptController {
   idle: ComputedRef<boolean>
   /** Moves input of the terminal widget to the composer, because the shell's own prompt is hidden. Returns the program's part. */
   divertInput: (data: string) => string
-  /** Does the same for keys typed before the shell was known to wait for a command. */
-  claimInput: (keys: string) => string
 }
 export interface TerminalPromptOptions {
   paneId: string
@@ -29,10 +27,6 @@ export interface TerminalPromptOptions {
   beginNextShell: () => boolean
   onError: (error: unknown) => void
 }
-
-/** Separates Enter, Backspace and Ctrl+C from the text around them. */
-// eslint-disable-next-line no-control-regex
-const SINGLE_KEYS = /[\r\x7f\x03]|[^\r\x7f\x03]+/g
 
 /** The focus must not leave another field, nor selected output. */
 function isBusyElsewhere({ activeElement: active }: Document): boolean {
@@ -114,14 +108,6 @@ export function useTerminalPromptController({
         return data
       }
       composer.takeKeys(data)
-      return ''
-    },
-    claimInput(keys) {
-      // Another shell may be about to start, which reads the keys itself.
-      if (!idle.value || !stream.atPrompt.value) return keys
-      // The shell never got these keys, so it won't report them.
-      composer.notePassed('\r')
-      for (const part of keys.match(SINGLE_KEYS)!) composer.takeKeys(part)
       return ''
     },
   }

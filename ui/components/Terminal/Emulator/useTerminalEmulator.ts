@@ -32,7 +32,6 @@ export interface TerminalEmulatorOptions {
   /** Called when the last input never arrived. Returns whether the composer has restored it. */
   onInputLost?: () => boolean
   readLine?: TerminalAttachSinks['readLine']
-  claimInput?: TerminalAttachSinks['claimInput']
   onError: (error: unknown) => void
   /** Whether the view is connected and complete. */
   onLive?: (isLive: boolean) => void
@@ -146,7 +145,6 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     },
     onInputLost: keepLost,
     readLine: options.readLine,
-    claimInput: options.claimInput,
     onError,
   })
 
