@@ -117,19 +117,16 @@ export function createGitBranchOperations(
     closeGitBranchNameDialog,
     async submitGitBranchNameDialog(given, options) {
       const dialog = git.branchNameDialog
-      const { projectId, mode, initialName, startPoint, submitting } = dialog
+      const { projectId, mode, initialName, startPoint } = dialog
       const name = given.trim()
-      if (!projectId || !name || submitting) return false
-      dialog.submitting = true
+      if (!projectId || !name) return false
       function onDone(): void {
         if (git.branchNameDialog === dialog) closeGitBranchNameDialog()
         options?.onDone?.()
       }
-      const isOver = await (mode === 'rename'
+      return await (mode === 'rename'
         ? renameGitBranch(projectId, initialName, name, { ...options, onDone })
         : createGitBranchAt(projectId, name, startPoint, { ...options, onDone }))
-      dialog.submitting = false
-      return isOver
     },
     async deleteGitBranch(projectId, name, { sha, onFailure } = {}) {
       const request = { name, force: !!sha, sha }

@@ -49,13 +49,8 @@ export function createGitDialogSlots(
     work: (projectId: string, onDone: () => void) => Promise<boolean>,
   ): Promise<boolean> {
     const dialog = git[slot]
-    if (!dialog.projectId || dialog.submitting) return false
-    dialog.submitting = true
-    try {
-      return await work(dialog.projectId, () => git[slot] === dialog && fill(slot))
-    } finally {
-      dialog.submitting = false
-    }
+    if (!dialog.projectId) return false
+    return await work(dialog.projectId, () => git[slot] === dialog && fill(slot))
   }
 
   async function readWhatIsLost(projectId: string, sha: string): Promise<typeof git.resetConfirm> {
