@@ -24,7 +24,7 @@ export interface AgentAuthSlice {
 export function createAgentAuthSlice(state: AppState): AgentAuthSlice {
   const probes = shallowReactive(new Map<string, AgentAuthProbe>())
   const running = shallowReactive(new Map<string, Promise<AgentAuthProbe>>())
-  /** Change number at which each agent's status last changed. Replies to requests sent before that are outdated. */
+  /** By agent id, the value of `changes` at its last status change. Replies to requests that were sent earlier are ignored. */
   const versions = new Map<string, number>()
   let [changes, loads] = [0, 0]
   onAppStateReset(state, () => [probes, running, versions].forEach(known => known.clear()), {

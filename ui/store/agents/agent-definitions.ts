@@ -45,7 +45,8 @@ function createAgentDefinitions(): AgentDefinitionsStore {
   async function change<T>(send: () => Promise<T>): Promise<T> {
     try {
       const reply = await send()
-      // The change was saved even if reloading the list fails. That error shows up in the list.
+      // The change is already saved, so an error while reloading the list doesn't make it fail. `refresh` shows that error in the
+      // list.
       await refresh().catch(() => {})
       return reply
     } catch (error) {

@@ -6,7 +6,7 @@ export interface AgentDraftEditor {
   /** Id of the agent open in the editor; "new" for the draft. */
   editingAgentId: string | null
   newDraft: AgentDefinition | null
-  /** Increases with each draft, so that the editor also notices a draft with the same content. */
+  /** Increases with each new draft. The editor watches it, because a new draft may have the same content as the last one. */
   draftVersion: number
   openDraft: (definition: AgentDefinition) => void
   /** Edits that couldn't be saved when their editor closed, by agent id. */
@@ -28,7 +28,8 @@ const editor: AgentDraftEditor = shallowReactive<AgentDraftEditor>({
   },
 })
 
-// Report unsaved agents whose editor is closed. An open editor reports its own.
+// The window warns before it closes if agents are unsaved. This covers agents whose editor is closed: an open editor reports its
+// own.
 noteWordsAtRisk(() => {
   const { editingAgentId, newDraft, unsaved } = editor
   const [left] = [...unsaved.values()].map(({ draft }) => draft)

@@ -12,12 +12,15 @@ import type { AgentProbe } from '../ai/agent-probe.ts'
 export interface AgentRegistrySlice {
   loadAvailableAgents: () => Promise<void>
   loadRegistryAgents: () => Promise<void>
-  /** Reloads the agent registry, then asks the agents in use for their options again. */
+  /** Reloads the list of agents, then asks the agents in use for their options again. */
   refreshRegistryAgents: (options?: { rethrow?: boolean }) => Promise<void>
   applyRegistry: (reply: AgentCatalogReply | null) => void
 }
 
-/** The agents likely to be used next, each with its working folder: those chosen in the settings and those of open threads. */
+/**
+ * The agents that the user will probably need next, each with its working folder: those chosen in the settings and those of open
+ * threads.
+ */
 export function listAgentProbeTargets(state: AppState): { agentId: string; cwd: string | undefined }[] {
   const { defaultAiProvider, aiTitleProvider, gitCommitMessageProvider } = state.settings
   const targets = new Map<string, string | undefined>()

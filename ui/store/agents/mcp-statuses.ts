@@ -24,7 +24,7 @@ function createMcpStatuses(): McpStatusesStore {
     error: null as string | null,
   })
   let generation = 0
-  /** The latest check of each server. Results of earlier checks are ignored. */
+  /** By server id, a token for the latest check. Results of earlier checks are ignored. */
   const inFlight = new Map<string, symbol>()
   const fingerprints = new Map<string, string>()
   const showChecking = () => (data.checking = new Set(inFlight.keys()))

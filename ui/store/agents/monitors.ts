@@ -15,7 +15,7 @@ function createMonitors(): MonitorsStore {
   const data = shallowReactive({ monitors: [] as readonly AiMonitor[], loaded: false })
   const show = (monitors: readonly AiMonitor[] | null | undefined) =>
     Object.assign(data, { monitors: monitors ?? [], loaded: true })
-  /** Counts change events. A reply requested before the latest event is outdated. */
+  /** Counts the backend's events about changed monitors. A list that was requested before the latest event is outdated. */
   let eventCount = 0
   const { refresh } = createCoalescedRefresh({
     async load() {

@@ -25,7 +25,7 @@ export function createUsageInboxSource(
         nowMs,
         nameOf: id => getAgentNameAndBadge(id, state.availableAgents).name,
       }),
-    // The list of agents determines which of them are tracked.
+    // Also waits for the list of agents: usage limits are only shown for agents in it.
     isLoaded: () => usage.aiUsageLimitsLoaded.value && state.availableAgents.length > 0,
   }
 }

@@ -10,7 +10,7 @@ import { holdSession } from './sessions/held-sessions.ts'
 
 const FRESH_MS = 3_600_000
 const OPTIONS_TIMEOUT_MS = 5000
-/** Each probe starts a process, and a page may probe all agents. */
+/** How many agents are probed at the same time. Each probe starts a process, and a page may probe all agents. */
 const MAX_AT_ONCE = 2
 /** A slow probe, such as one that downloads its agent, frees its slot after this time, so that others can start. */
 const LONGEST_TURN_MS = 15_000
@@ -59,7 +59,7 @@ export function createAgentProbe({ state, leases }: AiContext): AgentProbe {
       console.warn('[ai-session] failed to read back probe slash commands:', error)
     }
   }
-  /** Some agents report their options only after their start. */
+  /** Waits until the agent reports its options, which some agents do only after their start. */
   function waitForOptions(agentId: string, before: string): Promise<void> {
     return new Promise(resolve => {
       const hasOptions = () => {

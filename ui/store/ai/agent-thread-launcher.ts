@@ -38,7 +38,7 @@ async function launch(
   { attachments, editorJson, options, text }: MentioningPrompt,
   cwd: string,
 ): Promise<void> {
-  // A prompt with nothing but the mention has no task.
+  // Without the mentions of agents, the prompt may be empty, so there is no task.
   if (!text.trim()) throw new Error('Enter a message')
   const { state } = store
   const provider = agent.runtime || state.settings.defaultAiProvider
@@ -73,7 +73,10 @@ async function launch(
   store.state.error = state.aiSessions[key]?.error ?? 'Message could not be sent'
 }
 
-/** The returned function gives null if the prompt mentions no agent that works in its own thread. */
+/**
+ * Returns a function that starts a thread for the agent that a prompt mentions. It returns null if the prompt mentions none of
+ * those agents that work in their own thread.
+ */
 export function createMentionedAgentLauncher(
   store: Velmora,
   cwd: () => string,

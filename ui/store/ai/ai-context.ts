@@ -18,7 +18,7 @@ import type { SessionViews } from './sessions/session-views.ts'
 import type { ThreadGoals } from './thread-goals.ts'
 import type { SessionEventLeases } from './sessions/view-interest.ts'
 
-/** Operations of this area, for its own files and the rest of the store. */
+/** All operations of the AI area. Its files call each other through this object, and the store offers them to the other areas. */
 export interface AiController
   extends
     SessionViews,
@@ -34,7 +34,7 @@ export interface AiController
     AgentProbe,
     PendingInputResponders {}
 
-/** Operations of the workspace that threads need; the workspace in turn needs threads. */
+/** Operations of the workspace that threads call. Declared here, because importing the workspace would be circular. */
 interface ThreadPlaces {
   followShownAiThread: (tabId: string, paneId: string) => void
   refreshProjectEnvs: (projectId: string) => Promise<void>
@@ -46,7 +46,7 @@ export interface AiContext {
     Pick<ProjectResolvers, 'getProjectForCwd'> &
     Pick<DashboardSaves, 'changeLayout' | 'markDashboardDirty'> &
     Pick<PaneStatusesSlice, 'loadPaneStatuses'>
-  /** Complete only after all files have added their operations, so it may only be read within calls. */
+  /** Incomplete while the store is being created. Only use its operations in functions that run later. */
   ai: AiController
   syncPaneStatusesAround: PaneStatusSync['syncPaneStatusesAround']
   answers: PendingAnswerSync
@@ -55,13 +55,13 @@ export interface AiContext {
   leases: SessionEventLeases
   /** Pending requests that callers share: by session key, or by "hydrate:" or "composer:" with the thread's id. */
   inflight: Map<string, Promise<unknown>>
-  /** For threads with unsaved composer text: earlier texts that the backend's composer may still have. */
+  /** By thread id, if composer text is unsaved: the texts before it. The backend's composer may still contain any of them. */
   unsavedDrafts: Map<string, readonly string[]>
-  /** Increases whenever the backend's running sessions are lost. Operations that began before must not continue. */
+  /** Increases whenever the backend's running sessions are lost. Operations that began before that must stop. */
   losses: { count: number }
 }
 
-/** Returns a check that throws if the backend was lost or replaced since. */
+/** Returns a function that throws if the backend was lost or replaced after this call. */
 export function createLossGuard({ losses }: AiContext, isCurrent: () => boolean): () => void {
   const before = losses.count
   return () => {

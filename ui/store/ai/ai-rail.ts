@@ -29,9 +29,9 @@ export interface AiRail extends RailThreadCreation {
   openRailThread: (threadId: string) => void
   showRailList: () => void
   startRailThread: (prefill?: RailPrefill) => void
-  /** Set until the composer has taken it over. */
+  /** Text for the rail's composer. Null once the composer has taken it over. */
   railComposerPrefill: ShallowRef<RailPrefill | null>
-  /** Null if the thread is unknown. */
+  /** Resolves with null if the thread is unknown. */
   openRailThreadInPane: (threadId: string) => Promise<PaneAddress | null>
   /** Set until the rail's composer, or the search field above the list, has taken the focus. */
   railComposerFocusPending: Ref<boolean>
@@ -53,7 +53,7 @@ export function createAiRail(
     railComposerFocusPending.value = true
     store.setSidebarView('ai')
   }
-  /** Whether the thread isn't one of the assistant; undefined if the thread isn't loaded. */
+  /** Whether the thread belongs in a pane, because it isn't one of the assistant. Undefined if the thread isn't loaded. */
   function isForeign(threadId: string): boolean | undefined {
     const known = state.aiThreadSummaries[threadId] ?? state.aiSessions[aiThreadSessionKey(threadId)]
     return known && !isAssistantThreadPurpose(known.purpose)
@@ -64,7 +64,7 @@ export function createAiRail(
   }
   const openPane = (threadId: string) => void attempt(state, openRailThreadInPane(threadId))
 
-  /** The rail's former view, while it is unknown whether the requested thread belongs in the rail. */
+  /** The requested thread and the rail's previous view, until it is known whether the thread belongs in the rail. */
   let asked: { threadId: string; before: AiRailState } | null = null
   function openRailThread(threadId: string): void {
     const foreign = isForeign(threadId)
@@ -104,7 +104,7 @@ export function createAiRail(
   )
 
   const railComposerPrefill = shallowRef<RailPrefill | null>(null)
-  // The prefilled text was meant for a thread about the former project.
+  // Drops the prefilled text when another project becomes active, as it was about the previous one.
   watch(
     () => state.projectSpaces.active,
     () => (railComposerPrefill.value = null),

@@ -48,17 +48,20 @@ function write(key: string, value: unknown): void {
 }
 
 const UNSAVED_DRAFTS = 'velmora:unsavedPromptDrafts'
-/** Composer text that the backend hasn't confirmed. `over` has earlier texts that its composer may still have. */
+/**
+ * Composer text that the backend hasn't confirmed. `over` lists the texts before it, which the backend's composer may still
+ * contain.
+ */
 export interface UnsavedDraft extends Pick<ComposerDraft, 'document' | 'text'> {
   over: readonly string[]
-  /** How many prompts with this text the thread had at that time. */
+  /** How many prompts with this text the thread had when the draft was stored. If it has more now, the text was sent. */
   said: number
 }
 const readUnsavedDrafts = (): Record<string, UnsavedDraft> => {
   const stored = read(UNSAVED_DRAFTS)
   return isPlainRecord(stored) ? (stored as Record<string, UnsavedDraft>) : {}
 }
-/** Stores the draft, as phones reload pages by themselves, also while offline. Null deletes it once the backend has it. */
+/** Keeps the draft in the browser, because phones reload pages by themselves, even offline. Null deletes it. */
 export function storeUnsavedDraft(threadId: string, draft: UnsavedDraft | null): void {
   const { [threadId]: before, ...others } = readUnsavedDrafts()
   if (draft) write(UNSAVED_DRAFTS, { ...others, [threadId]: draft })
@@ -72,7 +75,7 @@ export function takeUnsavedDraft(threadId: string): UnsavedDraft | null {
 
 const SENT_CONTEXTS = 'velmora:sentPromptContexts'
 const MAX_SENT_CONTEXTS = 40
-/** Threads keep their prompts without the text behind context pills, so the page stores that. */
+/** Texts behind the context pills of sent prompts. The backend's threads don't store them, so the page does. */
 export function loadSentContexts(): PaneContext[] {
   const stored = read(SENT_CONTEXTS)
   return Array.isArray(stored) ? stored.flatMap(one => parsePaneContextPayload(one) ?? []) : []
@@ -102,7 +105,7 @@ export function usualPermissionMode(
   const offered = agentConfigOptions[provider]
   const chosen = permissionModeFor(settings.aiDefaultPermissionModes, provider, offered)
   const last = loadAiPaneLastSettings()?.permissionMode ?? null
-  // Full access is granted to a single thread, so new ones don't take it over.
+  // New threads use the last permission mode, but never full access: that is granted to a single thread.
   const option =
     last && (permissionModeOptions(offered).find(({ value }) => value === last) ?? { value: last })
   return chosen ?? (option && isAutoAcceptPermissionMode(option) ? null : last)
@@ -111,7 +114,7 @@ export function saveAiPaneLastSettings(settings: AiPaneLastSettings): void {
   write(LAST_SETTINGS, { ...loadAiPaneLastSettings(), ...dropAbsentFields(settings) })
 }
 
-/** Options and commands that agents last reported: composers need them before an agent runs. */
+/** Loads the options and commands that agents last reported. Composers show them before an agent runs. */
 export function loadAgentCaches(): Pick<AiAreaState, 'agentConfigOptions' | 'agentAvailableCommands'> {
   const lists = <T>(key: string) => {
     const stored = read(key)
@@ -130,7 +133,7 @@ export const saveAgentConfigOptions = ({ agentConfigOptions }: AiAreaState): voi
 export const saveAgentAvailableCommands = ({ agentAvailableCommands }: AiAreaState): void =>
   write(COMMANDS, agentAvailableCommands)
 
-/** Agents that were available at the last start. Their threads show these names until the list is loaded again. */
+/** Loads the agents of the last start. Threads show their names until the current list is loaded. */
 export function loadListedAgents(): AgentInfo[] {
   const stored = read(AGENTS)
   const isAgent = (one: unknown): one is AgentInfo =>

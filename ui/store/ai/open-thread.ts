@@ -46,7 +46,7 @@ export function createThreadOpener(
     if (!project) return null
     if (isSameFolder(cwd, project.path)) return { projectId: project.id, envId: LOCAL_ENV_ID }
     const find = () => findWorktreeOfPath(state.git.linkedWorktrees[project.id], cwd)
-    // The worktree may be newer than the list.
+    // The worktree may have been created after the list was loaded.
     if (!find()) await store.refreshProjectEnvs(project.id)
     const worktree = find()
     return worktree ? { projectId: project.id, envId: worktreeEnvId(worktree.path) } : null
@@ -54,12 +54,12 @@ export function createThreadOpener(
 
   return {
     async openAiThreadFromHistory({ id, provider, cwd, label, projectRootPath }) {
-      // Must be read before the first `await`, as it is only set during the gesture.
+      // Must be read before the first `await`: it is only set while the click is being handled.
       const activation = getCurrentPaneActivation() ?? undefined
       const env = await findEnv(cwd, projectRootPath)
-      // Prefers a pane of the active tab, even if the thread is only one of its background threads.
+      // Prefers a pane of the active tab, even if the thread is only one of that pane's background threads.
       const before = state.tabs.filter(tab => tab.id === state.activeTabId)
-      // If the active tab has no such pane, the most recently used tab is preferred.
+      // Otherwise, panes in the most recently used tabs come first.
       const recent = [...state.recentTabIds].reverse()
       const tabs = allTabs(state).toSorted((a, b) => recent.indexOf(b.id) - recent.indexOf(a.id))
       const shown = activation ? null : (findAiPaneForThread(before, id) ?? findAiPaneForThread(tabs, id))
@@ -80,7 +80,7 @@ export function createThreadOpener(
       })
       if (!opened) return null
       const { tabId, paneId } = opened
-      // New panes beside the thread should open in its environment.
+      // Panes that are opened beside the thread later should use its worktree, too.
       if (env && opened.created && store.getActiveEnvId(tabId, env.projectId) !== env.envId)
         store.setActiveEnv(tabId, env.projectId, env.envId)
       return { tabId, paneId }

@@ -27,7 +27,7 @@ export function saveRailDraft(space: string | null, draft: RailDraft | null): vo
   } catch {}
 }
 
-/** The draft's other parts. Files are too large for local storage, so they last until the page reloads. */
+/** Parts of a draft besides its text. They last until the page reloads, as files are too large for local storage. */
 export interface RailDraftParts {
   attachments: ShallowRef<AiAttachment[]>
   /** Null for the default agent. */

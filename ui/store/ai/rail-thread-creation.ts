@@ -26,7 +26,7 @@ export interface RailThreadRequest {
   projectId: string | null
   text: string
   options: PromptSendOptions
-  /** The composer's document, to restore it if the prompt can't be sent. */
+  /** The composer's document, which is put back into the composer if the prompt can't be sent. */
   document: unknown
   attachments: AiAttachment[]
   agent: { provider: string; model: string | null }

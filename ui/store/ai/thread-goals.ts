@@ -20,7 +20,7 @@ export interface ThreadGoals {
 }
 
 export function createThreadGoals({ state, ai }: AiContext): ThreadGoals {
-  /** Failed starts by thread. A retry sends the same operation id, so that it can't start a second goal. */
+  /** Starts of goals that failed, by thread. A retry sends the same operation id, so that it can't start a second goal. */
   const operations = new Map<string, { payload: string; operationId: string }>()
 
   return {

@@ -61,13 +61,16 @@ export function createThreadHistory(
 
   const fail = (what: string, error: unknown) => recordError(state, 'ai', error, { what })
 
-  /** Threads archived in this window. An older one that is opened to read it must stay archived. */
+  /**
+   * Threads archived in this window. If undo brings their pane back, they are unarchived. Others were only opened to read them,
+   * and stay archived.
+   */
   const archivedHere = new Set<string>()
   async function archive(threadId: string, archived: boolean): Promise<void> {
     await invokeBackend('set_ai_session_archived', { threadId, archived })
     if (archived) archivedHere.add(threadId)
     else archivedHere.delete(threadId)
-    // Applied immediately, as the backend's event may take a moment.
+    // Applied immediately, as the backend's event about it may take a moment.
     const summary = state.aiThreadSummaries[threadId]
     if (summary) summary.archived = archived
     for (const session of sessionsOf(threadId)) {
@@ -79,7 +82,10 @@ export function createThreadHistory(
     }
   }
 
-  /** Undo is pointless once the threads were unarchived in another way, or deleted. */
+  /**
+   * Whether none of the threads is archived any more, because they were unarchived in another way or deleted. Undo is then
+   * pointless.
+   */
   const areBack = (threadIds: readonly string[]) =>
     !threadIds.some(id => state.aiThreadSummaries[id]?.archived)
 
@@ -111,7 +117,10 @@ export function createThreadHistory(
     })
   }
 
-  /** Asks whether to archive threads at work, too, as their requests would no longer be visible. */
+  /**
+   * Some threads may be busy or wait for an answer. Asks whether to archive these, too, as their requests would no longer be
+   * visible.
+   */
   async function chooseArchived(threadIds: readonly string[]): Promise<readonly string[]> {
     const isResting = (id: string) => {
       const thread = state.aiThreadSummaries[id]
@@ -140,17 +149,17 @@ export function createThreadHistory(
       : threadIds.filter(id => !atWork.includes(id) && isResting(id))
   }
 
-  /** Key of the list that contains the thread; null for none. */
+  /** Returns the key of the list that contains the thread, or null if it is in no list. */
   const placeOf = computedEach(({ archived, cwd, link, projectRootPath, purpose }: AiThreadSummary) => {
     const isAssistant = isAssistantThreadPurpose(purpose)
-    // The assistant's threads have their own list, but only this one shows those that are archived.
+    // The assistant's active threads have their own list. Its archived ones are listed here.
     if (!isUserThreadPurpose(purpose) || (!archived && isAssistant) || !isListableThreadLink(link))
       return null
     const isOfNone = isAssistant && !projectRootPath
     return placeKey(archived, isOfNone ? null : store.getProjectIdForCwd(projectRootPath ?? cwd))
   })
   const entryOf = computedEach(threadSummaryToHistoryEntry)
-  /** A changed thread only updates the list that contains it. */
+  /** The lists of threads. A changed thread only updates the list that contains it. */
   const lists = computed<ReadonlyMap<string, ThreadList>>(before => {
     const byPlace = new Map<string, AiThreadSummary[]>()
     for (const thread of Object.values(state.aiThreadSummaries)) {

@@ -15,9 +15,9 @@ export interface ThreadSummaries {
   /** Latest first. */
   aiThreadSummaryList: ComputedRef<readonly AiThreadSummary[]>
   summariesByProject: ComputedRef<ReadonlyMap<string, readonly AiThreadSummary[]>>
-  /** False until the first list has loaded or failed: until then, a project without threads may still have some. */
+  /** False until the first list has loaded or failed. Until then, a project that seems to have no threads may have some. */
   areAiThreadsKnown: Readonly<Ref<boolean>>
-  /** True once a list has loaded, so a thread without a summary doesn't exist. */
+  /** True once the list of threads has loaded. From then on, a thread without a summary doesn't exist. */
   areAiThreadsComplete: Readonly<Ref<boolean>>
   loadAiThreadSummaries: () => Promise<void>
   handleAiThreadSummaryChanged: (payload: { summary: AiThreadSummary }) => void
@@ -41,7 +41,10 @@ export function createThreadSummaries(
   const areAiThreadsComplete = ref(false)
   let events = 0
   let loads = 0
-  /** Number of the latest event of each thread. Entries of a list that was requested before are outdated. */
+  /**
+   * By thread id, the number of the latest event about the thread. If a list was requested before that event, its entry is
+   * outdated.
+   */
   const heardAt = new Map<string, number>()
   const hear = (threadId: string) => heardAt.set(threadId, ++events)
 

@@ -3,7 +3,7 @@ import type { AiSession } from '@shared/ai/session-records.ts'
 import * as timings from '@shared/ai/turn-timing.ts'
 import { toRaw } from 'vue'
 
-// Timings are stored by session object, so its reactive proxies are unwrapped.
+// Timings are stored by session object. `toRaw` gives the same object for all its reactive proxies.
 export const startTurnTiming = (session: AiSession, startedAtMs: number): void =>
   timings.startTurnTiming(toRaw(session), startedAtMs)
 export const recordTurnTimingEvent = (session: AiSession, event: AiSessionEvent, at: number): void =>

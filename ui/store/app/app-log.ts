@@ -6,7 +6,7 @@ export const MAX_LOG_ENTRIES = 200
 
 type NewEntry = Pick<AppLogEntry, 'level' | 'source' | 'message'>
 
-/** Repetitions of the last entry increase its count. */
+/** Adds an entry to the log. If it repeats the last entry, increases that entry's count instead. */
 export function appendAppLog({ logs }: Pick<AppState, 'logs'>, entry: NewEntry): void {
   const now = Date.now()
   const last = logs.at(-1)
@@ -33,7 +33,7 @@ export function recordError(
   { silent = false, what }: FailureOptions = {},
 ): void {
   const isAway = error instanceof Error && error.name === 'BackendUnavailableError'
-  // The backend's technical state isn't helpful beside the failed action.
+  // While the backend restarts, its technical error doesn't help the user. The message names the failed action instead.
   const reason = what && isAway ? RESTARTING : toErrorMessage(error)
   const message = what ? `${what}: ${reason}` : reason
   appendAppLog(state, { level: 'error', source, message })

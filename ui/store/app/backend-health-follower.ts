@@ -6,10 +6,13 @@ import { appendAppLog, recordError } from './app-log.ts'
 import { createStaleResultGuard } from './stale-results.ts'
 
 const READY_WAIT_MS = 8000
-/** Error messages that only report a missing connection: they are outdated once the backend is back. */
+/** Error messages that only report a missing connection. They are removed once the backend is back. */
 const OVER =
   /^Backend is not ready|Reconnecting\.$|starts again by itself\.$|^The (?:connection to the computer was lost|computer was out of reach)\.$/
-/** Error messages about an action that wasn't carried out: these stay. Failed loads are repeated automatically. */
+/**
+ * Error messages about an action that wasn't carried out. They stay after a reconnection, except for failed loads, which are
+ * repeated automatically.
+ */
 const UNDONE = /^Could not (?!load|read|refresh|show)/
 
 export interface HealthOperations {
@@ -20,7 +23,7 @@ export interface HealthOperations {
 }
 export interface HealthFollower {
   install: () => void
-  /** False after a timeout; the store then starts once a backend is ready. */
+  /** Resolves with false after a timeout. The store then starts later, once a backend is ready. */
   waitForReady: () => Promise<boolean>
   /** Reloads the data if it is from a former backend process. */
   catchUp: () => void
@@ -44,13 +47,14 @@ export function followBackendHealth(state: AppState, operations: HealthOperation
       await operations.recover(isCurrent)
       if (!isCurrent()) return
       state.backendRecoveredGeneration = generation
-      // Messages about the lost connection are outdated.
+      // Removes an error message about the lost connection.
       if (OVER.test(state.error) && !UNDONE.test(state.error)) state.error = ''
       appendAppLog(state, { level: 'info', source: 'backend', message: 'Backend recovered.' })
     } catch (error) {
       if (isCurrent()) recordError(state, 'backend', error)
     } finally {
-      // If another restart has overtaken this recovery, that one ends the notice, and this generation may be recovered again.
+      // The backend may have restarted again during this recovery. Then the next recovery removes the notice, and this generation
+      // may be recovered again.
       if (isCurrent()) state.backendRecovering = false
       else if (recovering === generation) recovering = 0
     }
@@ -64,7 +68,7 @@ export function followBackendHealth(state: AppState, operations: HealthOperation
   }
   function apply(next: BackendHealthSnapshot): void {
     const { status } = state.backendHealth
-    // Copied, as a reset of the state clears its objects.
+    // Copied, because resetting the state clears the objects in it.
     state.backendHealth = { ...next }
     if (next.status !== status)
       appendAppLog(state, {

@@ -3,7 +3,7 @@ import { onAppStateReset, rerunAfterReset } from './state-reset.ts'
 import { state } from './state.ts'
 
 export interface CoalescedRefresh {
-  /** Resolves when data from after this call is loaded. */
+  /** Resolves once the list is loaded by a request that began after this call. */
   refresh: () => Promise<void>
   loading: Ref<boolean>
 }

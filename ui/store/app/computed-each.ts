@@ -1,6 +1,6 @@
 import { computed, type ComputedRef } from 'vue'
 
-/** A computed value per record, so that a change only recomputes that of the changed record. */
+/** Caches a computed value for each record, so that a changed record only recomputes its own value. */
 export function computedEach<Item extends WeakKey, Result>(
   workOut: (item: Item) => Result,
 ): (item: Item) => Result {

@@ -7,13 +7,13 @@ export interface ConfirmationOptions {
   cancelLabel?: string
   secondaryLabel?: string
   confirmColor?: 'primary' | 'warning' | 'error'
-  /** The question is still being prepared, so it can only be cancelled. */
+  /** The question is still being prepared, so the user can only cancel it. */
   isPending?: boolean
-  /** An action waits for the answer, so clicking elsewhere doesn't cancel the question. */
+  /** Clicking outside doesn't cancel the question, because an action is waiting for the answer. */
   needsAnswer?: boolean
 }
 export type ConfirmationAnswer = boolean | 'secondary'
-/** The current question; null once it is obsolete. */
+/** Returns the current question, or null once the question is obsolete. */
 type CurrentQuestion = () => ConfirmationOptions | null
 type Presenter = (options: ConfirmationOptions, current?: CurrentQuestion) => Promise<ConfirmationAnswer>
 
@@ -23,7 +23,7 @@ let present: Presenter = () => Promise.resolve(false)
 export function setConfirmationPresenter(presenter: Presenter): void {
   present = presenter
 }
-/** True if confirmed, false if cancelled or closed. `current` updates the question while it is open. */
+/** Resolves with true if confirmed, and with false if cancelled or closed. `current` updates the question while it is open. */
 export function askConfirmation(
   options: ConfirmationOptions,
   current?: CurrentQuestion,
@@ -31,7 +31,9 @@ export function askConfirmation(
   return current ? present(options, current) : present(options)
 }
 
-/** Asks before overwriting a newer text of somebody else: true shows both versions, "secondary" replaces the other one. */
+/**
+ * Asks before a text is saved over a newer one of somebody else. True means to show both versions, "secondary" to replace theirs.
+ */
 export const askAboutNewerText = (): Promise<ConfirmationAnswer> =>
   askConfirmation({
     title: 'This text was changed since',
@@ -40,7 +42,7 @@ export const askAboutNewerText = (): Promise<ConfirmationAnswer> =>
     secondaryLabel: 'Replace',
   })
 
-/** Picks the known fields of a question from the backend. */
+/** Picks the fields of a question that the backend has sent, and drops unknown ones. */
 export function pickConfirmationProps({
   title,
   description,

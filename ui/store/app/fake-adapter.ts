@@ -23,7 +23,7 @@ function writeOver(
   return null
 }
 
-/** A backend with stored records, for tests of the store. Its data is kept between pages. */
+/** Simulates the backend and its stored records, for tests of the store. The data survives a reload of the page. */
 export class FakeBackend {
   readonly stored = {
     data: defaultAppData(),
@@ -113,7 +113,7 @@ export class FakeBackend {
     return release
   }
 
-  /** Test answers may return all records, although the backend returns only changed ones. */
+  /** Turns a test's answer with all records into the form in which the backend reports changes. */
   private asChange(answer: unknown): unknown {
     const { data } = this.stored
     if (typeof answer === 'object' && answer && 'change' in answer)

@@ -14,10 +14,11 @@ function store(state: Keeper): void {
 }
 
 /**
- * Keeps text that has lost its field in a toast until it is dismissed, also after a restart. Secrets are masked and not stored.
+ * Shows text whose field has disappeared in a toast, until the user dismisses it. The toast returns after a restart. Secrets are
+ * masked and not stored.
  */
 export function keepText(state: Keeper, text: string, { isSecret = false } = {}): void {
-  // The rest of a sentence may arrive after its beginning.
+  // If one text contains the other, both are the same text at different moments, and share a toast.
   const known = [...offers].find(
     ([, offer]) => offer.isSecret === isSecret && (offer.text.includes(text) || text.includes(offer.text)),
   )
@@ -36,9 +37,9 @@ export function keepText(state: Keeper, text: string, { isSecret = false } = {})
   useToastQueue().add({
     id,
     title: 'Kept what you typed',
-    // The text exists nowhere else, and the user may notice the toast late.
+    // Stays until dismissed, because the text exists nowhere else.
     duration: 0,
-    // Shows the end of the text, which the user remembers best.
+    // Shows the end of a long text, which the user remembers best.
     description: seen.length > SHOWN_LETTERS ? `…${seen.slice(-SHOWN_LETTERS)}` : seen,
     icon: 'i-lucide-text-cursor-input',
     actions: [{ label: 'Copy', color: 'neutral', variant: 'outline', onClick: () => void copy() }],

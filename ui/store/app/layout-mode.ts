@@ -6,9 +6,9 @@ export interface LayoutMode {
   /** The phone layout, which shows one view at a time. */
   isMobile: ComputedRef<boolean>
   isDesktop: ComputedRef<boolean>
-  /** The phone layout is being previewed on a wide screen. */
+  /** Whether the phone layout is being previewed on a wide screen. */
   isMobilePreview: ComputedRef<boolean>
-  /** The device has a touch screen as its main input, so nothing can be hovered. */
+  /** Whether a touch screen is the main input, so that nothing can be hovered. */
   hasTouchInput: ComputedRef<boolean>
 }
 
@@ -19,7 +19,7 @@ export const useLayoutMode = createSharedComposable((): LayoutMode => {
   const isNarrow = useMediaQuery('(max-width: 1023px)')
   const isCoarse = useMediaQuery('(pointer: coarse)')
   const isWanted = computed(() => state.settings.mobilePreview === true)
-  // Must not depend on touch input: the frame itself emulates it with the mouse.
+  // The preview must not depend on touch input, because its own frame emulates touch with the mouse.
   const isMobilePreview = computed(() => isWanted.value && !isNarrow.value)
   // A narrow desktop window has a mouse, so it keeps the desktop layout.
   const isMobile = computed(() => isWanted.value || (isNarrow.value && isCoarse.value))

@@ -3,8 +3,8 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { isRequestLost } from '@/platform/remote/lost-request.ts'
 
 /**
- * Repeats a request whose connection was lost, because the user may not look at the phone again. `refresh` runs first, as the
- * request may have been answered meanwhile.
+ * Sends a request, and repeats it after a reconnection if the connection was lost: the user may have put the phone away.
+ * `refresh` runs before each repetition, to learn what has changed meanwhile.
  */
 export async function onceInReach<T>(
   state: Pick<AppState, 'backendHealth'>,

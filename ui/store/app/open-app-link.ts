@@ -39,7 +39,7 @@ export async function openAppLink(store: Openers, link: AppLink): Promise<void> 
       const find = () =>
         Object.values(store.state.tasks.byProject[projectId]?.byId ?? {}).find(task => task.number === number)
       if (!store.getProjectById(projectId)) return
-      // A loaded task opens synchronously, as the click decides where.
+      // Waits only if the task isn't loaded. Where a pane opens depends on the click, which is forgotten after an `await`.
       if (!find()) await store.ensureProjectTasks(projectId)
       const task = find()
       if (task) await store.openTaskPane(projectId, task.id, { label: formatTaskLabel(task) })

@@ -17,7 +17,7 @@ test('each unknown path is checked once, and a missing one again after a while',
   const release = backend.hold('check_paths_exist')
   const checks = [checkPathsExist('/p', ['a.ts', 'b.ts', 'a.ts']), checkPathsExist('/p', ['b.ts'])]
   release()
-  // A path that is being checked already shares that request.
+  // The first call is already checking "b.ts", so the second one waits for its request.
   await checks[1]
   expect(cachedPathExists('/p', 'b.ts')).toBe(false)
   await checks[0]

@@ -2,7 +2,7 @@ import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { onAppStateReset } from './state-reset.ts'
 import { state } from './state.ts'
 
-/** Missing files are checked again after this time. Existing ones are assumed to stay. */
+/** After this time, missing files are checked again. Existing files are assumed to stay. */
 const MISSING_MS = 15_000
 
 interface Answer {
@@ -13,14 +13,17 @@ const answers = new Map<string, Map<string, Answer>>()
 const pending = new Map<string, Map<string, Promise<void>>>()
 const listeners = new Set<() => void>()
 
-/** Null if unknown; `checkPathsExist` loads it. */
+/** Returns null if it is unknown whether the path exists. `checkPathsExist` then asks the backend. */
 export function cachedPathExists(cwd: string, path: string): boolean | null {
   const answer = answers.get(cwd)?.get(path)
   if (!answer || (!answer.exists && Date.now() - answer.checkedAt > MISSING_MS)) return null
   return answer.exists
 }
 
-/** Checks unknown paths in one request, and waits for running ones. After a failure they stay unknown. */
+/**
+ * Asks the backend about all unknown paths in one request, and waits for requests that already run. Paths stay unknown if it
+ * fails.
+ */
 export async function checkPathsExist(cwd: string, paths: readonly string[]): Promise<void> {
   if (!cwd || !hasBackend()) return
   const asked = pending.get(cwd) ?? new Map<string, Promise<void>>()
@@ -54,7 +57,7 @@ export function onPathExistsChange(listener: () => void): () => void {
   listeners.add(listener)
   return () => listeners.delete(listener)
 }
-/** Call when files may have been created, in one folder or anywhere. */
+/** Call when missing files may have been created. `cwd` limits that to one folder. */
 export function forgetMissingPaths(cwd?: string): void {
   for (const [folder, known] of answers) {
     if (cwd !== undefined && folder !== cwd) continue

@@ -1,8 +1,8 @@
-/** The last delay is used for all further attempts. */
+/** Delays before the first, second and further attempts. The last one is used for all that follow. */
 const RETRY_DELAYS_MS = [2000, 5000, 10_000, 30_000]
 
 export interface RetryLadder {
-  /** Runs the next attempt after a delay, unless one is scheduled. */
+  /** Runs the next attempt after a delay, unless an attempt is already scheduled. */
   schedule: () => void
   succeeded: () => void
 }

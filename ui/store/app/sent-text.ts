@@ -2,19 +2,19 @@ import { watch } from 'vue'
 import { settleSent } from '@/model/app/texts/unsent-text.ts'
 
 /**
- * Watches a field while its text is being sent. The returned function gives the field's next content: text that was appended
- * meanwhile, or all of it if it was replaced by another text, even one with the same beginning.
+ * Watches a field while its text is being sent. The returned function gives the field's next content: only what was appended
+ * meanwhile, or everything if the user has replaced the text.
  */
 export function followSent(read: () => string): (isTaken: boolean) => string {
   const sent = read()
   const field = globalThis.document?.activeElement?.closest('textarea')
-  // A selected suggestion at the end of the text would be deleted by the next letter.
+  // If a suggestion at the end of the text is selected, the next letter would delete it.
   if (field?.value === sent) field.setSelectionRange(sent.length, sent.length)
   let isReplaced = false
   const stop = watch(
     read,
     text => (isReplaced ||= !text.startsWith(sent)),
-    // Synchronous, as only an intermediate value shows that the text was replaced.
+    // Synchronous, because the text may be replaced by one with the same beginning. Only an intermediate value shows that.
     { flush: 'sync' },
   )
   return isTaken => {

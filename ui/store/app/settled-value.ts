@@ -1,8 +1,8 @@
 import { effect, onScopeDispose, type ShallowRef, shallowRef } from 'vue'
 
 /**
- * A value computed from many records that change one after another, as after the start. Computed immediately, then at most once
- * per interval, so that its readers rarely run.
+ * Returns a value that is computed from many records. It is computed immediately, then at most once per interval, because after
+ * the start the records change one after another.
  */
 export function useSettledValue<T>(workOut: () => T, betweenMs: number): Readonly<ShallowRef<T>> {
   let last = -Infinity

@@ -4,12 +4,12 @@ import { mergeWritten } from '@/model/app/texts/unsent-text.ts'
 import { hasBackend } from '@/platform/backend-bridge.ts'
 import { keepCaret } from '@/platform/caret.ts'
 
-/** Text changed within this time counts as being typed. */
+/** Text that changed within this time counts as still being typed, in milliseconds. */
 const WRITING_MS = 5000
 
 type Texts = Readonly<Record<string, string>>
 
-/** Unsent texts of one kind by key; "" for none. */
+/** The page's unsent texts of one kind, such as commit messages, by key. An empty text means that there is none. */
 export interface TextsOnPage {
   all: () => Texts
   read: (key: string) => string
@@ -75,7 +75,7 @@ export function createSharedTexts(state: AppState, texts: TextsOnPage): SharedTe
   return {
     async load() {
       const stored = await texts.list()
-      // Texts that are being saved are updated by their own replies.
+      // Texts that are being saved are left out: the replies to their own requests update them.
       for (const key of new Set([...keys(), ...Object.keys(stored)]))
         if (!saving.has(key)) take(key, stored[key] ?? '')
       saveAll()

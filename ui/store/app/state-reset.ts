@@ -6,7 +6,9 @@ import { createAppState, state } from './state.ts'
 type Hook = () => void
 const hooks = new WeakMap<object, Set<Hook>>()
 
-/** Runs a hook at each reset, until the surrounding scope ends; with `detached`, as long as the page lives. */
+/**
+ * Runs a hook at each reset of the state, until the surrounding scope ends. With `detached`, the hook stays as long as the page.
+ */
 export function onAppStateReset(owner: object, hook: Hook, { detached = false } = {}): void {
   const entry = () => hook()
   const own = hooks.get(toRaw(owner)) ?? new Set()
@@ -30,7 +32,7 @@ export function rerunAfterReset(owner: AppState, wasActive: () => boolean, rerun
 
 type Fields = Record<string, unknown>
 
-/** Copies `source` into `target` if both are of the same kind, as other code holds a reference to `target`. */
+/** Copies the content of `source` into `target` if both are of the same kind, because other code holds references to `target`. */
 export function assignStateInPlace(target: unknown, source: unknown): unknown {
   if (target instanceof Set && source instanceof Set) {
     target.clear()

@@ -4,7 +4,7 @@ import type { BackendLoad, LoadStage } from './backend-loads.ts'
 
 export type ProjectChange =
   | { kind: 'added' | 'scanned' | 'relocated'; projectId: string }
-  /** `project` is its last state. */
+  /** `project` is the record as it was before its removal. */
   | { kind: 'removed'; projectId: string; project: Project }
 
 /** An area's contribution to the store. */

@@ -1,4 +1,4 @@
-/** Result of a read: "superseded" if it was no longer needed. */
+/** Result of a read. "superseded" means that the value was no longer needed. */
 export type ReadOutcome<T> = { status: 'current'; value: T } | { status: 'superseded' }
 
 export interface ReadRequest<T> {
@@ -19,7 +19,7 @@ interface Entry {
 
 export interface SupersedingReader {
   run: <T>(key: unknown, request: ReadRequest<T>) => Promise<ReadOutcome<T>>
-  /** Drops pending reads of the key. The next one begins after they have ended. */
+  /** Drops the pending reads of this key. The next read begins after they have ended. */
   invalidate: (key: unknown) => void
   forget: (key: unknown) => void
   clear: () => void

@@ -52,7 +52,7 @@ test('the arrangement of the window is restored in the next page', async () => {
   })
   expect(state.tabs.map(({ name }) => name)).toEqual(['Workspace', 'Second'])
   const restored = createWorkspaceDrafts(state as AppState)
-  // The draft's pane is gone, so the next pane with this task gets it.
+  // The pane that had the draft is gone, so the next pane that opens the same task gets it.
   const read = (field: string) => restored.get('next', ['task', 't', 'id:/shop', field])?.value
   expect([read('body'), read('writes-pending')]).toEqual(['Half a comm', undefined])
   expect(restored.get('pane', review('composer'))?.value).toEqual(lineComment)

@@ -22,7 +22,7 @@ export interface UiStateSlice {
 
 interface ArrangementText {
   tabs: readonly (readonly [id: string, text: string])[]
-  /** The remaining fields of the workspace's record, without braces. */
+  /** JSON of the workspace's other fields, without the surrounding braces. */
   workspace: string
   explorer: string
 }
@@ -33,7 +33,7 @@ const isSame = (one: ArrangementText, other: ArrangementText) =>
   one.tabs.every(([id, text], index) => id === other.tabs[index]![0] && text === other.tabs[index]![1])
 
 export function createUiStateSlice(state: AppState): UiStateSlice {
-  /** The last save that hasn't failed. */
+  /** The arrangement as it was last saved, or is being saved now. Null after a failure. */
   let stored: { text: ArrangementText; inbox: string; stamp?: string } | null = null
   let isFailing = false
   const page = crypto.randomUUID()
@@ -42,13 +42,16 @@ export function createUiStateSlice(state: AppState): UiStateSlice {
   const textOf = computedEach((record: object) => JSON.stringify(record))
   const { isDesktop } = useLayoutMode()
   /**
-   * Omitted on pages without an inbox, as they would restore an old one. Separate from the rest, because it is long and changes
-   * at each key press in the inbox: it is only serialised for a save.
+   * JSON of the inbox. Empty on pages without an inbox, which would otherwise save an old one. It is long and changes at each key
+   * press, so it is only serialised for a save, apart from the rest.
    */
   const inbox = computed(() =>
     state.inbox && isDesktop.value ? `"inbox":${JSON.stringify(capTriage(state.inbox))},` : '',
   )
-  /** Tabs are the largest part and rarely change, so each one is only serialised after a change. */
+  /**
+   * JSON of the tabs and the rest of the arrangement. Tabs are the largest part and rarely change, so each one is only serialised
+   * after a change.
+   */
   const current = computed<ArrangementText>(before => {
     const { workspace, explorer } = buildUiState(state)
     const { tabs, recentlyClosedWorkspaces: closed, ...rest } = workspace
@@ -88,13 +91,13 @@ export function createUiStateSlice(state: AppState): UiStateSlice {
       }
       const kept = reply?.workspace?.gitCommitMessageDrafts
       if (kept) dropUnchangedEntries(state.git.commitMessageDrafts, drafts, kept)
-      // A newer save may be running, or have failed.
+      // If a newer save was started meanwhile, it decides about success or failure.
       if (stored !== next) return
       isFailing = false
       retry.succeeded()
     } catch (error) {
       if (stored === next) stored = null
-      // The lost backend is reported elsewhere, and everything is saved after the reconnection.
+      // A lost backend is reported elsewhere, and everything is saved after the reconnection.
       if (!hasBackend()) return
       if (!isFailing) recordError(state, 'workspace', error)
       isFailing = true
@@ -113,7 +116,7 @@ export function createUiStateSlice(state: AppState): UiStateSlice {
     () => [state.ready && current.value, state.inbox, isDesktop.value],
     useDebounceFn(flushUiState, SAVE_DELAY_MS, { maxWait: LONGEST_UNSAVED_MS }),
   )
-  // Sends everything, as the closed page can't answer a request for missing parts.
+  // Saves everything, because the backend can't ask a closed page for missing parts.
   if (typeof window !== 'undefined') window.addEventListener('pagehide', () => flush(true))
 
   return {

@@ -13,9 +13,9 @@ export interface UndoToast {
   description: string
   icon?: string
   undo: () => unknown
-  /** Whether the change was undone otherwise. The toast is then removed. */
+  /** Whether the change was undone in another way. The toast is then removed. */
   isBack?: () => boolean
-  /** Makes the change permanent once the toast is gone. */
+  /** Called once the toast is gone. It makes the change permanent. */
   finalize?: () => void
 }
 export type ShowUndoToast = (toast: UndoToast) => void
@@ -31,7 +31,7 @@ export function noteUndoOffer(state: AppState, offer: Omit<Offer, 'at'>): void {
   lastOffers.set(state, { ...offer, at: performance.now() })
 }
 /**
- * The undo function of the latest toast. Null if the toast is gone, or if it appeared before `moment`, the time of a newer
+ * Returns the undo function of the latest toast. Null if that toast is gone, or appeared before `moment`, the time of a newer
  * change.
  */
 export function undoOfferedSince(state: AppState, moment: number): (() => Promise<void>) | null {
@@ -53,7 +53,7 @@ export function createUndoToastManager(state: AppState, toasts: () => ToastQueue
     },
     { detached: true },
   )
-  /** A change becomes permanent when its toast disappears for any reason. */
+  /** Watches the toasts, because a change becomes permanent when its toast disappears for any reason. */
   function watchToasts(): void {
     if (watching) return
     watching = true
@@ -89,7 +89,7 @@ export function createUndoToastManager(state: AppState, toasts: () => ToastQueue
       } catch (error) {
         recordError(state, 'undo', error, { silent: true })
         const reason = toErrorMessage(error)
-        // The backend may just be restarting, so Undo can be tried again.
+        // The backend may just be restarting, so the toast is shown again for another attempt.
         if (isPending) offer({ ...toast, id: undefined }, reason)
         else toasts().add({ ...failed, description: reason })
       }

@@ -8,7 +8,10 @@ import type { UpdateCheck } from '@/platform/platform-adapter.ts'
 import { askConfirmation } from './confirmation.ts'
 
 export interface UpdatesSlice {
-  /** A silent check only reads the status of a host that checks by itself. False if the check fails. */
+  /**
+   * With `silent`, only reads the last result if the host program checks for updates by itself. Resolves with false if the check
+   * fails.
+   */
   checkForUpdates: (options?: { silent?: boolean }) => Promise<boolean>
   /** Restarts to install the downloaded update, or opens its download page. */
   installAvailableUpdate: () => Promise<boolean>
@@ -69,7 +72,7 @@ export function createUpdatesSlice(state: AppState): UpdatesSlice {
     try {
       const [version, status] = await Promise.all([app.getVersion(), getStatus()])
       update.currentVersionText = `v${version}`
-      // An event that arrived during the request is newer.
+      // If an event about the update arrived during the request, it is newer than the reply.
       if (before === reports) applyUpdateStatus(update, status)
       return true
     } catch (error) {

@@ -1,10 +1,10 @@
 import { reactive } from 'vue'
 
-/** The window's buttons, if the page draws them. */
+/** The window's minimise, maximise and close buttons, if the page draws them. */
 export const windowCorner = reactive({
-  /** Whether the page draws the buttons, so that they can make room. Those of the system stay in place. */
+  /** Whether the page draws the buttons. Other controls then share their corner: buttons drawn by the system can't move. */
   isOurs: false,
-  /** The buttons are hidden until the pointer is near, as there are only panes below them. */
+  /** Whether the buttons are hidden until the pointer is near, because there are only panes below them. */
   isHidden: false,
   /** Width to leave free for the buttons in each upper corner, in pixels. */
   room: { left: 0, right: 0 },

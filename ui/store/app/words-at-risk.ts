@@ -4,7 +4,7 @@ import { getCurrentScope, onScopeDispose } from 'vue'
 type Place = () => string | null
 const places = new Set<Place>()
 
-/** Registers a place while the surrounding component exists. */
+/** Registers a place with unsaved text until the surrounding component is removed. */
 export function noteWordsAtRisk(place: Place): void {
   places.add(place)
   if (getCurrentScope()) onScopeDispose(() => places.delete(place))

@@ -8,7 +8,7 @@ import {
 const contexts = shallowRef<ReadonlyMap<string, AppAiContext>>(new Map())
 
 export interface AppAiContexts {
-  /** Replaces an existing context with the same id. */
+  /** Adds a context. An existing one with the same id is replaced. */
   registerContext: (context: AppAiContext) => void
   unregisterContext: (contextId: string) => void
   resolveContext: (contextId: string) => AppAiContext | null

@@ -18,8 +18,8 @@ interface CallTaker {
 }
 
 /**
- * Handles the requests of agents to the application. The code for them is loaded with the first call, to keep the first window
- * small; calls wait for it in order.
+ * Handles requests that agents make to the application. The code for them is loaded with the first request, to keep the first
+ * window small. Requests wait for it in order.
  */
 export function createAssistantArea(store: Pick<PaneOpeners, 'openArtifact'>): StoreArea {
   let host: Promise<CallTaker> | undefined
@@ -54,7 +54,7 @@ export function createAssistantArea(store: Pick<PaneOpeners, 'openArtifact'>): S
             if ((await invokeBackend('list_ai_client_tool_calls')).length)
               await (await load()).takeOpenCalls()
           } catch (error) {
-            // The waiting agent gets the error, as the user can't do anything about it.
+            // The waiting agent gets the error. It isn't shown, as the user can't do anything about it.
             fail(error)
           }
         },

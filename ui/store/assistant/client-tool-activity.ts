@@ -1,7 +1,7 @@
 import { computed, type ComputedRef, shallowRef } from 'vue'
 import { type ActivityTarget, activityTargetKey } from '@/model/assistant/client-tool.ts'
 
-/** Minimum time, so that short activities are visible. */
+/** Minimum time to highlight an item, so that short activities are visible, too. */
 const SHOWN_MS = 700
 interface Activity {
   id: string
@@ -34,7 +34,7 @@ const clearActivity = () => {
   activities.value = []
 }
 
-/** Items that the assistant is working on, to highlight them. */
+/** The items that the assistant is working on. The page highlights them. */
 export const useClientToolActivity = (): {
   activeTargets: ComputedRef<readonly ActivityTarget[]>
   beginActivity: (targets: readonly ActivityTarget[]) => () => void

@@ -7,9 +7,9 @@ export interface ClientToolContext {
   runner: Velmora
   sessionId: string
   appAiPrompt: Pick<AppAiContexts, 'listContexts' | 'resolveContext'>
-  /** The confirmed question; absent if none was needed. */
+  /** The question that the user has confirmed. Absent if the tool needed no confirmation. */
   confirmation?: ClientToolConfirmation
-  /** False once the agent has stopped waiting. Check it before acting after a long wait. */
+  /** False once the agent no longer waits for the result. Check it before acting after a long wait. */
   isWanted: () => boolean
 }
 export type Deed = ClientToolDeed<ClientToolContext>

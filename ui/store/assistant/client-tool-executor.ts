@@ -10,9 +10,9 @@ import { createBackgroundStore } from './background-store.ts'
 import { useClientToolActivity } from './client-tool-activity.ts'
 import { type ClientToolContext, createClientToolContext } from './client-tool-context.ts'
 
-/** Tools that only read may run twice. */
+/** Names of tools that only read. They may run twice, so they needn't be reserved for one page. */
 const READS = /^(?:get|list|search)_(?!global_variable)/
-/** Tools that move the focus on purpose. */
+/** Names of tools that move the focus on purpose. */
 const TAKES_KEYBOARD = /^(?:focus_|toggle_pane_fullscreen$|open_command_palette$)/
 
 const GONE = 'Nothing was done: the agent had stopped waiting.'
@@ -28,9 +28,9 @@ export interface ClientToolExecutor {
     input: Fields,
     confirmation?: ClientToolConfirmation,
   ) => Promise<void>
-  /** Never rejects. */
+  /** Sends the result to the agent. Never rejects. */
   respondToolResult: (sessionId: string, requestId: string, result: ClientToolResult) => Promise<void>
-  /** Call after a reconnection: sends a result that couldn't be delivered. */
+  /** Call after a reconnection. If the result couldn't be delivered before, it is sent now. */
   sendUnsent: (sessionId: string, requestId: string) => Promise<void>
 }
 
@@ -72,7 +72,7 @@ export function createClientToolExecutor(isWanted: (requestId: string) => boolea
     async runToolHandler(sessionId, requestId, tool, input, confirmation) {
       const isReading = READS.test(tool.name)
       const take = () => invokeBackend('take_ai_client_tool_call', { requestId })
-      // Retries once: if only the reply was lost, the agent would otherwise wait for minutes.
+      // Reserves the call for this page. Tries twice: if only the reply was lost, the agent would otherwise wait for minutes.
       if (
         !isReading &&
         !(await take()
@@ -100,8 +100,8 @@ export function createClientToolExecutor(isWanted: (requestId: string) => boolea
         result = refusal(toErrorMessage(error))
       }
       endActivity()
-      // Some tools activate another tab. If the user was typing, the focus returns to their pane; a button in the transcript
-      // leads to the opened one.
+      // Some tools activate another tab. If the user was typing, the focus returns to their pane. A button in the transcript
+      // leads to the pane that the tool opened.
       const left = writtenIn && findPaneNode(state, writtenIn)
       if (left && left.tab.id !== state.activeTabId) {
         focusPane(left.tab.id, writtenIn)

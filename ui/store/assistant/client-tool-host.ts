@@ -35,11 +35,11 @@ export interface AppAiClientTools {
     backendSessionId: string,
     event: Omit<ClientToolCallEvent, 'kind'>,
   ) => Promise<void>
-  /** The question to show in a thread, also for its companion's calls. */
+  /** The question to show in a thread. It may also belong to the assistant that accompanies the thread. */
   pendingConfirmationFor: (threadId: string) => PendingClientToolCall | null
   confirm: (threadId: string) => Promise<void>
   cancel: (threadId: string) => Promise<void>
-  /** Call when the agent no longer waits. */
+  /** Call when the agent no longer waits for the result. */
   dropCall: (requestId: string) => void
   clearThread: (threadId: string) => void
   takeOpenCalls: () => Promise<void>
@@ -50,7 +50,7 @@ function createClientToolHost(): AppAiClientTools {
   const isWanted = (requestId: string) => live.has(requestId)
   const { respondToolResult, runToolHandler, sendUnsent } = createClientToolExecutor(isWanted)
   const pending = shallowRef<ReadonlyMap<string, PendingClientToolCall>>(new Map())
-  /** Threads by request id: of all calls, and of those that still need a result. */
+  /** Thread ids by request id. `dispatched` has all calls, `live` those that still need a result. */
   const dispatched = new Map<string, string>()
   const live = new Map<string, string>()
 
@@ -70,7 +70,7 @@ function createClientToolHost(): AppAiClientTools {
     const of = (id: string) => calls.find(call => call.threadId === id)
     return of(threadId) ?? of(`orvo-companion:${threadId}`) ?? null
   }
-  /** Removes the call immediately, so that a second click can't answer it again. */
+  /** Returns the call that waits for confirmation, and removes it immediately, so that a second click can't answer it again. */
   function takePending(threadId: string): PendingClientToolCall | null {
     const call = pendingConfirmationFor(threadId)
     if (call) keepPending(other => other !== call)
@@ -84,7 +84,7 @@ function createClientToolHost(): AppAiClientTools {
   ): Promise<void> {
     const isForArtifact = isArtifactClientTool(toolName)
     if (isForArtifact || isBrowserToolName(toolName)) {
-      // Only the computer's window has browser and artifact panes.
+      // Only the window on the computer has browser and artifact panes.
       if (dispatched.has(requestId) || isRemoteControlClient()) return
       dispatched.set(requestId, threadId)
       const isOurs = await invokeBackend('take_ai_client_tool_call', { requestId }).catch(() => false)
@@ -93,7 +93,7 @@ function createClientToolHost(): AppAiClientTools {
       const result = await runPageTool(backendSessionId, toolName, input, run)
       return respondToolResult(backendSessionId, requestId, result)
     }
-    // Paired devices without permission receive these events, too.
+    // Paired devices get these events even if they aren't allowed to use the assistant.
     if (dispatched.has(requestId) || !canUseAppAiAssistant(state.settings)) return
     dispatched.set(requestId, threadId)
     live.set(requestId, threadId)
@@ -152,11 +152,11 @@ function createClientToolHost(): AppAiClientTools {
       const calls = await invokeBackend('list_ai_client_tool_calls')
       function take({ isTaken, sessionId, ...call }: OpenClientToolCall): Promise<void> {
         const { requestId, threadId } = call
-        // The connection was lost before this page had taken the call.
+        // The connection was lost before this page had reserved the call, so it may be dispatched again.
         if (!isTaken && !pending.value.has(requestId)) dispatched.delete(requestId)
         if (!isTaken) return dispatchClientTool(threadId, sessionId, call)
         if (dispatched.has(requestId)) return sendUnsent(sessionId, requestId)
-        // Another page had taken the call and was closed, so its result is unknown.
+        // Another page had reserved the call and was closed, so its result is unknown.
         const reason = 'The window closed while this ran. Look at what was done before you try again.'
         return respondToolResult(sessionId, requestId, refusal(reason))
       }

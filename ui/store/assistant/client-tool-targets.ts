@@ -9,7 +9,7 @@ import type { ClientToolContext } from './client-tool-context.ts'
 
 type Tool = ClientTool<ClientToolContext>
 
-/** The created record, as a target for links in the transcript. */
+/** Returns the record that a tool has created, as a target for links in the transcript. */
 function targetOfNew(name: string, input: Fields, { created }: Fields): ActivityTarget | null {
   if (!isRecord(created)) return null
   const { id, number } = created
@@ -58,5 +58,5 @@ function withTargets({ activityTargets, handler, name, ...tool }: Tool): Tool {
   }
 }
 
-/** Adds the affected items to the tools' results, so that the transcript can show or undo them. */
+/** Adds the affected items to the tools' results. The transcript shows them as links, and can undo some changes. */
 export const wrapClientTools = (tools: readonly Tool[]): Tool[] => tools.map(withTargets)

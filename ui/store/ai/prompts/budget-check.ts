@@ -7,7 +7,7 @@ import type { CommandPayload, CommandResult } from '@shared/contract/index.ts'
 import { type Ref, shallowRef } from 'vue'
 import { onAppStateReset } from '../../app/state-reset.ts'
 
-/** Asks whether to send prompts although a budget is spent, one question at a time. */
+/** When a budget is spent, asks whether to send a prompt anyway. Shows one question at a time. */
 export interface BudgetAskQueue {
   pending: Ref<AiUsageBudgetBlock | null>
   ask: (block: AiUsageBudgetBlock) => Promise<boolean>
@@ -56,7 +56,7 @@ export async function askOverBudget<T>(
     return await send({ budgetOverride: true })
   }
 }
-/** Like `askOverBudget`, but rejects with a readable message if the budget is spent. */
+/** Like `askOverBudget`, but rejects with a readable message if the budget blocks the prompt. */
 export async function askOverBudgetInWords<T>(
   state: AppState,
   send: (more: { budgetOverride?: true }) => Promise<T>,
@@ -70,7 +70,10 @@ export async function askOverBudgetInWords<T>(
     throw new Error(budgetBlockedMessage(block, name), { cause: error })
   }
 }
-/** Only prompts that the user has just submitted may open the question. */
+/**
+ * Sends a prompt. If a budget is spent, the user is only asked with `interactive`, which means that they have just submitted the
+ * prompt.
+ */
 export async function sendSessionPromptWithBudgetCheck(
   state: AppState,
   payload: CommandPayload<'send_ai_session_prompt'>,

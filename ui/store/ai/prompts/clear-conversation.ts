@@ -6,7 +6,7 @@ import type { SessionLifecycle } from '../sessions/session-lifecycle.ts'
 
 function describeLoss(session: PageAiSession): string {
   const { composer, queuedPrompts } = session
-  // The composer may still contain the slash command.
+  // The slash command that clears the conversation may still be in the composer. It doesn't count as unsent text.
   const isWritten = !!composer && (/^\s*[^\s/]/.test(composer.text) || composer.attachments.length > 0)
   const unsent = isWritten || queuedPrompts.length ? ', and so is what you have not sent yet' : ''
   const end = isSessionBusy(session) || isAssistantStreaming(session) ? 'Its agent is stopped. ' : ''

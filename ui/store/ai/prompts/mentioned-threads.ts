@@ -16,7 +16,7 @@ async function describe(threadId: string): Promise<PaneContext> {
   return { ...threadContext(threadId, pieces.join('\n\n')), label: title, detail: `Thread: ${title}` }
 }
 
-/** Contexts with the threads that a prompt mentions; rejects if one can't be read. */
+/** Returns the threads that a prompt mentions as contexts for the agent. Rejects if a thread can't be read. */
 export async function describeMentionedThreads(
   segments: readonly PromptDisplaySegment[],
 ): Promise<PaneContext[]> {

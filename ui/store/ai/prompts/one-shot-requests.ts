@@ -19,9 +19,9 @@ export interface EphemeralAiRequest {
   effort?: string | null
   permissionMode?: string | null
   responseSchema?: unknown
-  /** Lets the backend keep an agent ready for the next request of the same kind. */
+  /** Requests of the same kind share a key. The backend then keeps an agent ready for the next one. */
   warmupKey?: string
-  /** Part of an action that the user has confirmed, so a spent budget doesn't ask again. */
+  /** The request is part of an action that the user has confirmed, so a spent budget doesn't cause another question. */
   isAgreed?: boolean
 }
 

@@ -10,7 +10,7 @@ import { startTurnTiming } from '../turn-timings.ts'
 import { askOverBudget } from './budget-check.ts'
 import type { PromptSender, Submission } from './prompt-sender.ts'
 
-/** Above this share of its context, a page-owned session restarts with a summary. */
+/** A session without a backend thread restarts with a summary once it has used this share of its context window. */
 const AUTO_COMPACT_THRESHOLD = 0.8
 
 function appendTurns(session: PageAiSession, sent: Submission): void {
@@ -35,7 +35,7 @@ function appendTurns(session: PageAiSession, sent: Submission): void {
   startTurnTiming(session, submittedAtMs)
 }
 
-/** Sends prompts to page-owned sessions: their turns and queues exist only in the page, not in a backend thread. */
+/** Sends prompts to sessions without a backend thread. Their turns and queued prompts exist only in the page. */
 export function createOwnSessionSender({
   state,
   ai,

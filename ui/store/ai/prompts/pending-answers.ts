@@ -23,25 +23,28 @@ const WRITING_MS = 2000
 
 export interface PendingAnswerSync {
   record: (sessionKey: string, questionKey: string, answers: QuestionAnswers, before: QuestionAnswers) => void
-  /** The incoming view, with answers that are still being typed here. */
+  /** Returns the incoming view with the answers that are still being typed on this page. */
   carry: <V extends AiSessionView>(sessionKey: string, held: PageAiSession | undefined, incoming: V) => V
-  /** Text typed for questions that disappeared without it, as their turn ended or another device answered them. */
+  /**
+   * Returns text that was typed for questions that disappeared before it was sent: their turn ended, or another device answered
+   * them.
+   */
   takeUnsent: (held: PageAiSession | undefined, incoming: AiSessionView) => string
-  /** Notes that the question is being answered or dismissed. Text typed after that belongs to the prompt. */
+  /** Call when a question is being answered or dismissed. Text that is typed into its field afterwards belongs to the prompt. */
   noteAnswered: (question: PendingQuestion) => void
   cancel: (sessionKey: string, questionKey: string) => void
 }
 
-/** Only answers typed here, as other fields may be filled in on another device. */
+/** Picks the answers typed on this page, as another device may be filling in the other fields. */
 const ownAnswers = ({ answers, keys }: { answers: QuestionAnswers; keys: ReadonlySet<string> }) =>
   Object.fromEntries(Object.entries(answers).filter(([key]) => keys.has(key)))
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
 
-/** Text that was typed after the answer was sent. */
+/** The text that was typed after the answer was sent. */
 const textAfter = (text: string, sent: QuestionAnswer | undefined): string =>
   typeof sent === 'string' && text.startsWith(sent) ? text.slice(sent.length) : text
 
-/** Keeps answers while they are typed, although new views arrive, and sends them to the backend at each pause. */
+/** Sends answers to agents' questions to the backend at each pause in typing. New views from the backend don't overwrite them. */
 export function createPendingAnswerSync(
   state: Pick<AppState, 'aiSessions' | 'backendHealth'>,
   refresh: (threadId: string) => Promise<void>,
@@ -53,7 +56,7 @@ export function createPendingAnswerSync(
     sinceMs: number
   }
   const typed = new Map<string, Map<string, Typed>>()
-  /** Questions with answers from here: when they last changed, and what was submitted. */
+  /** By question, for answers typed on this page: when they last changed, and what was submitted. */
   const begun = new Map<string, { at: number; sent?: QuestionAnswers }>()
 
   function cancel(sessionKey: string, questionKey: string): void {
@@ -75,7 +78,7 @@ export function createPendingAnswerSync(
       const isAway = () => state.backendHealth.status !== 'ready'
       if (!isAway()) return
       await until(isAway).toBe(false)
-      // Another device may have filled in other fields meanwhile.
+      // Another device may have filled in other fields while the connection was lost.
       await refresh(threadId)
       const isLatest = typed.get(sessionKey)?.get(requestId) === entry && !entry.timer
       if (isLatest) await send(sessionKey, requestId, entry)

@@ -20,7 +20,7 @@ import type { PromptSendOptions } from './prompt-sender.ts'
 
 const REDIRECT_TIMEOUT_MS = 10_000
 
-/** The user's answers to an agent's requests. They reject if an answer can't be delivered. */
+/** The user's answers to requests of an agent. Each function rejects if the answer can't be delivered. */
 export interface PendingInputResponders {
   respondPermission: (key: string, optionId: string, requestId?: string) => Promise<void>
   dismissPermission: (key: string, requestId?: string) => Promise<void>
@@ -66,7 +66,7 @@ function withGivenAnswers(
   }
 }
 
-/** Refusals of all pending requests. Recovered permissions need no option, as their agent is gone. */
+/** Lists a refusal for each pending request. Recovered permissions need no option, as the agent that asked is gone. */
 const listRefusals = ({
   pendingAgentCalls,
   pendingPermissions,
@@ -96,7 +96,7 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
     const pending = state.aiSessions[key]?.pendingQuestions ?? []
     return requestId ? pending.find(question => pendingQuestionKey(question) === requestId) : pending[0]
   }
-  /** The agent ended with its backend, so a new prompt must continue from its request. */
+  /** Whether a new prompt must continue the request, because the agent that asked has ended with its backend. */
   const mustContinue = (key: string, { recovered }: { recovered?: boolean }) =>
     recovered === true && !isAiSessionView(state.aiSessions[key])
 
@@ -107,7 +107,7 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
     details: { optionId?: string; answers?: QuestionAnswers; feedback?: string } = {},
   ): Promise<void> {
     const session = sessionOf(key)
-    // A thread accepts the answer without a running agent: the backend then starts one with a visible turn.
+    // A thread accepts the answer without a running agent: the backend then starts an agent, and shows its turn.
     const ownId = isAiSessionView(session) ? session.threadId : null
     if (!session.backendSessionId && !ownId) await ai.ensureBackendSessionStarted(key, session)
     const sessionId = state.aiSessions[key]?.backendSessionId ?? ownId
@@ -124,12 +124,12 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
         ...(feedback !== undefined && { feedback }),
       })
       const now = state.aiSessions[key]
-      // Keeps an error that occurred meanwhile.
+      // Removes the error that was shown before the answer, but not one that occurred meanwhile.
       if (now && now.error === told) now.error = null
     } catch (error) {
       console.error('[ai-session] respondPendingInput failed:', error)
       const held = state.aiSessions[key]
-      // Another answer may have been first, and its event not have arrived yet.
+      // Another device may have answered first, and the event about that may not have arrived yet.
       if (isAiSessionView(held) && isPendingInput(held, requestId))
         await ai.refreshAiSessionThread(held.threadId)
       const now = state.aiSessions[key]
@@ -169,7 +169,7 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
     await ai.sendContinuationPrompt(session, continuationPrompt)
   }
 
-  /** For threads that aren't loaded in this page. Lists only offer to allow a request once. */
+  /** Allows a request of a thread that isn't loaded in this page, for example in a list. Lists only offer to allow it once. */
   async function allowOnceBySummary(key: string, optionId: string, requestId?: string): Promise<void> {
     const summary = state.aiThreadSummaries[threadIdOfSessionKey(key) ?? key]
     const pending = summary?.pending.find(
@@ -193,7 +193,7 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
     const action = { kind: 'permissionOption' as const, optionId }
     if (permission.planApproval) {
       if (mustContinue(key, permission)) return continuePlan(key, input, action)
-      // Agents leave plan mode through the session's settings, not through the answer alone.
+      // Agents leave plan mode through a changed session setting. The answer alone isn't enough.
       if (!permission.recovered) await prepareContinuation(key, input, action)
     }
     await respond(key, permission.requestId, 'accept', { optionId })
@@ -222,7 +222,7 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
     answers.cancel(key, id)
   }
 
-  /** The plan that plain text would revise, if there are no other requests. */
+  /** Returns the plan that a plain text would revise. Null if there is none, or if other requests are pending. */
   function planToRevise(session: PageAiSession): { requestId: string; optionId?: string } | null {
     if (!isAiSessionView(session) || session.pendingQuestions.length || session.pendingAgentCalls.length)
       return null
@@ -246,7 +246,10 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
       ...pendingQuestions.map(question => answerQuestion(key, question, 'cancel')),
     ]
   }
-  /** False after a timeout. The watcher is synchronous, as the status may change back within one update. */
+  /**
+   * Waits until the session no longer expects an answer; false after a timeout. The watcher is synchronous, as the status may
+   * change back within one update.
+   */
   function waitWhileAwaitingInput(key: string): Promise<boolean> {
     const isWaiting = () => state.aiSessions[key]?.status === 'awaiting-input'
     if (!isWaiting()) return Promise.resolve(true)
@@ -280,7 +283,7 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
     async redirectPendingInput(key, { kind: _, requestId: __, text, attachments, ...options }) {
       const session = state.aiSessions[key]
       if (!session) return false
-      // Feedback to a plan can only be text.
+      // Feedback to a plan can only be text, so a prompt with files or contexts is sent as a new prompt.
       const plan = attachments.length || options.contexts?.length ? null : planToRevise(session)
       if (plan) {
         await respond(key, plan.requestId, 'decline', { optionId: plan.optionId, feedback: text })

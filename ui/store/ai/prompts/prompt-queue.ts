@@ -29,7 +29,7 @@ export interface PromptQueueActions {
   moveQueuedPrompt: (key: string, promptId: string, targetId: string, placement: DropPosition) => void
   steerQueuedPrompt: (key: string, promptId: string) => Promise<void>
   resendQueuedPrompt: (key: string, promptId: string) => Promise<void>
-  /** Stores an unfinished edit of the prompt, which isn't sent meanwhile. Null releases it unchanged. */
+  /** Stores an unfinished edit of a queued prompt, which isn't sent until the edit ends. Null ends the edit without a change. */
   correctQueuedPrompt: (key: string, promptId: string, correction: string | null) => void
   updateQueuedPrompt: (key: string, promptId: string, change: QueuedPromptChange) => Promise<QueueResult>
 }
@@ -49,7 +49,7 @@ export function createPromptQueueActions({ state, ai }: AiContext): PromptQueueA
       return { ok: false, error: message }
     }
   }
-  /** Ignores repeated clicks while the request runs, as the second one would be refused. */
+  /** Ignores repeated clicks while the request runs, because the backend would refuse the second request. */
   async function mutateOnce(
     threadId: string,
     action: QueueAction & { kind: 'remove' | 'resend' | 'steer' },
@@ -104,7 +104,7 @@ export function createPromptQueueActions({ state, ai }: AiContext): PromptQueueA
       const before = session.queuedPrompts
       const queue = moveListItem(before, prompt => prompt.id, id, targetId, placement)
       if (queue === before) return
-      // Applied immediately. Otherwise the dropped row would jump back until the backend answers.
+      // Applied immediately. Otherwise a prompt that was dragged to another place would jump back until the backend answers.
       session.queuedPrompts = queue
       if (!isAiSessionView(session)) return
       const beforeId = queue[queue.findIndex(prompt => prompt.id === id) + 1]?.id ?? null

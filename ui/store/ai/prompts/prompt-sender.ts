@@ -7,15 +7,15 @@ import type {
 import type { PageAiSession } from '@/model/ai/page-session.ts'
 
 export interface PromptSendOptions {
-  /** Text for the transcript, if it differs from what the agent gets. */
+  /** Text to show in the transcript, if it differs from what the agent gets. */
   displayText?: string
   historyText?: string
   recordHistory?: boolean
   contexts?: PaneContext[]
   displaySegments?: PromptDisplaySegment[]
-  /** Queues the prompt while the agent waits for answers; otherwise it would be refused. */
+  /** Queues the prompt while the agent waits for answers. Without this, the backend refuses it. */
   waitsForAnswers?: boolean
-  /** Written during a turn. If that has failed since, the prompt is queued with the others. */
+  /** The prompt was written for the running turn. If that turn has failed since, the prompt is queued. */
   isForTurn?: boolean
   inPlaceOf?: readonly RefusedRequest[]
   nextStepId?: string
@@ -34,10 +34,13 @@ export interface Submission extends PromptSendOptions {
 export type QueuePolicy = 'queue' | 'steer' | 'interrupt'
 
 export interface PromptSender {
-  /** Prepares a session for a new turn. Threads have none, so that no other turn can begin between the check and `begin`. */
+  /**
+   * Prepares a session for a new turn. Backend threads don't define this: waiting here would let another turn begin before
+   * `begin` is called.
+   */
   prepare?: (session: PageAiSession) => Promise<void>
   /** Shows the prompt and begins a turn. Rejects if the agent doesn't get it. */
   begin: (session: PageAiSession, sent: Submission) => Promise<void>
-  /** Adds the prompt to a running turn. If that fails, returns false and sets the session's error. */
+  /** Adds the prompt to the running turn. If that fails, returns false and sets the session's error. */
   join: (session: PageAiSession, sent: Submission, policy: QueuePolicy) => Promise<boolean>
 }

@@ -56,7 +56,7 @@ export function syncSessionSpecFromView(session: AiSession, promptState: AiPromp
 }
 
 export function createPromptStates({ state, store, ai }: AiContext): PromptStates {
-  /** Changes the bindings of AI panes; `edit` returns the same binding to leave it. */
+  /** Changes which thread and settings AI panes are bound to. `edit` returns the same object to leave a pane unchanged. */
   function editBindings(edit: (binding: AiBinding, paneId: string) => AiBinding): void {
     for (const tab of allTabs(state)) {
       if (!tab.root) continue
@@ -72,7 +72,7 @@ export function createPromptStates({ state, store, ai }: AiContext): PromptState
   function applyAiPromptStateChanged(promptState: AiPromptState): void {
     for (const session of Object.values(state.aiSessions)) {
       if (session.threadId !== promptState.threadId || session.purpose !== 'default') continue
-      // Sessions with a thread get their settings with the thread's view.
+      // Sessions with a backend thread get their settings from there.
       if (isAiSessionView(session)) continue
       if (session.provider !== promptState.provider)
         ai.resetBackendSession(session, { clearConfigOptions: true })

@@ -17,10 +17,7 @@ import { createThreadSender } from './thread-sender.ts'
 import { createWaitingPrompts, type WaitingPrompts } from './waiting-prompts.ts'
 
 export interface SendPrompts extends Pick<WaitingPrompts, 'stopWaitingPrompts'> {
-  /**
-   * Sends a prompt, or queues it while a turn runs. If the session can't take it or sending fails, returns false and sets the
-   * session's error.
-   */
+  /** Sends a prompt, or queues it while a turn runs. Returns false and sets the session's error if the prompt can't be sent. */
   sendAiPrompt: (
     key: string,
     prompt: string,
@@ -34,7 +31,7 @@ export interface SendPrompts extends Pick<WaitingPrompts, 'stopWaitingPrompts'> 
     attachments?: AiAttachment[],
     options?: PromptSendOptions & { interrupt?: boolean },
   ) => Promise<boolean>
-  /** Sends the next queued prompt of a page-owned session, if the session is ready. */
+  /** Sends the next queued prompt of a session without a backend thread, if the session is ready. */
   drainQueueOnce: (session: PageAiSession) => Promise<void>
   /** Sends a prompt that the backend prepared to continue a plan; rejects if that fails. */
   sendContinuationPrompt: (session: PageAiSession, prompt: string) => Promise<void>
@@ -42,7 +39,7 @@ export interface SendPrompts extends Pick<WaitingPrompts, 'stopWaitingPrompts'> 
   clearResendError: (session: PageAiSession | undefined) => true
 }
 
-/** Past tense, as the message is still visible when the computer is reachable again. */
+/** The message why a prompt wasn't sent. In the past tense, because it stays visible after the connection is back. */
 const whyNotSent = (error: unknown): string =>
   isRequestUnsent(error) ? 'Not sent: the computer was out of reach.' : toErrorMessage(error)
 
@@ -113,7 +110,7 @@ export function createSendPrompts(context: AiContext): SendPrompts {
   }
 
   async function join(session: PageAiSession, sent: Submission, policy: QueuePolicy): Promise<boolean> {
-    // "Retry" would send the composer, which is empty now, and so restart the running turn.
+    // The former error offers "Retry", which would now send the empty composer and restart the running turn.
     clearResendError(session)
     const isRecorded = policy !== 'queue' || (sent.recordHistory ?? true)
     if (isRecorded) recordHistory(session, sent.historyText)

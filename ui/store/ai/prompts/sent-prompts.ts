@@ -16,21 +16,21 @@ export interface SentPrompt {
   attachments: readonly AiAttachment[]
   queueId?: string
 }
-/** Attachments may be large. */
+/** How many sent prompts stay in memory. Their attachments may be large. */
 const MAX_KEPT = 20
 const kept = new Map<string, SentPrompt>()
 
-/** For prompts that their thread doesn't contain yet, or that were sent to another thread. */
+/** Keeps a sent prompt for ArrowUp, because its thread may not contain it yet, or it was sent to another thread. */
 export function keepSentPrompt(text: string, sent: SentPrompt): void {
   kept.delete(text)
   kept.set(text, sent)
   if (kept.size > MAX_KEPT) kept.delete(kept.keys().next().value!)
 }
 
-/** The latest kept prompt with this text; lost when the page reloads. */
+/** Returns the latest prompt with this text that was kept. Reloading the page forgets them. */
 export const findKeptPrompt = (text: string): SentPrompt | undefined => kept.get(text)
 
-/** Stores the text behind context pills, as threads don't keep it. */
+/** Stores the text behind a prompt's context pills, as the backend's threads don't store it. */
 export function keepSentContexts({
   contexts = [],
   displaySegments = [],
@@ -75,15 +75,15 @@ const readWaiting = (prompt: QueuedPrompt): SentPrompt & { text: string } => ({
   text: prompt.modelText ?? prompt.text,
 })
 
-/** Leaving out a pill may leave a double space. */
+/** Leaving out a context pill may leave a double space, which must not matter when texts are compared. */
 const normalize = (text: string) => text.replace(/\s+/g, ' ').trim()
 
 const contentOf = ({ attachments, document }: SentPrompt) =>
   JSON.stringify([document, attachments.map(file => ({ ...file, id: '', previewUrl: null }))])
 
 /**
- * Prompts for ArrowUp and ArrowDown in a composer. The history has only texts, and only one for repeated prompts. They are
- * matched with the thread's turns and queue, so that each is recalled with its own contexts and files.
+ * Lists prompts for ArrowUp and ArrowDown in a composer. `history` has only texts, without repetitions. They are matched with the
+ * thread's turns and queue, so that each prompt is recalled with its own contexts and files.
  */
 export function listSentPrompts(
   history: readonly string[],

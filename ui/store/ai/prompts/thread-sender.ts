@@ -16,7 +16,7 @@ import { sendSessionPromptWithBudgetCheck } from './budget-check.ts'
 import type { PromptSender, Submission } from './prompt-sender.ts'
 import { keepSentContexts } from './sent-prompts.ts'
 
-/** Shows a prompt until the backend's turns hold it. */
+/** Shows a prompt in the transcript until the backend's turns contain it. */
 export function showOptimisticTurn(
   session: PageAiSession,
   {
@@ -53,7 +53,7 @@ function requestOf(session: PageAiSession, sent: Submission): AiPromptRequest {
     attachments: sent.attachments.map(attachmentPayload),
     displayText: sent.displayText,
     historyText: sent.historyText,
-    // The prompt's turn uses the chosen mode, even if the current turn has another one.
+    // The prompt's turn uses the mode chosen in the composer, even if the current turn has another one.
     mode: chosenSettings(session).mode,
     ...(sent.contexts?.length && { contexts: sent.contexts }),
     ...(sent.displaySegments && { displaySegments: sent.displaySegments }),
@@ -64,8 +64,8 @@ function requestOf(session: PageAiSession, sent: Submission): AiPromptRequest {
 
 export function createThreadSender({ state, ai, syncPaneStatusesAround: synced }: AiContext): PromptSender {
   /**
-   * Sends a prompt and returns the thread's new view. If a phone loses the connection before the reply, it waits until it is back
-   * and reads whether the prompt has arrived, so that nobody sends it twice.
+   * Sends a prompt and returns the thread's new view. If the connection is lost before the reply, waits for a new connection and
+   * reads whether the prompt has arrived, so that the user doesn't send it twice.
    */
   async function deliver(
     payload: CommandPayload<'send_ai_session_prompt'>,

@@ -14,7 +14,7 @@ interface WaitingPrompt {
 }
 
 export interface WaitingPrompts {
-  /** The session to send to. Shows the prompt while the thread is still being loaded. */
+  /** Returns the session to send a prompt to. Shows the prompt while the session's thread is still being loaded. */
   findSession: (
     key: string,
     displayText: string,
@@ -28,8 +28,8 @@ export function createWaitingPrompts({ state, ai, inflight }: AiContext): Waitin
   const waitingPrompts = new Set<WaitingPrompt>()
 
   /**
-   * Loads the session's thread, with a second attempt if the first has failed. A page-owned session could answer, too, but its
-   * turns would be lost with the page.
+   * Loads the session's thread, and tries again if that has failed before. An agent could also answer without a thread, but the
+   * conversation would be lost with the page.
    */
   async function bringThread(key: string, { threadId }: PageAiSession): Promise<PageAiSession | null> {
     const find = () =>
@@ -46,7 +46,7 @@ export function createWaitingPrompts({ state, ai, inflight }: AiContext): Waitin
     } catch (error) {
       ai.markRecoveryFailed(key, error)
       const now = state.aiSessions[key]
-      // After a reconnection the thread is loaded by itself, but the prompt must be sent again.
+      // After a reconnection the thread is loaded automatically, but the prompt isn't sent again. The error tells the user.
       if (now && isRequestLost(error)) ai.markSendFailed(now, error)
       return null
     }
@@ -74,7 +74,7 @@ export function createWaitingPrompts({ state, ai, inflight }: AiContext): Waitin
       const held = state.aiSessions[key]
       if (!held || held.purpose !== 'default') return held ?? null
       const { threadId } = held
-      // An earlier prompt may still be waiting although the thread is loaded. This one must follow it.
+      // An earlier prompt may still be waiting although the thread is loaded. This prompt must follow it.
       const earlier = [...waitingPrompts].findLast(other => other.threadId === threadId)
       if (isAiSessionView(held) && !earlier) return held
       const waiting = { displayText, displaySegments, attachments, submittedAtMs: Date.now() }

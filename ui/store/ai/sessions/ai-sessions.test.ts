@@ -132,7 +132,7 @@ test('answers that are being typed survive new views', async () => {
   expect(session().pendingQuestions[0]!.answers).toEqual({ name: 'Ada' })
   await expect.poll(() => backend.countCalls('update_ai_pending_question_answers')).toBe(1)
 
-  // The backend is out of reach for this change, and another device fills in another field meanwhile.
+  // Saving this change fails without a connection. Meanwhile another device fills in another field.
   const answer = backend.answers['update_ai_pending_question_answers']!
   backend.answers['update_ai_pending_question_answers'] = () => {
     store.state.backendHealth.status = 'restarting'
@@ -202,7 +202,7 @@ test('a prompt in place of answers contains those already given, but no default 
   await expect.poll(() => 'revision' in session()).toBe(true)
   expect(await store.redirectPendingInput(KEY, { text: 'Ask Ada.', attachments: [] })).toBe(true)
   const prompt = 'Which colour? Red\nSize: small\n\nAsk Ada.'
-  // The backend refuses the question together with the prompt, so a page that closes now leaves nothing half done.
+  // One request refuses the question and sends the prompt, so closing the page can't separate them.
   const inPlaceOf = [{ requestId: 'q' }]
   expect(sentPrompts()).toMatchObject([{ prompt, displayText: prompt, historyText: 'Ask Ada.', inPlaceOf }])
 })
@@ -412,7 +412,7 @@ test.each([true, false])(
 
 test.each<[string, () => unknown, object]>([
   ['loads the thread', () => {}, { error: null, revision: 1 }],
-  // The error must stay, as the prompt has to be sent again.
+  // Unlike a thread, a prompt isn't loaded again automatically. Its error must stay until the user sends it again.
   [
     'keeps the error of an unsent prompt',
     () => store.sendAiPrompt(KEY, 'hello'),
@@ -546,11 +546,11 @@ test('a phone restores its unsaved text after a reload, unless that was sent', a
     throw new Error('The computer is out of reach.')
   }
   await write('half a thought')
-  // Phones reload pages by themselves.
+  // Simulates a phone that reloads the page.
   delete store.state.aiSessions[KEY]
   store.handleAiSessionViewChanged({ threadId: 't1', view: viewOf({ composer }) })
   expect(session().composer?.text).toBe('half a thought')
-  // The prompt was sent just before the reload, and has arrived.
+  // The prompt was sent just before the reload, and the backend has it.
   await write('')
   delete store.state.aiSessions[KEY]
   const turns = [turn('u', 'user', 'half a thought')]
@@ -592,7 +592,7 @@ test('a removed queued prompt can be restored, and the composer keeps its text',
   }
   store.handleAiSessionViewChanged({ threadId: 't1', view })
   const before = performance.now()
-  // A double click.
+  // Simulates a double click.
   store.removeQueuedPrompt(KEY, 'q1')
   store.removeQueuedPrompt(KEY, 'q1')
   await expect.poll(() => undoOfferedSince(store.state, before)).toBeTruthy()

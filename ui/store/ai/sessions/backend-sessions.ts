@@ -23,7 +23,10 @@ import { usualPermissionMode } from '../ai-storage.ts'
 import { holdSession } from './held-sessions.ts'
 import { discardTurnTiming } from '../turn-timings.ts'
 
-/** Time limit for loading a thread. Creating a worktree may take longer: the next attempt then finds the thread. */
+/**
+ * Time limit for loading a thread. If the thread needs a new worktree, that may take longer, but the next attempt finds the
+ * thread.
+ */
 export const ENSURE_VIEW_TIMEOUT_MS = 15_000
 
 export interface BackendSessions {
@@ -36,17 +39,17 @@ export interface BackendSessions {
   /** False if the session needs a new worktree, but belongs to no project. */
   ensureWorktreeTarget: (key: string, session: AiSession) => boolean
   /**
-   * Moves a thread without prompts, and its unsent text, to another folder of the project. If `cwd` is null, it gets a new
-   * worktree with its first prompt. False if it couldn't be moved.
+   * Moves a thread without prompts, and its unsent text, to another folder of the project. If `cwd` is null, the thread gets a
+   * new worktree with its first prompt. Returns false if it couldn't be moved.
    */
   moveUnsentThread: (threadId: string, cwd: string | null) => Promise<boolean>
   /**
    * Updates panes and worktrees after the backend has moved a thread, for example to a new worktree in place of a removed one.
    */
   followMovedThread: (key: string, view: AiSessionView) => Promise<void>
-  /** Reloads the worktrees if the thread's one is missing from the list, as it may exist again. */
+  /** Reloads the list of worktrees if the thread's worktree is missing there, as it may have been created again. */
   findRemadeWorktree: (key: string, view: AiSessionView) => void
-  /** Releases the agent, so that the next prompt starts a new one. */
+  /** Detaches the session from its agent, so that the next prompt starts a new one. */
   resetBackendSession: (
     session: AiSession,
     options?: { clearTurns?: boolean; clearMetrics?: boolean; clearConfigOptions?: boolean },
@@ -61,8 +64,8 @@ export function createBackendSessions(context: AiContext): BackendSessions {
   function listMadeWorktree(place: Pick<AiSession, 'threadId' | 'cwd' | 'projectRootPath' | 'target'>): void {
     const project = store.getProjectForCwd(place.projectRootPath ?? place.cwd)
     if (!project || place.target !== 'newWorktree') return
-    // Until its first prompt, the thread has the project's own folder. Listed as a worktree, that would seem to be removed when
-    // the list is loaded, and the thread would be closed.
+    // Until its first prompt, the thread has the project's own folder. If that was listed as a worktree, it would seem to be
+    // removed as soon as the list is loaded, and the thread would be closed.
     if (!isSameFolder(place.cwd, project.path)) listNewWorktree(state, project.id, place.cwd, place.threadId)
   }
   async function readNewWorktree(session: AiSession, target: AiSession['target'] | undefined): Promise<void> {
@@ -75,7 +78,9 @@ export function createBackendSessions(context: AiContext): BackendSessions {
     if (pane?.isActiveThread) store.followShownAiThread(pane.tabId, pane.paneId)
   }
 
-  /** Checks the disk space before a new worktree is created. The time limit doesn't include that question. */
+  /**
+   * Checks the disk space before a new worktree is created, and asks if there is little. The time limit excludes that question.
+   */
   async function createWithWorktreeCheck<Reply>(
     session: AiSession,
     create: (allowance: { allowLowDisk?: true }) => Promise<Reply>,
@@ -98,7 +103,7 @@ export function createBackendSessions(context: AiContext): BackendSessions {
   async function ensureView(key: string, session: AiSession) {
     const isCurrent = createStaleResultGuard(state)
     const before = session.cwd
-    // An existing thread has its own permission mode. If it was deleted, the new one gets the default.
+    // The default permission mode is for a thread that was deleted and is created again. An existing thread keeps its own.
     const usual = session.recovering && { permissionMode: usualPermissionMode(state, session.provider) }
     const spec = specOf({ ...session, ...usual })
     const view = await createWithWorktreeCheck(session, allowance =>
@@ -268,7 +273,7 @@ export function createBackendSessions(context: AiContext): BackendSessions {
         const place = { cwd: cwd ?? project.path, projectRootPath: project.path, target } as const
         ai.applyView(await invokeBackend('move_ai_session_thread', { threadId, ...place }))
       }
-      // Reports a failure, as the next prompt would otherwise run in an unexpected folder.
+      // Failures are shown, because the next prompt would otherwise run in an unexpected folder.
       await attempt(state, move, 'The thread stays where it was.')
       const session = state.aiSessions[key]
       return cwd === null ? session?.target === 'newWorktree' : session?.cwd === cwd

@@ -4,8 +4,8 @@ import type { PageAiSession } from '@/model/ai/page-session.ts'
 import type { AiAreaState } from '@/model/ai/state.ts'
 
 /**
- * Updates the stored session field by field, so that effects that read only its status don't run for each piece of text. It is
- * shallow: lists inside must be replaced, not changed.
+ * Updates the stored session field by field, so that effects that read only its status don't run for each piece of streamed text.
+ * The session is shallowly reactive: lists inside must be replaced, not changed.
  */
 export function holdSession(
   { aiSessions }: Pick<AiAreaState, 'aiSessions'>,
@@ -24,7 +24,7 @@ function dropFields(held: object, next: object): void {
   for (const name of Object.keys(toRaw(held))) if (!Object.hasOwn(next, name)) delete fields[name]
 }
 
-/** Updates the stored summary field by field. Each event brings new objects, so fields are compared by content. */
+/** Updates the stored summary of a thread field by field. Each event brings new objects, so fields are compared by content. */
 export function holdSummary(
   { aiThreadSummaries }: Pick<AiAreaState, 'aiThreadSummaries'>,
   next: AiThreadSummary,
@@ -44,7 +44,7 @@ export function holdSummary(
   Object.assign(held, Object.fromEntries(changed))
 }
 
-/** The key of a stored session, or that of its thread if it is no longer stored. */
+/** Returns the key of a stored session. If the session is no longer stored, returns the key of its thread. */
 export function sessionKeyOf(
   { aiSessions }: Pick<AiAreaState, 'aiSessions'>,
   session: PageAiSession,

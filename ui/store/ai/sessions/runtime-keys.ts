@@ -1,4 +1,6 @@
-/** Maps agent sessions to their threads. Summaries take precedence over views. */
+/**
+ * Maps the ids of agent sessions to those of their threads. Entries from thread summaries take precedence over those from views.
+ */
 interface RuntimeKeys {
   threads: Map<string, string>
   runtimes: Map<string, string>

@@ -10,7 +10,7 @@ import { threadForRuntimeKey } from './runtime-keys.ts'
 import { createLegacySessionEventRouter } from './session-events.ts'
 
 export interface RuntimeNews {
-  /** Sends notifications for events of agent sessions. The transcript is updated through views. */
+  /** Shows notifications about events of agents. The transcript isn't changed here: it is updated by the backend's views. */
   handleAiSessionEvent: (payload: { sessionKey: string; event: AiSessionEvent }) => void
 }
 

@@ -17,7 +17,7 @@ export interface SessionEventHooks {
   onSessionError: (session: PageAiSession) => unknown
 }
 
-/** Applies an event to a page-owned session. Lists are replaced, not changed. */
+/** Applies an agent's event to a session without a backend thread. Lists are replaced, not changed. */
 export function applyAiSessionEvent(state: AppState, session: PageAiSession, event: AiSessionEvent): void {
   const next: PageAiSession = { ...toRaw(session), turns: [...session.turns] }
   reduceSessionEvent(next, event, joinStreamedText)
@@ -59,7 +59,7 @@ function updateTurnFileChanges(session: PageAiSession): void {
   const index = session.turns.findLastIndex(({ role }) => role === 'assistant')
   const turn = session.turns[index]
   if (turn) session.turns = session.turns.with(index, { ...turn, fileChanges: turnFileChanges(turn) })
-  // Links to files that the agent has just created must work.
+  // The agent may have created files. Paths that were missing are checked again, so that links to them work.
   forgetMissingPaths()
 }
 
@@ -79,7 +79,7 @@ export function applySessionEventWithHooks(
     recordTurnStats(session, now)
     updateTurnFileChanges(session)
   }
-  // A queued prompt may begin the next turn here, so the finished one must be complete.
+  // Called after the finished turn is complete, because this may send a queued prompt, which begins the next turn.
   if (session.status === 'ready' && status !== 'ready' && !isCancelled) hooks.onSessionReady(session)
   if (session.pendingPermissions.length > pendingPermissions.length) hooks.onPendingPermission(session)
   if (session.error && session.error !== error) hooks.onSessionError(session)

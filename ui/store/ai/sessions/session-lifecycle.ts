@@ -41,13 +41,13 @@ export interface SessionLifecycle {
     threadId?: string | null,
     options?: EnsureSessionOptions,
   ) => PageAiSession
-  /** Never rejects: the session's error has the reason. */
+  /** Never rejects. If the agent can't be stopped, the session's error says why. */
   stopAiSession: (key: string, options?: { pauseGoal?: boolean }) => Promise<void>
   clearAiSession: (key: string) => void
   closeAiSession: (key: string) => Promise<void>
-  /** Releases a thread that no pane shows any more. Its agent continues. */
+  /** Releases a thread that is no longer shown in any pane. Its agent continues. */
   detachAiSessionForClosedPane: (key: string) => Promise<void>
-  /** Saves the settings of a page-owned session after each change. */
+  /** Saves the settings of a session after each change, if it has no backend thread. */
   watchSettings: (key: string) => void
   stopSettingsWatch: (key: string) => void
   flushSnapshot: (session: AiSession) => void
@@ -130,7 +130,7 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
 
   async function clearThread(threadId: string): Promise<void> {
     const isCurrent = createStaleResultGuard(state)
-    // Cleared first, as text written while the agent stops belongs to the new conversation.
+    // The composer is cleared first: text that is written while the agent stops belongs to the new conversation.
     ai.updateAiSessionComposer(aiThreadSessionKey(threadId), { text: '', attachments: [] })
     try {
       const view = await synced(() => invokeBackend('clear_ai_session_thread', { threadId }))
@@ -140,7 +140,7 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
     }
   }
 
-  /** Stops the turn as soon as the computer is reachable, since the user may not look at the phone again. */
+  /** Stops the turn as soon as the connection to the computer is back, because the user may have put the phone away. */
   async function stopOnceInReach(
     key: string,
     session: PageAiSession,
@@ -173,7 +173,7 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
         else ai.stopWaitingPrompts(threadId)
         return
       }
-      // An agent that waits for an answer is in a turn, too.
+      // An agent that waits for an answer is in a turn, too, which can be stopped.
       const isAsking = status === 'awaiting-input' && isAssistantStreaming(session)
       if (!isSessionBusy(session) && !isAsking) return
       session.status = 'cancelling'
@@ -190,7 +190,7 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
           if (now.status === 'cancelling') now.status = status
           if (isRequestLost(error)) return void stopOnceInReach(key, now, stop)
           const isAway = state.backendHealth.status !== 'ready'
-          // "Retry" would send an earlier prompt.
+          // Offers no "Retry", as that would send an earlier prompt again.
           Object.assign(now, { error: isAway ? BACKEND_AWAY : toErrorMessage(error), errorRecovery: null })
         }
       }

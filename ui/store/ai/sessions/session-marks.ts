@@ -12,10 +12,13 @@ import { createUndoToastManager } from '../../app/undo-toasts.ts'
 import type { AiContext } from '../ai-context.ts'
 import { preferredAgent, storeUnsavedDraft } from '../ai-storage.ts'
 
-/** Id of the toast that offers to redo the changes. It is removed once they are redone. */
+/** Id of the toast that offers to redo undone changes. The toast is removed once they are redone. */
 export const undoneChangesToast = (turnId: string): string => `changes-undone:${turnId}`
 
-/** After so many unsaved changes there is no connection, so the backend can't have any later text. */
+/**
+ * How many earlier texts are remembered for an unsaved draft. After so many failed saves there is no connection, so the backend
+ * can't have a later text.
+ */
 const MAX_UNSAVED = 20
 
 export interface ComposerChange {
@@ -51,18 +54,18 @@ export const attachmentPayload = ({
 
 export function createSessionMarks({ state, ai, inflight, unsavedDrafts }: AiContext): SessionMarks {
   const showUndoToast = createUndoToastManager(state, useToastQueue)
-  /** Turns that are being reverted, so that a double click does it once. */
+  /** Turns whose changes are being reverted, so that a double click reverts them only once. */
   const reverting = new Set<string>()
   function markSeen(threadId: string): void {
     invokeBackend('mark_ai_session_seen', { threadId }).catch((error: unknown) =>
       console.warn('[ai-session] mark seen failed:', error),
     )
   }
-  /** Merges text that another device saved in the composer while the text from here was being sent. */
+  /** Merges text that another device saved in the composer while this page was saving its own. */
   function joinWithOther(key: string, before: string, stands: ComposerDraft, run: Promise<unknown>): void {
     const session = state.aiSessions[key]
     const draft = session?.composer
-    // A newer change is being saved. Its reply has the other device's text, too.
+    // A newer change is being saved. Its reply will include the other device's text.
     if (!draft || inflight.get(`composer:${session.threadId}`) !== run) return
     session.composer = stands
     unsavedDrafts.delete(session.threadId)
@@ -79,13 +82,14 @@ export function createSessionMarks({ state, ai, inflight, unsavedDrafts }: AiCon
       const kept = change.text === undefined ? session.composer?.document : null
       const document = 'document' in change ? change.document : (kept ?? null)
       session.composer = { text, attachments, document }
-      // A thread that is still being loaded takes the text over afterwards.
+      // The text is saved once the thread is loaded.
       if (!isAiSessionView(session)) return
       const { threadId } = session
       const saving = `composer:${threadId}`
       const over = [...new Set([...(unsavedDrafts.get(threadId) ?? []), before])].slice(0, MAX_UNSAVED)
       unsavedDrafts.set(threadId, over)
-      // Empty text doesn't replace the stored draft: its prompt was probably sent, but may not arrive.
+      // An empty composer doesn't replace the draft stored in the browser: the text was probably sent, but the prompt may not
+      // arrive.
       if (isRemoteControlClient() && text.trim())
         storeUnsavedDraft(threadId, { text, document, over, said: countSaid(session, text.trim()) })
       const run: Promise<unknown> = invokeBackend('update_ai_session_composer', {

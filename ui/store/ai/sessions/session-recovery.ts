@@ -8,7 +8,7 @@ import { endLastTurn } from './session-lifecycle.ts'
 import { aiSessionViewInterest, endAllSessionEventObservations } from './view-interest.ts'
 
 export interface SessionRecovery {
-  /** Null if the session stays page-owned, or the reply is outdated. */
+  /** Loads the session's thread. Resolves with null if the backend has no thread for it, or if the reply is outdated. */
   ensureWithTimeout: (key: string, session: AiSession) => Promise<AiSessionView | null>
   markRecoveryFailed: (key: string, error: unknown) => void
   retryAiSessionRecovery: (key: string) => Promise<void>
@@ -47,7 +47,7 @@ export function createSessionRecovery(context: AiContext): SessionRecovery {
 
   function markRecoveryFailed(key: string, error: unknown): void {
     const session = state.aiSessions[key]
-    // Another attempt may be running already.
+    // No error is shown while another attempt to load the thread is running.
     if (session && !inflight.has(key))
       Object.assign(session, {
         recovering: false,
@@ -88,7 +88,7 @@ export function createSessionRecovery(context: AiContext): SessionRecovery {
       turnStartedAtMs: null,
       optimisticSubmittedTurn: null,
     })
-    // The questions of a thread stay open, as somebody may be writing an answer. The new backend sends them again.
+    // Questions of a backend thread stay open, as somebody may be writing an answer. The new backend sends them again.
     if (!isView) Object.assign(session, { pendingPermissions: [], pendingQuestions: [], pendingPlan: null })
   }
 

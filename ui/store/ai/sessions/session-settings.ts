@@ -16,12 +16,12 @@ import { saveAiPaneLastSettings } from '../ai-storage.ts'
 
 export interface SettingsChange extends AiSessionSettingsUpdate {
   followsDefaultProvider?: boolean
-  /** Changed by the page, not by the user, so new panes don't take it over. */
+  /** The page made this change, not the user, so new panes don't use it as their default. */
   automatic?: boolean
 }
 
 export interface SessionSettings {
-  /** Rejects if the backend refuses the change, which is then reverted. */
+  /** Rejects if the backend refuses the change. The session then has its former settings again. */
   applyAiSessionSettings: (key: string, update: SettingsChange) => Promise<void>
   /** Like `applyAiSessionSettings`, but sets the session's error instead of rejecting. */
   updateAiSessionSettings: (key: string, update: SettingsChange) => void
@@ -37,10 +37,13 @@ const settingsOf = (view: AiSessionView): Partial<AiSessionView> => {
 }
 
 export function createSessionSettings({ state, ai }: AiContext): SessionSettings {
-  /** Settings that were chosen while a thread was being loaded: it arrives with the former ones. */
+  /**
+   * Settings that were chosen while a thread was being loaded. They are applied afterwards, because the thread arrives with its
+   * former ones.
+   */
   const early = new Map<string, SettingsChange>()
 
-  /** Sends the change to the backend, and reverts it if that refuses. */
+  /** Sends the change to the backend, and reverts it if the backend refuses. */
   async function applyToThread(
     key: string,
     session: PageAiSession,
@@ -53,7 +56,8 @@ export function createSessionSettings({ state, ai }: AiContext): SessionSettings
       const reply = await invokeBackend('update_ai_session_settings', { threadId, update })
       ai.applyView(reply)
       const now = state.aiSessions[key]
-      // Patches contain only fields that changed in the backend. If it kept its own value, only this reply says so.
+      // Patches contain only fields that changed in the backend. If the backend kept its own value, only this reply tells the
+      // page.
       if (isAiSessionView(now) && isSessionViewReply(reply) && reply.revision >= now.revision)
         Object.assign(now, settingsOf(reply))
     } catch (error) {
@@ -164,7 +168,7 @@ export function createSessionSettings({ state, ai }: AiContext): SessionSettings
       return
     }
     if (session.purpose === 'default' && !session.backendSessionId) {
-      // Automatic changes are based on provisional settings, and the thread may have better ones.
+      // Only the user's choices are applied after the thread is loaded. Automatic changes are based on provisional settings.
       if (!automatic) early.set(session.threadId, { ...early.get(session.threadId), ...update })
       if (isOtherAgent) session.configOptions = []
       return

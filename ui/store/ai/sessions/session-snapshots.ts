@@ -24,7 +24,7 @@ export interface SessionSnapshotter {
   follow: (read: () => AiSession | undefined) => () => void
 }
 
-/** Page-owned sessions are saved by the page, shortly after each change. */
+/** Saves sessions that have no backend thread, shortly after each change. */
 export function createSessionSnapshotter(delayMs = 500): SessionSnapshotter {
   const timers = new Map<string, ReturnType<typeof setTimeout>>()
   function cancel(threadId: string): void {

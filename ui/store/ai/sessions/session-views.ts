@@ -30,9 +30,9 @@ import { aiSessionViewInterest } from './view-interest.ts'
 import { createAiSessionEvictionWatch, createAiSessionStalenessWatch } from './view-watches.ts'
 
 export interface SessionViews {
-  /** Stores a whole view. Returns whether the reply was one, even if the page has a newer one. */
+  /** Stores a thread's view, unless the page has a newer one. Returns whether `view` was a view at all. */
   applyView: (view: unknown) => boolean
-  /** Stores the reply to a prompt. If the prompt was queued, it is no longer shown as sent. */
+  /** Stores the backend's reply to a prompt. If the prompt was queued, it is no longer shown as sent. */
   applyPromptReply: (key: string, reply: unknown, sent?: OptimisticSubmittedTurn | null) => void
   hydrateAiSessionView: (key: string) => Promise<void>
   refreshAiSessionView: (key: string) => Promise<void>
@@ -51,13 +51,13 @@ function takeSameFile<F extends AttachmentPayload>(files: F[], wanted: Attachmen
   )
   return place < 0 ? undefined : files.splice(place, 1)[0]
 }
-/** The composer's attachments. Those already shown keep their ids and previews. */
+/** Returns the composer's attachments. Files that are already shown keep their ids and previews. */
 function composerFiles(
   held: PageAiSession | undefined,
   view: AiSessionView,
   isSaving: boolean,
 ): AiAttachment[] {
-  // The backend may have moved the files.
+  // The backend may have moved the files, so they are recognised by name, size and type.
   const files = [...(view.composer?.attachments ?? [])]
   const shown = [...(held?.pendingAttachments ?? [])]
   if (held?.composer === view.composer) return view.pendingAttachments
@@ -77,14 +77,14 @@ function carryPageFields(
 ): HeldSessionView {
   const next: HeldSessionView = { ...view, pendingAttachments: composerFiles(held, view, isSaving) }
   if (held) {
-    // The view has an earlier text than the one that is being saved.
+    // The page's text is newer: it is being saved right now.
     if (isSaving && held.composer) next.composer = held.composer
     const isRecoveredPlan =
       view.status === 'awaiting-input' &&
       !!view.error &&
       (view.pendingPlan?.recovered === true ||
         view.pendingPermissions.some(({ recovered, planApproval }) => recovered && planApproval))
-    // Before the first view, the page only guesses the permission mode.
+    // Before the first view from the backend, the page only guesses the permission mode.
     const isSameRuntime = isAiSessionView(held) && held.backendSessionId === view.backendSessionId
     if (
       isSameRuntime &&
@@ -116,19 +116,19 @@ export function createSessionViews(context: AiContext): SessionViews {
       registerRuntimeKey(state, view.threadId, winner.backendSessionId, 'view')
     const isSaving = inflight.has(`composer:${view.threadId}`)
     if (!replaces) {
-      // After a reconnection the view is often unchanged, but text written meanwhile must still be saved.
+      // The view may be unchanged after a reconnection, but text that was written meanwhile must still be saved.
       if (unsavedDrafts.has(view.threadId) && !isSaving) ai.updateAiSessionComposer(key, {})
       return true
     }
     const next = carryOptimisticTurn(held, carryPageFields(held, view, isSaving))
-    // A removed worktree may have been created again at the same path.
+    // The target is compared, too, because a removed worktree may have been created again at the same path.
     const isMoved = isAiSessionView(held) && (held.cwd !== view.cwd || held.target !== view.target)
     ai.stopSettingsWatch(key)
     const isLost = isAiSessionView(held) && held.revision < 0
     const isFirst = !isAiSessionView(held)
-    // Text that was written before the page was reloaded.
+    // Text that was written before the page was reloaded, and that wasn't saved.
     const unsaved = isFirst && isRemoteControlClient() ? takeUnsavedDraft(view.threadId) : null
-    // The text may have been sent just before the reload, and have arrived.
+    // The text may have been sent just before the reload. If the thread contains it as a prompt, the draft is dropped.
     const kept = unsaved && countSaid(view, unsaved.text.trim()) > unsaved.said ? null : unsaved
     if (kept) unsavedDrafts.set(view.threadId, kept.over)
     const draft = kept && held?.composer ? joinDrafts(kept, held.composer, true) : (kept ?? held?.composer)
@@ -139,7 +139,7 @@ export function createSessionViews(context: AiContext): SessionViews {
     const before = unsavedDrafts.get(view.threadId)
     if (draft && (isSaving ? isLost : before !== undefined)) {
       const { composer } = view
-      // Another device may have changed the composer meanwhile.
+      // Another device may have changed the composer meanwhile. Its text and this page's are then joined.
       const isOurs =
         !composer?.text.trim() || [...(before ?? []), draft.text].includes(composer.text) || isSaving
       const { text, document } = isOurs ? draft : joinDrafts(composer, draft)
@@ -152,7 +152,7 @@ export function createSessionViews(context: AiContext): SessionViews {
         attachments: [...kept, ...added],
       })
     }
-    // An unfinished answer to a closed question continues in the composer.
+    // The question was closed while its answer was being typed. The typed text moves into the composer.
     const { composer } = state.aiSessions[key] ?? {}
     if (unsent && composer)
       ai.updateAiSessionComposer(key, joinDrafts(composer, { text: unsent, document: null }))
@@ -181,7 +181,10 @@ export function createSessionViews(context: AiContext): SessionViews {
       if (!running) console.error('[ai-session] hydrating the transcript failed:', error)
     })
   }
-  /** A running request may be as old as the view that the patch didn't fit, so another one follows. */
+  /**
+   * Reloads a thread after a patch that didn't fit its view. A request that is already running may return the same old view, so
+   * another request follows it.
+   */
   async function refetchAfterGap(threadId: string): Promise<void> {
     await inflight.get(`hydrate:${threadId}`)?.catch(() => {})
     await load(threadId)
@@ -213,7 +216,7 @@ export function createSessionViews(context: AiContext): SessionViews {
     },
   })
 
-  /** Threads that are being reloaded. Further patches wouldn't fit either. */
+  /** Threads that are being reloaded because a patch didn't fit. Further patches wouldn't fit either. */
   const refetching = new Set<string>()
   function recoverGap(threadId: string): void {
     refetching.add(threadId)

@@ -8,13 +8,15 @@ export interface ViewInterestRegistry {
   /** Calls the listener now and after each change. */
   subscribe: (listener: Listener) => () => void
   acquire: (key: string) => () => void
-  /** Publishes the keys at once, even if nothing changed. */
+  /** Publishes the keys immediately, even if nothing changed. */
   resync: () => void
-  /** Notes that the backend has the current keys. */
+  /** Call when the backend has received the current keys in another way. */
   markPublished: () => void
 }
 
-/** Counts the users of each key, and publishes changes after a short delay. */
+/**
+ * Counts how many parts of the page need the updates of each thread or session. Publishes the needed keys shortly after a change.
+ */
 export function createViewInterestRegistry(
   publish: (keys: string[], isResync: boolean) => unknown,
   debounceMs = 200,
@@ -83,7 +85,7 @@ export const aiSessionEventInterest = createViewInterestRegistry(sessionIds =>
 
 const observations = new Set<() => void>()
 
-/** Resolves once the backend sends the session's events. Earlier ones would be lost. */
+/** Resolves once the backend sends the session's events to this page. Events before that are lost. */
 export async function observeSessionEvents(backendSessionId: string): Promise<() => void> {
   let isOpen = true
   const release = aiSessionEventInterest.acquire(backendSessionId)

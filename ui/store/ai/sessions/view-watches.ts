@@ -12,7 +12,7 @@ const RECENT_THREADS = 8
 
 export interface StalenessWatch {
   touchAiSessionView: (sessionKey: string) => void
-  /** Reloads the view if it is busy but has had no update for long, until the returned function is called. */
+  /** Reloads the session's view whenever it is busy but has had no update for long. Call the returned function to stop. */
   watchAiSessionStaleness: (sessionKey: string) => () => void
 }
 
@@ -60,7 +60,7 @@ export function createAiSessionStalenessWatch(deps: {
   }
 }
 
-/** Removes threads that haven't been visible for a while. They are loaded again when needed. */
+/** Removes the sessions of threads that haven't been visible for a while. They are loaded again when needed. */
 export function createAiSessionEvictionWatch({
   sessions,
   interest,
@@ -89,7 +89,7 @@ export function createAiSessionEvictionWatch({
     for (const id of leftAtMs.keys()) if (!sessions[`ai:${id}`]) leftAtMs.delete(id)
     for (const [key, session] of Object.entries(sessions)) {
       const id = threadIdOfSessionKey(key)
-      // The turns of page-owned sessions exist nowhere else.
+      // Sessions without a backend thread are never removed, as their turns exist nowhere else.
       if (id === null || !('revision' in session) || wanted.has(id) || recent.includes(id)) continue
       const left = leftAtMs.get(id)
       if (left === undefined) leftAtMs.set(id, now)
