@@ -16,7 +16,7 @@ export function loadPromptHistory(): PromptHistoryEntry[] {
 }
 
 let entries: ShallowRef<readonly PromptHistoryEntry[]> | undefined
-/** Earlier prompts to the assistant from all threads, the latest last. */
+/** The prompts that the user has sent to the assistant, from all its threads. The latest is last. */
 export function useAppAiPromptHistory(): {
   entries: Readonly<ShallowRef<readonly PromptHistoryEntry[]>>
   append: (entry: PromptHistoryEntry) => void
@@ -29,7 +29,7 @@ export function useAppAiPromptHistory(): {
       try {
         localStorage.setItem(KEY, JSON.stringify(known.value))
       } catch {
-        // The entry is kept until the page reloads.
+        // If the browser can't store the entry, it is still kept until the page reloads.
       }
     },
   }

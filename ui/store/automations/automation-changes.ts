@@ -22,7 +22,9 @@ export interface AutomationChanges {
 }
 
 export function createAutomationChanges(state: AppState): AutomationChanges {
-  /** Changes shown but not saved yet. They are applied again on top of each reply of the backend. */
+  /**
+   * Changes that are shown, but not saved yet. They are applied again on top of each reply from the backend, which lacks them.
+   */
   const pending = new Set<Change>()
   let unsent: (() => Promise<void>)[] = []
   /** Commands are sent one at a time, so that the last reply is the newest. */

@@ -54,7 +54,7 @@ type Needed = Pick<WorkspaceSelectors, 'activeTab'> &
   Pick<AutomationRuns, 'isAutomationRunning'>
 type Open = (automation: Automation) => unknown
 
-/** Imported on first use, since it loads the definitions of all kinds of steps. */
+/** Loaded on first use, because this module includes the definitions of all kinds of steps. */
 const newRecords = () => import('@shared/automations/new-automation.ts')
 
 const bindingOf = ({ id, name, projectId }: Automation) => createAutomationBinding(id, projectId, name)
@@ -108,7 +108,10 @@ export function createAutomationCommands(
     for (const { paneId, tabId } of panesOf(automationId))
       store.closeTabPane(tabId, paneId, { undoToast: false })
   }
-  /** Tab titles come from the labels of their panes, so this renames the tabs as well. */
+  /**
+   * Updates the label of each pane that shows the automation. This renames tabs as well, because their titles come from these
+   * labels.
+   */
   function relabelPanes(automationId: string, label: string): void {
     for (const tab of state.tabs) {
       const isShown = listLayoutPanes(tab.root).some(
@@ -125,7 +128,7 @@ export function createAutomationCommands(
     }
   }
 
-  /** The project of the first pane with a working folder, as a tab may show several projects. */
+  /** Returns the project of the active tab's first pane with a working folder, as a tab may show several projects. */
   function findProjectForNewAutomation(): Project | null {
     const tab = store.activeTab.value
     const folder = findWorkingFolder(tab?.root ?? null, state.data.projects)
@@ -182,7 +185,7 @@ export function createAutomationCommands(
       if (!automation) return
       // Undo restores a deleted automation for a few seconds, but not its current run. Ask first if it is running or has steps.
       const isBuilt = automation.graph.nodes.length > 1
-      /** A function, since a run may start while the dialog is open. */
+      /** A function, because the automation may start running while the dialog is open. The text must then change. */
       const question = () => {
         const isRunning = store.isAutomationRunning(automationId)
         const { length } = (find(automationId) ?? automation).graph.nodes

@@ -31,7 +31,7 @@ export function createAutomationRuns(state: AppState): {
   accept: (run: AutomationDebugRun) => void
   noteStarted: (execution: { executionId: string; automationId: string }) => void
   noteFinished: (execution: { executionId: string }) => void
-  /** Loads the runs in progress, and the results of those that ended unnoticed. */
+  /** Loads the current runs. Runs that have ended while the connection was lost get their results. */
   refreshRunningAutomationExecutions: () => Promise<void>
 } {
   function accept(run: AutomationDebugRun): void {
@@ -43,7 +43,7 @@ export function createAutomationRuns(state: AppState): {
     )
     const runs = [summaryOf(run)!, ...others].toSorted((a, b) => b.startedAtMs - a.startedAtMs)
     byAutomation[run.automationId] = runs.slice(0, MAX_RUNS)
-    // Runs dropped from the list are loaded again when they are opened.
+    // Only the latest runs are kept. Older ones are loaded again when they are opened.
     for (const { executionId, status } of runs.slice(MAX_RUNS))
       if (status !== 'running' && executionId !== run.executionId) delete whole[executionId]
   }
@@ -65,7 +65,7 @@ export function createAutomationRuns(state: AppState): {
     delete state.automationRuns.runningAutomationIdByExecutionId[executionId]
     eventsWhileLoading?.set(executionId, null)
   }
-  /** Steps of tasks without an automation send no start event. Their runs are counted from the list of runs. */
+  /** Counts the automation's current runs. Steps of tasks send no start event, so the list of runs is counted, too. */
   function countRunning(automationId: string): number {
     const { byAutomation, runningAutomationIdByExecutionId: running } = state.automationRuns
     const ids = Object.keys(running).filter(id => running[id] === automationId)

@@ -27,7 +27,7 @@ export function createAutomationsArea(state: AppState, store: Others): StoreArea
       async 'automation:notification'({ automationId, chainId, title, body, urgency }) {
         const isAway = !createNotificationDispatcher(state).isAppForegrounded()
         const isShown = isAway && (await showSystemNotification(title, body, { urgency }))
-        // A notification with a question is also shown as a toast, which has the buttons to answer it.
+        // A notification that asks a question is also shown as a toast, because only the toast has buttons for the answer.
         if (isShown && !chainId) return
         const open = () => store.openAutomationPaneInDedicatedTab(automationId!)
         const goOn = () => void invokeBackend('continue_automation_chain', { chainId: chainId! })

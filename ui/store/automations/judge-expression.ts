@@ -3,7 +3,10 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 const MOST_ANSWERS = 200
 const answers = new Map<string, Promise<string | null>>()
 
-/** The error in an expression, or null. Results are cached; without a reply from the backend, the expression counts as valid. */
+/**
+ * Returns the error in an automation's expression, or null if it is valid. Results are cached. Without a reply from the backend,
+ * the expression counts as valid.
+ */
 export function judgeExpression(source: string): Promise<string | null> {
   const known = answers.get(source)
   if (known) return known

@@ -5,7 +5,10 @@ import type { PaneOpeners } from '../workspace/panes/pane-openers.ts'
 
 type RunCommand = (commandId: string, focus: boolean) => Promise<void>
 let runCommand: RunCommand | null = null
-/** The command palette belongs to a higher layer, which the store can't import. It passes its runner at startup. */
+/**
+ * Sets the function that runs commands of the command palette. The store can't import the palette, so the palette passes it at
+ * startup.
+ */
 export function setPaletteCommandRunner(run: RunCommand): void {
   runCommand = run
 }

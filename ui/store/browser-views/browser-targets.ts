@@ -33,7 +33,7 @@ export function collectBrowserTargets(): BrowserTarget[] {
   )
 }
 
-/** The page this agent used last, or else the active one. The person may have switched to another page meanwhile. */
+/** Returns the web page that this agent used last, or else the active one. The user may be looking at another page by now. */
 export const lastUsedTarget = (
   targets: readonly BrowserTarget[],
   ofAgent: string | undefined,

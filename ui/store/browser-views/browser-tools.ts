@@ -50,7 +50,7 @@ const browserToolState = ({ browserId, loading, title, url }: BrowserViewState) 
   loading,
 })
 
-/** Actions that would change the page or move the focus while the person is typing. They wait for a pause. */
+/** Actions that would change the web page or move the focus while the person is typing. They wait for a pause in typing. */
 const DISTURBS = new Set<BrowserViewAction['type']>([
   'back',
   'click',
@@ -70,8 +70,8 @@ async function actBesidePerson(
 }
 
 /**
- * A tool that runs one action on the page. The result contains the page's URL, from which the backend decides whether the agent
- * may read it.
+ * Creates a tool that runs one action on a web page. The result contains the page's URL, from which the backend decides whether
+ * the agent may read it.
  */
 const acting =
   (

@@ -35,7 +35,7 @@ function keepPages(): void {
 }
 
 let isRunning = false
-/** Saves the pages of all browser panes, and closes pages that no longer belong to a pane. */
+/** Saves the URLs of all browser panes, and closes web pages whose pane is gone. */
 export function useBrowserViewReaper(): void {
   if (isRunning) return
   isRunning = true
@@ -45,7 +45,7 @@ export function useBrowserViewReaper(): void {
     watch(
       () => {
         const wanted = collectReferencedBrowserIds()
-        // Pages opened for a screenshot have no pane. They are closed after the screenshot.
+        // Pages that were opened for a screenshot never have a pane. They are closed when the screenshot is taken.
         const isWanted = (id: string) => wanted.has(id) || id.startsWith(CAPTURE_VIEW)
         return [...browserViewStates.keys()].map(id => `${isWanted(id) ? '+' : '-'}${id}`).join('\n')
       },

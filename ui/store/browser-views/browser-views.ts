@@ -16,14 +16,15 @@ export interface BrowserViewHostEntry {
   wrapper: HTMLElement
   ready: Promise<BrowserViewState>
   abort: (reason: Error) => void
-  /** Settles with `ready` or rejects when aborted, whichever comes first. */
+  /** Resolves once the page is ready, or rejects if `abort` is called before that. */
   settled: Promise<BrowserViewState>
 }
 
 const defaultBrowserViewSize = { width: 1280, height: 800 }
 const ATTACH_MS = 15_000
 /**
- * A hidden page is clipped, so that it isn't drawn. While a screenshot is taken, `--unseen` makes it visible behind the panes.
+ * CSS `clip-path` of a hidden page, so that it isn't drawn. While a screenshot is taken, `--unseen` makes the page visible behind
+ * the panes.
  */
 export const UNSEEN = 'var(--unseen, inset(100%))'
 
@@ -50,7 +51,7 @@ function getBrowserViewLayer(): HTMLElement {
   if (known) return known
   const layer = document.createElement('div')
   layer.dataset.browserViewLayer = ''
-  // Inside the shell, so that menus and dialogs appear above the pages.
+  // The pages' layer is inside `main`, so that menus and dialogs appear above the pages.
   const shell = document.querySelector('main') ?? document.body
   shell.append(layer)
   return layer
@@ -72,7 +73,7 @@ function watchBrowserViews(api: BrowserViewApi): void {
     const { browserId, id } = download
     const known = browserViewDownloads.get(browserId) ?? []
     const isNew = !known.some(other => other.id === id)
-    // A progress event of an unknown download means that the person removed it from the list.
+    // Progress of a download that isn't in the list: the person has removed it, so it isn't added again.
     if (isNew && download.received > 0 && download.state === 'running') return
     browserViewDownloads.set(
       browserId,
@@ -92,7 +93,7 @@ function createEntry(
   url: string,
   kind: BrowserViewKind,
 ): BrowserViewHostEntry {
-  // The host would reject such a URL. Start with an empty page, so that the person can enter another one.
+  // The host rejects URLs that aren't navigable. Start with an empty page instead, so that the person can enter another URL.
   const first = kind === 'browser' && !isNavigableUrl(url) ? '' : url
   const { element, ready } = api.createView(browserId, first, kind)
   const wrapper = document.createElement('div')
@@ -124,7 +125,7 @@ export async function ensureBrowserView(
     const made = (entry = createEntry(api, browserId, url, kind))
     browserViewEntries.set(browserId, made)
     const late = setTimeout(() => made.abort(new Error('The browser view did not open in time')), ATTACH_MS)
-    // Dispose of a failed page, so that the next call creates it again.
+    // Removes a page that couldn't be opened, so that the next call creates it again.
     const drop = () => browserViewEntries.get(browserId) === made && disposeBrowserView(browserId)
     made.settled.catch(drop).finally(() => clearTimeout(late))
   }

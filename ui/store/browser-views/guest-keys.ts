@@ -2,7 +2,7 @@ import type { GuestKeys } from '@shared/browser-views.ts'
 import { onScopeDispose } from 'vue'
 import { getBrowserViewApi } from './browser-views.ts'
 
-/** A command that returns false did nothing. The key is then handled as in any other pane. */
+/** Commands for the browser shortcuts. If one returns false, it did nothing, and the key is handled as in any other pane. */
 interface BrowserCommands {
   reload: () => unknown
   back: () => unknown

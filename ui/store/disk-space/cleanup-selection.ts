@@ -13,7 +13,7 @@ import { computed, type ComputedRef, effectScope, reactive, type Ref, ref, watch
 import { type DiskSpaceOperations, useDiskSpace } from './disk-space-area.ts'
 
 export interface DiskCleanupRequest {
-  /** Item ids from the report. */
+  /** Ids of items in the disk report. */
   managed: string[]
   external: string[]
   commands: DiskOutsideEntry[]
@@ -42,7 +42,7 @@ export interface DiskCleanupSelection {
   settle: (done: SettledCleanup) => void
 }
 
-/** Changes the set in place, as others hold a reference to it. */
+/** Changes the set in place, because other code holds a reference to it. */
 function setTo(set: Set<string>, values: Iterable<string>): void {
   const next = new Set(values)
   for (const value of set) if (!next.has(value)) set.delete(value)

@@ -4,7 +4,10 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { buildDiskInboxItems, DISK_LOW_KEY, type DiskInboxItem } from '@/model/inbox/disk-items.ts'
 import type { NotificationDispatcher } from '../inbox/notification-dispatcher.ts'
 
-/** After a warning, the free space must exceed the threshold by this share of the disk before the next warning. */
+/**
+ * The next warning comes only after the free space has exceeded the threshold by this share of the disk. Otherwise small changes
+ * would repeat the warning.
+ */
 const MARGIN = 0.02
 const LARGE_SWEEP = 1024 ** 3
 const SWEEP_SHOWN_MS = 8000
@@ -12,7 +15,7 @@ type Pressure = Exclude<DiskTier, 'ok'>
 
 export interface DiskSpaceNotices {
   diskPressureNotice: Readonly<Ref<Pressure | null>>
-  /** Identifies one period of low disk space. */
+  /** Identifies one period of low disk space, so that the inbox can tell a new warning from a seen one. */
   diskPressureOccurrence: Readonly<Ref<string | undefined>>
   diskSweepNotice: Readonly<Ref<DiskCleanupLogEntry | null>>
   dismissDiskPressure: () => void
@@ -60,7 +63,10 @@ export function createDiskSpaceNotices(
     isFirst = true
     handled.clear()
   }
-  /** After a reload, continues with the number stored in the inbox, so that a seen warning isn't shown as new. */
+  /**
+   * Numbers the periods of low disk space. After a reload, continues with the number stored in the inbox, so that a seen warning
+   * isn't shown as new.
+   */
   function chooseNumber({ checkedAtMs, mountPoint, tier }: DiskStatus): number {
     const start = `${mountPoint}:${tier}:`
     const seen = isFirst ? state.inbox?.firstSeen[DISK_LOW_KEY]?.occurrence : null

@@ -31,7 +31,7 @@ export type DiskEventKind = {
   [N in keyof DiskSpaceEvents]: N extends `disk-space:${infer K}` ? K : never
 }[keyof DiskSpaceEvents]
 
-/** The commands a paired device may send. It can only clean outside the worktrees. */
+/** The commands that a paired device may send. It can only clean up outside the worktrees. */
 const OUTSIDE_COMMANDS: readonly CommandName[] = [
   'get_disk_report',
   'get_disk_in_use',
@@ -55,7 +55,7 @@ export interface DiskSpaceSlice extends DiskSpaceNotices {
   diskSweepState: Readonly<Ref<DiskSpaceEvents['disk-space:sweep-state'] | null>>
   diskCleanupProgress: Readonly<Ref<DiskCleanupProgress | null>>
   diskCleanupFinished: Readonly<Ref<DiskCleanupResult | null>>
-  /** Two entries may arrive in the same tick, so watch with `flush: 'sync'`. */
+  /** The latest entry of the cleanup log. Two entries may arrive in the same tick, so watch this with `flush: 'sync'`. */
   diskLogEntry: Readonly<Ref<DiskCleanupLogEntry | null>>
   diskStillFull: Readonly<Ref<DiskStatus | null>>
   diskOutsideEntries: ComputedRef<readonly DiskOutsideEntry[]>
@@ -66,9 +66,9 @@ export interface DiskSpaceSlice extends DiskSpaceNotices {
 
   applyDiskEvent: <K extends DiskEventKind>(kind: K, payload: DiskSpaceEvents[`disk-space:${K}`]) => void
   loadDiskSnapshots: () => Promise<void>
-  /** Clears the progress after a crash of the backend, which sends no final event. */
+  /** Call after a crash of the backend. The progress is cleared, because the final event never comes. */
   forgetRunningDiskWork: () => void
-  /** Pass null to scan everything. */
+  /** Scans the given worktrees, or everything if null is passed. */
   scanDisk: (worktreePaths: string[] | null) => Promise<DiskReport | null>
   cancelDiskScan: () => Promise<void>
   measureDiskOutside: () => Promise<DiskOutsideEntry[]>

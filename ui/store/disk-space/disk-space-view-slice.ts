@@ -8,7 +8,7 @@ import type { DiskSpaceSlice } from './disk-space-slice.ts'
 export interface DiskLogNavigation {
   tab: 'log'
   entryId: string
-  /** Increases with each request, so that asking for the same entry again is also noticed. */
+  /** Increases with each request to show an entry, so that a second request for the same entry is noticed, too. */
   revision: number
 }
 export interface DiskSpaceViewSlice {

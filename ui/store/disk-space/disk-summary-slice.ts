@@ -48,7 +48,7 @@ export function createDiskSummarySlice(
       disk.diskSweepState,
       disk.diskCleanupFinished,
       disk.diskLogEntry,
-      // Low disk space schedules a cleanup.
+      // When the disk runs low, a cleanup is scheduled, which the summary shows.
       () => disk.diskStatus.value?.tier,
     ],
     () => isLive() && void refreshDiskSummary(),

@@ -6,7 +6,7 @@ import { canUseAppAiAssistant } from '../assistant/assistant-access.ts'
 import { state } from '../app/state.ts'
 import { useDiskSpace } from './disk-space-area.ts'
 
-/** Keeps the prompt short. */
+/** How many worktrees an agent is asked to review at once. More would make the prompt too long. */
 const MAX_REVIEWED = 10
 
 export const canReviewDiskWorktrees = (): boolean =>

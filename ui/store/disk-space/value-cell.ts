@@ -5,14 +5,17 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 export interface BackendValueCell<T> {
   value: Readonly<Ref<T>>
   apply: (next: T) => void
-  /** Resolves with null if a newer value arrived meanwhile. */
+  /** Sends the command and applies its reply. Resolves with null if a newer value has arrived meanwhile. */
   read: <N extends CommandName>(
     command: N,
     ...payload: null extends CommandPayload<N> ? [payload?: CommandPayload<N>] : [payload: CommandPayload<N>]
   ) => Promise<CommandResult<N> | null>
 }
 
-/** Holds the latest value from the backend, by event or reply. Clears it while `isOpen` is false. */
+/**
+ * Holds the latest value from the backend, whether it came as an event or as a reply. The value is cleared while `isOpen` is
+ * false.
+ */
 export function createBackendValueCell<T>(isOpen: () => boolean, empty: T): BackendValueCell<T> {
   const value = shallowRef(empty)
   let revision = 0

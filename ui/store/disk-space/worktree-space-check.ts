@@ -109,7 +109,7 @@ export function worktreeSpaceCheckFor(
   return check
 }
 
-/** Callers don't show this error, as the person cancelled. */
+/** Error message of a cancelled creation. Callers don't show it, because the person has cancelled. */
 export const WORKTREE_CANCELLED = 'Worktree creation cancelled'
 export const isHardDiskRefusal = (error: unknown): boolean => toErrorMessage(error).includes(HARD_REFUSAL)
 

@@ -4,7 +4,7 @@ import { onScopeDispose, watch } from 'vue'
 import { subscribeBackendEvent } from '@/platform/backend-bridge.ts'
 import type { ActivitySlice } from './activity-slice.ts'
 
-/** Opening a project starts or ends many things at once, so they share one refresh. */
+/** Delay before the activity list is reloaded. Opening a project starts or ends many things at once, so they share one reload. */
 const PAUSE_MS = 250
 
 export function useActivityRefresh(
@@ -30,7 +30,7 @@ export function useActivityRefresh(
   on('session:command-exit', ({ success }) => success || refreshSoon())
   on('automation:execution:started', refreshSoon)
   on('automation:execution:finished', refreshSoon)
-  // The status of listed items is updated separately, so only new ones need a refresh.
+  // The status of listed items is updated separately. Only items that aren't listed yet need a reload.
   on('pane-status:changed', ({ status: { key, source } }) => {
     if (source !== 'task' && isUnknownActivityKey(key)) refreshSoon()
   })

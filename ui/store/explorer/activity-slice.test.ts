@@ -127,7 +127,7 @@ test('several events cause one refresh of the list, and only while it is visible
   await vi.advanceTimersByTimeAsync(300)
   expect(calls()).toBe(3)
 
-  // An item that ends during the request must not be missed.
+  // If an item ends while the list is being requested, the list must be requested again.
   const release = backend.hold('list_activity')
   void store.refreshActivity()
   await vi.advanceTimersByTimeAsync(0)

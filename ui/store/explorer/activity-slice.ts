@@ -14,12 +14,12 @@ import type { SpaceTabs } from '../workspace/base/space-tabs.ts'
 
 export interface ActivitySlice {
   activityNodes: ComputedRef<ActivityGroupNode[]>
-  /** Never rejects: after a failure, the former list stays. */
+  /** Reloads the activity list. Never rejects: after a failure, the previous list stays. */
   refreshActivity: () => Promise<void>
   isUnknownActivityKey: (key: string) => boolean
   findProjectWork: (projectId: string) => Promise<ActivityItem[]>
   stopActivityItem: (item: ActivityItem) => Promise<boolean>
-  /** Call before asking for confirmation: the returned function stops only what is running now. */
+  /** Call before asking the user for confirmation. The returned function stops only what was running at that time. */
   prepareActivityStop: (item: ActivityItem) => () => Promise<boolean>
 }
 
@@ -35,7 +35,7 @@ function stop(
   return Promise.resolve(null)
 }
 
-/** All programs and threads that run or ran, with or without a pane. */
+/** Lists all programs and agent threads that run or have run, with or without a pane. */
 export function createActivitySlice(
   state: AppState,
   {
@@ -70,7 +70,7 @@ export function createActivitySlice(
   async function refresh(): Promise<void> {
     const isCurrent = createStaleResultGuard(state)
     do {
-      // Calls in the same microtask share one request.
+      // Calls in the same microtask share one request, so wait for the others.
       await Promise.resolve()
       isOutdated = false
       try {
@@ -114,7 +114,7 @@ export function createActivitySlice(
         ),
         labelOf({ binding, key, label }) {
           if (binding?.kind !== 'shell') return label
-          // Terminals in the same folder are distinguished by the names of their panes.
+          // Terminals in the same folder would have the same name, so they are named after their panes.
           const pane = getFirstOpenScriptPane(key)
           if (pane) return getPaneTitle(pane.paneId)
           return getNameOfRuntime(key) ?? applyShellLabel(binding, state.explorer.shellLabels).label

@@ -6,7 +6,7 @@ import { state } from '../app/state.ts'
 import { clampExplorerPaneSize } from '@/model/explorer/explorer-pane.ts'
 
 const CLOSE_DELAY_MS = 500
-/** Menus, popovers and dialogs are rendered elsewhere, but belong to the floating explorer. */
+/** Menus, popovers and dialogs are rendered elsewhere in the document. Using them must not close the floating explorer. */
 const RETAINED =
   '[data-floating-explorer-retain], [role="menu"], [role="dialog"], [data-reka-popper-content-wrapper]'
 
@@ -70,7 +70,7 @@ function create(): ExplorerPaneLayout {
   })
   const hoverEnabled = computed(() => explorerCollapsed.value && isWindowInUse.value)
   watch([explorerCollapsed, isWindowInUse], ([collapsed, inUse]) => {
-    // The explorer stays open if it has the focus, so that typing continues there after switching windows.
+    // If the explorer has the focus, it stays open while another window is used, so that typing continues there afterwards.
     if (!collapsed || (!inUse && !belongs(document.activeElement))) close()
   })
 

@@ -27,7 +27,7 @@ beforeEach(async () => {
 test('only available panels have a tab, and moving one keeps the order of the others', async () => {
   const { explorerPanels, activeExplorerPanel } = store
   store.offerExplorerPanels(['ai', 'scripts', 'envs', 'activity'])
-  // The stored panel isn't available in this page.
+  // The stored panel isn't available in this page, so the first one is shown.
   store.state.explorer.activePanel = 'library'
   expect([explorerPanels.value, activeExplorerPanel.value]).toEqual([
     ['ai', 'scripts', 'envs', 'activity'],
@@ -77,7 +77,7 @@ test('a failure shows a badge until its panel or pane is viewed, and again when 
 
   expect(await end('running')).toBeUndefined()
   expect(await end('failed')).toBe('scriptError')
-  // A dashboard with the script fails with it, and counts as seen with it.
+  // A dashboard that contains the failed script is marked as failed, too, until the script has been seen.
   const pane = { type: 'pane', id: 'saved', binding: { kind: 'script', scriptId: 'shop-test' } }
   store.state.data.dashboards = [{ id: 'board', name: 'Board', root: pane }] as never
   await store.openScriptInDedicatedTab('shop-test')

@@ -13,11 +13,11 @@ import type { ScriptsLeaf } from '@/model/explorer/scripts-tree.ts'
 import { computedEach } from '../app/computed-each.ts'
 import { useVelmora } from '../useVelmora.ts'
 
-/** Badges on the explorer's tabs for failures and requests that nobody has seen. */
+/** Returns badges for the explorer's tabs. They show failures and requests that the user hasn't seen. */
 export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, AttentionBadge | null>> {
   const store = useVelmora()
   const { state } = store
-  // Computed, as the record is replaced when the stored state is restored.
+  // Computed, because restoring the stored state replaces this record.
   const snooze = computed(() => state.explorer.panelChipSnooze)
 
   const failed = computed(() =>
@@ -42,7 +42,7 @@ export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, Atte
   })
 
   const hasAttention = computedEach(threadHasAttention)
-  /** The few threads that need attention, of possibly thousands. */
+  /** Threads that need attention. They are only a few of possibly thousands. */
   const threads = computed(() => Object.values(state.aiThreadSummaries).filter(hasAttention))
   const threadKeys = computed(() => threads.value.map(({ threadId }) => aiThreadKey(threadId)))
   const seenThreads = computed(() => {
@@ -53,11 +53,12 @@ export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, Atte
     return threadKeys.value.filter(key => panes.includes(key) && !snooze.value.aiSessionKeys.includes(key))
   })
 
-  // Items in the panel that was left open count as seen once they are loaded.
+  // Opening a panel marks its items as seen. After the start, that includes the panel that was left open, once its items are
+  // loaded.
   watch(
     () => [store.activeExplorerPanel.value, state.ready && !state.initializing] as const,
     ([panel, isReady], before) => {
-      // Failures from before the start aren't new.
+      // Failures from before the start aren't new, so they get no badge.
       if (panel === 'scripts' || isReady !== before?.[1]) snooze.value.scriptItemIds = [...failedIds.value]
       if (panel === 'ai') snooze.value.aiSessionKeys = [...threadKeys.value]
     },
@@ -69,7 +70,7 @@ export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, Atte
       snooze.value.aiSessionKeys = known.filter(key => keys.includes(key))
   })
   watch(seenThreads, keys => keys.length && snooze.value.aiSessionKeys.push(...keys), { immediate: true })
-  // A row that no longer fails may show a badge again when it fails next time.
+  // A row that no longer fails is forgotten, so that its next failure shows a badge again.
   watch(failedIds, ids => {
     const known = snooze.value.scriptItemIds
     if (known.some(id => !ids.includes(id))) snooze.value.scriptItemIds = known.filter(id => ids.includes(id))
@@ -86,9 +87,9 @@ export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, Atte
     })
     return requestKeys.value.filter(key => panes.includes(key) && !snooze.value.pullRequestKeys.includes(key))
   })
-  /** Whether the project's signals aren't loaded yet. Its seen pull requests are remembered until then. */
+  /** Whether it isn't known yet which pull requests of the project need attention. Until then, the seen ones are remembered. */
   const isUnanswered = (key: string) => !(pullRequestKeyBase(key) in signals.value)
-  // Signals arrive long after the panel is opened.
+  // Which pull requests need attention is often known long after the panel is opened. They count as seen, too.
   watch(
     () => [store.activeExplorerPanel.value, state.ready, Object.keys(signals.value).join()] as const,
     ([panel]) => {

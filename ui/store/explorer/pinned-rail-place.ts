@@ -1,10 +1,10 @@
 import { shallowReactive } from 'vue'
 
-/** Position of the pinned rail view, set by the application shell. */
+/** Where the pinned view is shown beside the explorer. Set by the application shell. */
 export const pinnedRailPlace = shallowReactive({
   slot: null as HTMLElement | null,
   side: 'right' as 'left' | 'right',
-  /** 0 if no view is shown. */
+  /** Width of the pinned view; 0 if none is shown. */
   widthPx: 0,
   fits: true,
 })

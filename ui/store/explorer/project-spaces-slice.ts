@@ -10,11 +10,11 @@ export interface ProjectSpacesSlice {
   spaceProjects: ComputedRef<Project[]>
   hiddenSpaceProjects: ComputedRef<Project[]>
   openSpace: (projectId: string | null) => void
-  /** Whether there are tabs with panes in the space of all projects: opening a project's space would hide them. */
+  /** Whether panes are open in the view of all projects. Switching to the view of a single project would hide them. */
   isAtWorkInAll: () => boolean
-  /** Shows a toast about new projects. For a single one, it offers to open it. */
+  /** Shows a toast about new projects. If there is only one, the toast has a button to open it. */
   tellNewProjects: (projectIds: readonly string[]) => void
-  /** Opens a new project unless that would hide open panes, or there are several. */
+  /** Opens a new project, unless that would hide open panes or there are several new ones. */
   showNewProjects: (projectIds: readonly string[]) => { isOpened: boolean }
   setSpaceHidden: (projectId: string, hidden: boolean) => void
 }
@@ -48,7 +48,7 @@ export function createProjectSpacesSlice(
         ? { title: `${others.length + 1} projects were added` }
         : {
             title: `${project.name} is among your projects`,
-            // Phones have no spaces: opening one would show a tab of another project.
+            // On phones there is no view of a single project, so the button would show a tab of another project.
             actions: isMobile.value
               ? []
               : [

@@ -9,20 +9,20 @@ import { state } from '../app/state.ts'
 import { acquirePullRequestListDemand } from '../pull-requests/demand-registry.ts'
 import { usePullRequests } from '../pull-requests/pull-requests-area.ts'
 
-/** Cost of reloading a project's lists. The list of open pull requests is cheap, so it isn't counted. */
+/** How many requests a reload of a project's lists costs. The list of open pull requests is cheap, so it isn't counted. */
 const PULL_REQUEST_REFRESH_COST = PULL_REQUEST_FILTERS.length - 1
 const BUDGET = { limit: 30, windowMs: 60_000 }
 const REVALIDATE_AFTER_MS = 30_000
 
 export interface PullRequestLoading {
-  /** Reloads the lists from the forges; false if the rate limit or the own budget is used up. */
+  /** Reloads the lists from the forges. Returns false if the limit of a forge or of this panel is used up. */
   forceRefresh: () => boolean
   retryDiscovery: (projectId: string) => void
   retryList: (projectId: string, filter: PullRequestFilter) => Promise<unknown>
   revalidate: () => Promise<void>
 }
 
-/** Loads the lists of expanded projects, and keeps them up to date while the panel is visible. */
+/** Loads the pull requests of expanded projects, and keeps them up to date while the panel is visible. */
 export function useExplorerPullRequestLoading(options: {
   projects: () => readonly Project[]
   expandedProjectIds: () => readonly string[]
@@ -53,7 +53,7 @@ export function useExplorerPullRequestLoading(options: {
     releases = []
   }
   onScopeDispose(release)
-  // Projects that are collapsed are loaded again when they are expanded.
+  // When a project is collapsed, its lists are forgotten. They are loaded again when it is expanded.
   watch(
     () => {
       const ids = options.isEnabled() ? expanded() : []

@@ -36,12 +36,12 @@ export interface ScriptsTreeSlice {
   runningScriptKeys: ComputedRef<readonly string[]>
   failedScriptLeaves: ComputedRef<readonly ScriptsLeaf[]>
   setExplorerRowsExpanded: (ids: readonly string[], expanded: boolean) => void
-  /** Expands or shortens a long list; toggles it if `isWhole` is omitted. */
+  /** Shows all items of a long list, or only its first ones. Without `isWhole`, switches between both. */
   toggleExplorerList: (listId: string, isWhole?: boolean) => void
   togglePinnedGroup: (groupId: string) => void
   togglePinnedScript: (scriptId: string) => void
   togglePinnedShell: (shellId: string) => void
-  /** Removes a terminal location from the tree. Its processes continue. */
+  /** Removes a folder's terminals from the tree. Their processes continue. */
   forgetShell: (shellId: string) => void
   reorderProjects: (projectId: string, targetId: string, position: DropPosition) => void
   reorderDashboards: (dashboardId: string, targetId: string, position: DropPosition) => void
@@ -124,7 +124,7 @@ export function createScriptsTreeSlice(
     projectIds: [projectId],
     statusKeys: [id],
   }))
-  /** Only scripts with a status are checked, as there may be thousands. */
+  /** Terminals and dashboards that failed. Scripts are found by status instead, as there may be thousands. */
   const failedOthers = [shells, dashboards].map(leaves =>
     computed(() => leaves.value.filter(({ statusKeys }) => getRowStatus(statusKeys) === 'failed')),
   )

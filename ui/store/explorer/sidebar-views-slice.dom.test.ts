@@ -11,7 +11,7 @@ test('a view is shown in the explorer column or in the pinned one, never in both
   const views = createSidebarViewsSlice(state)
   const shown = () => [views.sidebarView.value, views.pinnedRailShown.value]
 
-  // The view isn't available yet, so the explorer stays.
+  // The view isn't available yet, so the explorer stays visible.
   views.toggleRailView('ai')
   expect(shown()).toEqual(['explorer', null])
   views.offerRailViews(['ai', 'gettingStarted'])
@@ -23,7 +23,7 @@ test('a view is shown in the explorer column or in the pinned one, never in both
   expect(shown()).toEqual(['explorer', null])
   views.setSidebarView('ai')
   expect(shown()).toEqual(['explorer', 'ai'])
-  // The full-screen pane had covered the view.
+  // A full-screen pane covers the view, so it must end.
   state.fullscreenPane = { tabId: 't', paneId: 'p' }
   views.toggleRailView('ai')
   expect([...shown(), state.fullscreenPane]).toEqual(['explorer', 'ai', null])

@@ -21,7 +21,7 @@ import { pinnedRailPlace } from './pinned-rail-place.ts'
 export type SidebarView = 'explorer' | RailView
 
 export interface SidebarViewsSlice {
-  /** The view in the explorer column. Pinned views are shown beside it instead. */
+  /** The view in the explorer's column. Pinned views have a column beside it instead. */
   sidebarView: ComputedRef<SidebarView>
   pinnedRailShown: ComputedRef<PinnableRailView | null>
   offerRailViews: (views: readonly RailView[]) => void
@@ -55,7 +55,10 @@ export function createSidebarViewsSlice(state: AppState): SidebarViewsSlice {
   const isAvailable = (view: RailView) => offered.value.includes(view) && (isHere[view]?.() ?? true)
   const isPinned = (view: PinnableRailView) =>
     isAvailable(view) && state.explorer.pinnedRailViews.includes(view)
-  /** Whether the view is shown in the pinned column. If that doesn't fit, its views use the explorer column. */
+  /**
+   * Whether the view is shown in the column for pinned views. If the window has no room for that column, they are shown in the
+   * explorer's column.
+   */
   const isDocked = (view: RailView): view is PinnableRailView =>
     pinnedRailPlace.fits && isPinnableRailView(view) && isPinned(view)
 
@@ -77,7 +80,7 @@ export function createSidebarViewsSlice(state: AppState): SidebarViewsSlice {
   function setSidebarView(view: SidebarView): void {
     if (view !== 'explorer' && !isAvailable(view)) return
     closeInbox(state)
-    // The explorer is also activated behind the inbox, which then returns to the full-screen pane.
+    // The explorer may be activated behind the inbox. When the inbox closes, the full-screen pane is shown again, so it stays.
     if (view !== 'explorer') state.fullscreenPane = null
     if (view === 'explorer') state.explorer.sidebarView = view
     else if (isDocked(view)) activatePinnedRailView(state.explorer, view)
@@ -86,7 +89,7 @@ export function createSidebarViewsSlice(state: AppState): SidebarViewsSlice {
       useExplorerPaneLayout().revealFloatingExplorer()
     }
   }
-  /** Opens the view, or returns to the explorer if it is visible already. */
+  /** Opens the view. If the view is visible already, returns to the explorer. */
   function toggle(view: RailView, isSame: boolean, choose: () => unknown): void {
     if (isSame && isInColumn(view) && !isCovered()) return setSidebarView('explorer')
     choose()
@@ -103,7 +106,8 @@ export function createSidebarViewsSlice(state: AppState): SidebarViewsSlice {
     setSidebarView,
     setShelfRoom(fits) {
       const view = pinnedRailShown.value
-      // A focused view moves to the explorer column, so that the user can continue typing.
+      // If the user is typing in the view when its column disappears, the view moves to the explorer's column, so that typing can
+      // continue.
       if (!fits && view && pinnedRailPlace.slot?.contains(document.activeElement)) {
         state.explorer.sidebarView = view
         useExplorerPaneLayout().revealFloatingExplorer()
@@ -111,7 +115,7 @@ export function createSidebarViewsSlice(state: AppState): SidebarViewsSlice {
       pinnedRailPlace.fits = fits
     },
     toggleRailView(view) {
-      // A covered view is shown first instead of being hidden.
+      // If the inbox or a full-screen pane covers the view, the first press shows the view instead of hiding it.
       if (isCovered()) setSidebarView(view)
       else if (pinnedRailShown.value === view) state.explorer.pinnedRailHidden = true
       else setSidebarView(isInColumn(view) ? 'explorer' : view)
@@ -124,7 +128,7 @@ export function createSidebarViewsSlice(state: AppState): SidebarViewsSlice {
     },
     unpinRailView(view) {
       if (!isPinned(view)) return
-      // Shown in the explorer column first, so that the view stays mounted and keeps its focus.
+      // The view is shown in the explorer's column first. It then stays mounted and keeps its focus.
       state.explorer.sidebarView = view
       removePinnedRailView(state.explorer, view)
       setSidebarView(view)

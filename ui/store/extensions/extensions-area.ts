@@ -54,7 +54,7 @@ export function createExtensionsArea(
   const isReady = computed(() => isOn.value && state.backendHealth.status === 'ready')
   /** Increases when the backend restarts or extensions are switched on or off. Older replies are then ignored. */
   let epoch = 0
-  /** Count the events, which are newer than a reply requested before them. */
+  /** Count the events about the list and the host. A reply that was requested before the latest event is outdated. */
   let lists = 0
   let hosts = 0
   /** File of the package that is waiting for approval. */
@@ -64,7 +64,7 @@ export function createExtensionsArea(
     const before = { epoch, lists, hosts }
     try {
       const host = await invokeBackend('extensions_state')
-      // Load the list before setting the host: once the host is ready, the UI treats the list as complete.
+      // Load the list before setting the host, because the UI treats the list as complete once the host is ready.
       const list = host.kind === 'ready' ? await invokeBackend('extensions_list') : []
       if (epoch !== before.epoch) return
       if (lists === before.lists) own.list = list

@@ -22,7 +22,7 @@ export interface ExtensionsInbox {
   extensionRulesError: Ref<string>
   extensionRulesBusy: Ref<boolean>
   linked: ComputedRef<readonly LinkedEvent[]>
-  /** Loads the rules of a project without events, too. */
+  /** Loads the notification rules of this project, too, even if it has no events. */
   includeProject: (projectId: string) => void
   setExtensionRule: (
     installationId: string,
@@ -82,7 +82,7 @@ export function createExtensionsInbox(state: AppState): StoreArea<ExtensionsInbo
     prefixes: ['ext:'],
     items: () => items.value,
     isLoaded: () => loaded.value,
-    // If the extension still reports the event, a rule hid it: it wasn't resolved.
+    // If the extension still reports the event, the event wasn't resolved: a rule has hidden it.
     explain: ({ key }, replacement) =>
       !replacement && occurrences.value.some(one => extensionSourceKey(one) === key) ? 'cleared' : 'resolved',
   })

@@ -22,7 +22,7 @@ function withEdit<D extends ExtensionSettingsDraft>(draft: D, { fields, kind }: 
 interface LocalEdits<D> {
   draft: Readonly<Ref<D | null>>
   isEdited: ComputedRef<boolean>
-  /** Applies an edit to the draft until the reply arrives. */
+  /** Shows an edit in the draft until the backend has replied to it. */
   keep: <T>(kind: string, fields: Record<string, unknown>, work: () => Promise<T>) => Promise<T>
 }
 

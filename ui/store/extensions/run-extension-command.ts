@@ -24,7 +24,7 @@ export async function runExtensionCommand(
   const { host } = state.extensions
   const isSameHost = () => state.extensions.host === host
   const isCurrent = () => isSameHost() && canRunExtensionCommand(state, installationId)
-  /** The failed command may be what broke the extension, so its error is shown even then. */
+  /** The command may have broken the extension. Its error is then shown although the extension no longer runs. */
   const isBroken = () =>
     isSameHost() &&
     state.extensions.list.some(one => one.installationId === installationId && one.status.kind === 'broken')

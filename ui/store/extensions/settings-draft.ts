@@ -11,7 +11,7 @@ import { withLocalEdits } from './local-edits.ts'
 export type DraftActionKind = DraftEditKind | 'abort' | 'commit' | 'inspect'
 export interface ExtensionSettingsDraftHandle {
   installationId: string
-  /** Null until loaded, and after saving until the next draft is loaded. */
+  /** The settings being edited. Null while they are loaded, also after saving. */
   draft: Readonly<Ref<ExtensionSettingsDraft | null>>
   isEdited: Readonly<Ref<boolean>>
   busy: Readonly<Ref<boolean>>
@@ -19,7 +19,7 @@ export interface ExtensionSettingsDraftHandle {
   action: (kind: DraftActionKind, fields?: Record<string, unknown>) => Promise<boolean>
 }
 
-/** Opens a draft in the backend. After saving or discarding it, opens the next one. */
+/** Edits the settings of an extension in a draft that the backend keeps. After saving or discarding it, opens the next draft. */
 export function createExtensionSettingsDraft(
   installationId: string,
 ): ExtensionSettingsDraftHandle & { dispose: () => void } {

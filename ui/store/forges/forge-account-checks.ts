@@ -11,7 +11,7 @@ export type ForgeAccountCallResult<T> = { ok: true; value: T } | { ok: false; er
 export interface ForgeAccountChecks {
   /** Finds out which forge runs at the URL the person entered; null on failure. */
   probeForgeInstance: (forge: string, input: string) => Promise<ForgeInstanceProbe | null>
-  /** The only call that sends a token. The others refer to the check by id. */
+  /** Checks an account's token at its forge. Only this call sends the token; later ones refer to the check by its id. */
   checkForgeAccount: (
     input: ForgeOrigin & { token: string; username?: string },
   ) => Promise<ForgeAccountCallResult<ForgeAccountCheck>>

@@ -12,7 +12,7 @@ import { forgetForgePullRequests } from '../pull-requests/forget.ts'
 const SOURCE = 'forge-accounts'
 
 export interface ForgeAccountsStore {
-  /** Resolves with null on failure. Concurrent calls share one request. */
+  /** Loads the accounts. Resolves with null on failure. Concurrent calls share one request. */
   loadForgeAccounts: () => Promise<ForgeAccount[] | null>
   applyForgeAccounts: (accounts: ForgeAccount[]) => void
   removeForgeAccount: (origin: ForgeOrigin) => Promise<boolean>

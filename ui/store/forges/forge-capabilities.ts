@@ -11,7 +11,7 @@ const FIRST_WAIT_MS = 2000
 const LONGEST_WAIT_MS = 60_000
 
 export interface ForgeCapabilitiesStore {
-  /** Undefined until known. Null means that nothing is restricted. */
+  /** What the project's forge supports. Undefined until known; null means that nothing is restricted. */
   getForgeCapabilities: (projectId: string) => ForgeCapabilities | null | undefined
   loadForgeCapabilities: (projectId: string) => Promise<ForgeCapabilities | null>
   refreshForgeCapabilities: () => Promise<void>
@@ -33,7 +33,7 @@ export function createForgeCapabilitiesStore(state: AppState): ForgeCapabilities
   const calls = createSharedCalls<ForgeCapabilities | null>()
   const failures = new Map<string, number>()
   const timers = new Map<string, ReturnType<typeof setTimeout>>()
-  /** Folders looked up while there was no backend. They are looked up again later. */
+  /** Folders whose forge was requested while there was no backend. They are requested again later. */
   const offline = new Set<string>()
   onAppStateReset(
     state,

@@ -45,7 +45,7 @@ export function createForgesArea(state: AppState): StoreArea<ForgesOperations> {
       'forge-accounts:changed': applyForgeAccountsEvent,
       'github-auth:changed': handleGitHubAuthChanged,
     },
-    // The accounts are reloaded after a restart of the backend, too.
+    // Runs at startup and after each restart of the backend.
     loads: { load: [accounts.loadForgeAccounts] },
   }
 }

@@ -20,7 +20,10 @@ export interface GitHubSignIn {
   handleGitHubAuthChanged: (status: GitHubAuthStatus | null) => void
 }
 
-/** Login and token source. Replies requested under another identity are ignored. */
+/**
+ * Identifies the signed-in account by its login and by where its token comes from. Replies that were requested under another
+ * account are ignored.
+ */
 const identityOf = (status: GitHubAuthStatus | null) =>
   status?.authenticated ? `${status.source ?? 'oauth'} ${(status.login ?? '').toLowerCase()}` : null
 
@@ -75,7 +78,7 @@ export function createGitHubSignIn(state: AppState, clearGitCloneResults: () => 
         const status = await invokeBackend('poll_github_device_flow', { deviceCode })
         if (flow !== flows) return
         if (!status) return schedulePoll(deviceCode, intervalSeconds, expiresAt)
-        // Set the status first, as it is read by watchers when the flow ends.
+        // Set the status first: watchers read it when the sign-in ends.
         applyGitHubAuthStatus(status)
         clonePicker.deviceFlow = null
       } catch (error) {

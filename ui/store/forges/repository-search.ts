@@ -30,7 +30,7 @@ export function listCloneAccounts({
 
 export interface RepositorySearch {
   searchForgeRepositories: (text: string, options?: { limit?: number }) => Promise<void>
-  /** Ignores the reply of the current search, and keeps the results shown. */
+  /** Ends the current search. Its reply is ignored, and the results shown so far stay. */
   cancelGitCloneSearch: () => void
   clearGitCloneResults: () => void
   syncCloneSearchAccounts: () => void

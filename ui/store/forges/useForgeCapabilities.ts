@@ -26,8 +26,8 @@ export function useForgeCapabilities(projectId: MaybeRefOrGetter<string | null |
   return {
     snapshot,
     can(key) {
-      // Without write permission, a paired device only gets the features common to all forges, which only read. Viewed files are
-      // then stored in the pane, not at the forge.
+      // Without write permission, a paired device only gets the features for reading that all forges have. Which files were
+      // viewed is then stored in the pane, not at the forge.
       const mayWrite = hasRemoteControlPermission(state.settings, 'allowGitMutations')
       const isToRead = key !== 'threads.viewedFiles' && canUseForgeCapability(undefined, key)
       return canUseForgeCapability(snapshot.value, key) && (mayWrite || isToRead)

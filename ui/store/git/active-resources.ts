@@ -7,7 +7,7 @@ export function registerActiveGitResource(refresh: Refresh): () => void {
   active.add(entry)
   return () => void active.delete(entry)
 }
-/** Refreshes all visible git views. Never rejects. */
+/** Reloads the git data that is visible in panes. Never rejects. */
 export async function refreshActiveGitResources(): Promise<void> {
   await Promise.allSettled([...active].map(async ({ refresh }) => refresh()))
 }

@@ -76,7 +76,7 @@ test('a pull asks before merging under a working agent, and names the conflicts 
   setConfirmationPresenter(() => Promise.resolve(true))
   await useGitActions().sync('id:/shop/web')
   expect(news.splice(0)).toEqual(['waits', 'waits', 'known'])
-  // Automations are never asked; their pull fails if it would bring conflicts.
+  // Automations can't answer a question. Their pull fails instead if it would bring conflicts.
   const { doByItself } = await import('@/platform/hand.ts')
   expect(await doByItself(() => useGitActions().sync('id:/shop/web'))).toBe(false)
   expect(news).toEqual(['waits'])
@@ -95,12 +95,12 @@ test('known incoming commits are asked about before the remote is contacted, and
   const sent: unknown[] = []
   backend.answers.pull_git_repository = ({ asked, news }) => {
     sent.push([news, asked])
-    // The remote has more commits by now than the person agreed to.
+    // By now, the remote has more commits than the person has agreed to pull.
     if (news === 'waits') throw new KnownError('They wait.', 'newsWaits')
     return snapshot
   }
   const pull = () => useGitActions().pull('id:/shop/web')
-  // A second press before the question is shown.
+  // The second press comes before the question is shown, so there is only one question.
   await Promise.all([pull(), pull()])
   expect([questions.length, sent]).toEqual([1, []])
   let count = 0
@@ -152,7 +152,7 @@ test('a command that git would refuse is tried without a question, and its failu
     await actions[command]()
     expect([questions, backend.countCalls(command)]).toEqual([[], 1])
   }
-  // Losing commits is asked about even if git would refuse the checkout.
+  // If commits would be lost, the question is shown even if git would refuse the checkout.
   await actions.checkout_git_commit()
   expect([questions.length, backend.countCalls('checkout_git_commit')]).toEqual([1, 0])
 })

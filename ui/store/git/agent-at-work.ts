@@ -59,7 +59,7 @@ export function addAgentAtWork(
     ? getGitLinkedWorktreeSnapshot(projectId, worktreePath)
     : getGitRepoSnapshot(projectId)
   const branch = snapshot?.summary.branch
-  // Names the branch, as a message about another worktree may have been shown just before.
+  // The message names the branch, because a message about another worktree may have been shown just before.
   const who = nameAgentsAtWork(projectId, worktreePath, branch ? `on ${branchLabel(branch)}` : undefined)
   const sentence = told && !told.endsWith('.') ? `${told}.` : told
   return who ? `${sentence} ${who}, from now on with the new files.`.trim() : told
@@ -82,7 +82,7 @@ export async function describeCommitsLeft(projectId: string): Promise<string | n
 }
 
 type Foresee = () => Promise<Foreseen | null>
-/** Predicts the conflicts of a change. If git can't tell, the result has none. */
+/** Predicts which conflicts a git command would cause. If that is unknown, the result has none. */
 async function lookAhead(cwd: string | undefined, foresee?: Foresee): Promise<Foreseen | null> {
   const unknown: Foreseen = { conflicts: [] }
   // Queued commands may still change the folder, so a prediction would be wrong.
@@ -101,13 +101,13 @@ export async function mayMoveCheckout(
     confirmLabel: string
     goesOn: string
     reason?: string | null
-    /** Additional information that doesn't concern lost work. */
+    /** More information for the question, for example about files. Unlike `reason`, it isn't about lost commits. */
     note?: string | null
-    /** A worktree in place of the project's own folder, and how the question names it. */
+    /** The worktree that changes, if it isn't the project's own folder, and its name in the question. */
     at?: [worktreePath: string | null, place: string]
-    /** Resolves to null if git would refuse the change or has nothing to do. */
+    /** Predicts the conflicts. Resolves to null if git would refuse the command or has nothing to do. */
     foresee?: Foresee
-    /** The prediction, if the caller has it already. */
+    /** The predicted conflicts, if the caller knows them already. */
     foreseen?: Foreseen
   },
 ): Promise<boolean> {
@@ -116,14 +116,14 @@ export async function mayMoveCheckout(
   if (!said.length) return true
   const cwd = at[0] ?? useVelmora().getProjectById(projectId)?.path
   const foreseen = question.foreseen ?? (await lookAhead(cwd, foresee))
-  // `note` and `reason` must be read even if git would refuse the command.
+  // If git would refuse the command, the question is skipped, unless it has a `note` or `reason` that the person must read.
   if (!foreseen && !note && !reason) return true
   const [first, ...others] = foreseen?.conflicts ?? []
   const files = others.length ? `${first} and ${others.length} more` : first
   const description = [...said, first && `Conflicts are to be resolved in ${files}.`]
     .filter(Boolean)
     .join(' ')
-  // Losing commits needs a deliberate answer, so the Enter press that started the command doesn't confirm it.
+  // Enter has started the command, and must not confirm the loss of commits as well.
   const confirmColor = reason ? 'error' : 'warning'
   const answer = await askConfirmation({ title, description, confirmLabel, confirmColor, needsAnswer: true })
   return answer === true
@@ -139,7 +139,7 @@ export async function mayMergeInto(
   const { getGitLinkedWorktrees, getGitRepoSnapshot } = useVelmora()
   const isInProject = getGitRepoSnapshot(projectId)?.summary.branch === into
   const worktree = getGitLinkedWorktrees(projectId).find(({ branch }) => branch === into)
-  // A branch that isn't checked out has no files that could change.
+  // If the branch isn't checked out anywhere, the merge changes no files that an agent could be using.
   if (!isInProject && !worktree) return true
   return await mayMoveCheckout(projectId, {
     title: `Merge ${name} into ${into}?`,
@@ -160,7 +160,7 @@ export async function mayTakeIn(
   const snapshot = worktreePath
     ? getGitLinkedWorktreeSnapshot(projectId, worktreePath)
     : getGitRepoSnapshot(projectId)
-  // The question may come late, when another project is shown, so it names the project.
+  // The question names the project, because another project may be shown by the time it appears.
   const where = state.data.projects.length > 1 ? ` of ${getProjectById(projectId)?.name}` : ''
   const { branch, upstream } = snapshot?.summary ?? {}
   const [theirs, ours] = [upstream ?? 'what is new', branch ?? 'HEAD']
@@ -183,7 +183,7 @@ export async function canTakeIn(projectId: string, worktreePath: string | null =
   return !(await foresee().catch(() => null))?.conflicts.length
 }
 
-/** Asks before a stash is applied under a busy agent, but only if it would conflict. */
+/** Asks before a stash is applied in a folder where an agent is busy, but only if that would cause conflicts. */
 export async function mayBringBack(
   projectId: string,
   stashId: string,

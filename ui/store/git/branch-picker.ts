@@ -41,7 +41,7 @@ export function createGitBranchPicker({ state, captureScope, fail }: GitStoreCon
     } catch (error) {
       fail(error)
     } finally {
-      // A newer read, maybe for another project, still sets `loading`.
+      // If a newer request is running, maybe for another project, that one resets `loading`.
       if (read === lastRead) git.branchPicker.loading = false
     }
   }

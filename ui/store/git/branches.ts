@@ -18,12 +18,15 @@ export interface GitBranchOperations {
     newName: string,
     options?: GitActionOptions,
   ) => Promise<boolean>
-  /** "notMerged" if commits would be lost, unless the branch still ends at `sha`. */
+  /**
+   * Deletes a local branch. The status is "notMerged" if that would lose commits. With `sha`, it is deleted anyway if it still
+   * ends at that commit.
+   */
   deleteGitBranch: (
     projectId: string,
     name: string,
     options?: GitActionOptions & {
-      /** The person agreed to lose the commits up to this one. */
+      /** The branch's last commit when the person agreed to lose its commits. */
       sha?: string
     },
   ) => Promise<{ status: 'deleted' | 'notMerged'; message: string; sha?: string } | null>
@@ -32,7 +35,7 @@ export interface GitBranchOperations {
     remote: string,
     name: string,
     options?: GitActionOptions & {
-      /** The last commit that the person saw on the remote branch. */
+      /** The last commit that the person saw on the remote branch. If there are newer ones, the branch isn't deleted. */
       sha?: string
     },
   ) => Promise<boolean>
@@ -69,7 +72,7 @@ export function createGitBranchOperations(
   { mutateProject }: GitMutations,
 ): GitBranchOperations {
   const busy = { progress: context.state.git.mutatingBranchProjectIds }
-  /** Commands that change no files in the working tree. */
+  /** Options of commands that change no files in the working tree. */
   const onlyNames = { changesFiles: false }
   const withSnapshot = {
     ...busy,
@@ -80,7 +83,7 @@ export function createGitBranchOperations(
     refresh: ({ repoSnapshot }: GitOperationResult) => ({ repoSnapshot, withWorktree: true }),
   }
   const { git } = context.state
-  /** Remote commands have a busy flag of their own, as they may take long or never end. */
+  /** Options of commands that contact a remote. They have their own busy flag, because they may take long or never end. */
   const atRemote = { ...onlyNames, progress: git.loadingRemoteProjectIds }
   const renameGitBranch: GitBranchOperations['renameGitBranch'] = async (
     projectId,

@@ -10,7 +10,7 @@ export interface CommandNews {
   name: string
   failure: Failure | null
   remedies?: readonly CommandRemedy[]
-  /** The files that blocked the command are committed, stashed or deleted by now. */
+  /** Whether the files that blocked the command are now committed, stashed or deleted. */
   isFree?: boolean
 }
 export interface CommandRemedy {
@@ -18,11 +18,11 @@ export interface CommandRemedy {
   run: () => unknown
 }
 
-/** Running commands, and failed ones until they are dismissed or succeed. */
+/** Git commands that are running, and failed ones until they are dismissed or succeed. */
 export const commandNews = reactive<CommandNews[]>([])
 
 const EXCHANGES = ['Push', 'Pull', 'Pull (rebase)', 'Sync']
-/** A later pull, push or sync replaces the failure of an earlier one. */
+/** Whether both commands count as the same. A later pull, push or sync replaces the failure of an earlier one. */
 const isSameDeed = (one: string, other: string) =>
   one === other || (EXCHANGES.includes(one) && EXCHANGES.includes(other))
 
@@ -37,7 +37,7 @@ export const isHeldUpByFiles = (reason: FailureReason | undefined): boolean =>
 /** Untracked files block the command. A stash may leave them in place, so committing or deleting them is safer. */
 export const isHeldUpByNewFiles = (reason: FailureReason | undefined): boolean =>
   reason === 'newFiles' || reason === 'manyNewFiles'
-/** Git's message separates file names with commas. */
+/** Puts a space around each file name in git's message, where commas separate them. Whole names can then be searched for. */
 const asWords = (text: string) => ` ${text.replaceAll(',', ' ')} `
 /** Watches the files that blocked a command, to remove the notice once they no longer do. */
 function followObstacle(news: CommandNews): void {
@@ -76,7 +76,7 @@ export function dismissOlderNews(cwd: string): void {
 export const commandUnderWay = (cwd: string): string | undefined =>
   commandNews.find(news => news.cwd === cwd && news.failure === null)?.name
 
-/** Most commands end sooner and need no toast. */
+/** A toast appears if a command runs longer than this, in milliseconds. Most end sooner. */
 const TELL_MS = 1000
 const isSignInSight = () =>
   [...(globalThis.document?.querySelectorAll('[data-at-work]') ?? [])].some(sign => sign.checkVisibility())
@@ -108,7 +108,7 @@ export function followCommand(
   const endTelling = tellIfLong(name)
   return (failure, remedies) => {
     endTelling()
-    // The command was started again meanwhile, and that run reports its own end.
+    // The command was started again meanwhile. Only the newer run reports its end.
     if (!commandNews.includes(news)) return
     if (failure === null) dismissCommandNews(cwd, name)
     else {

@@ -36,7 +36,7 @@ interface InWorktree {
   cwd?: string
 }
 export interface GitCommitMessages {
-  /** Null if there are no changes. Rejects on failure. */
+  /** Has an AI agent write a commit message. Resolves with null if there are no changes. Rejects on failure. */
   generateGitCommitMessage: (projectId: string, options?: InWorktree) => Promise<string | null>
   /** Starts the AI agent early, so that it answers sooner. Never rejects. */
   prewarmGitCommitMessage: (projectId: string, options?: InWorktree) => Promise<void>

@@ -21,7 +21,7 @@ interface CommitOptions {
   autoStageAll?: boolean
   /** Stages only these unstaged files, as an agent may have written others that the person hasn't seen. */
   only?: readonly string[]
-  /** The branch shown when the person committed; with another one checked out the commit is refused. */
+  /** The branch that was shown when the person committed. If another branch is checked out by now, the commit is refused. */
   branch?: string | null
   /** Throws on failure instead of showing it. */
   rethrow?: boolean
@@ -48,7 +48,10 @@ export interface GitCommits {
   undoLastGitCommit: (projectId: string, options?: LastCommitOptions) => Promise<boolean>
   amendLastGitCommit: (projectId: string, options?: HookOptions) => Promise<boolean>
   amendLastGitCommitMessage: (projectId: string, message: string, options?: HookOptions) => Promise<boolean>
-  /** Leaves conflicts in the worktree. `commit`: first commits the uncommitted changes there. */
+  /**
+   * Merges the branch `name` into a worktree, and leaves conflicts there. If `commit` is given, the worktree's changes are
+   * committed first.
+   */
   mergeIntoGitWorktree: (
     projectId: string,
     cwd: string,
@@ -76,7 +79,7 @@ export function createGitCommits(
     context.state.git
   const commit = { progress: committingProjectIds, hooked: 'commit' } as const
   const picking = { progress: mutatingOperationProjectIds, hooked: 'cherry-pick' } as const
-  /** A hook that runs in a worktree doesn't mark the project's own folder as committing. */
+  /** Marks the project as committing, unless the hook runs in a linked worktree. */
   const commitAt = (worktreePath?: string | null) => (worktreePath ? { hooked: commit.hooked } : commit)
   const succeeds = (outcome: GitOutcome<unknown>, rethrow = false) => {
     if (rethrow && outcome.status === 'failed') throw new Error(outcome.message)
@@ -91,7 +94,7 @@ export function createGitCommits(
   ): Promise<boolean> {
     const refresh = async () => {
       markGitWorktreeChanged(cwd)
-      // The worktree's pane is in view, so it is refreshed first.
+      // The worktree is refreshed first, because its pane is visible.
       await reads.refreshGitLinkedWorktree(projectId, cwd)
       await reads.refreshGitStatusAfterMutation(projectId)
     }
@@ -115,7 +118,7 @@ export function createGitCommits(
   ): Promise<void> {
     const request = { cwd, message, noVerify, autoStageAll, only, branch }
     await whileCommitting(cwd, () => invokeBackend('commit_git_changes', request))
-    // The merge preview would lack this commit.
+    // The cached merge previews don't contain this commit.
     forgetMergePreviews(context.state.git, projectId, cwd)
   }
 

@@ -8,17 +8,19 @@ import type { GitStoreContext } from './git-store-context.ts'
 import { forgetMergePreviews } from './linked-worktrees.ts'
 import type { RepositoryReads } from './repository-reads.ts'
 
-/** Drafts of aborted merges are never read again, so old ones are dropped. */
+/**
+ * How many unfinished conflict resolutions are kept. Those of aborted merges are never needed again, so the oldest are dropped.
+ */
 const MAX_DRAFTS = 10
 
 export interface GitConflictSlot {
   openGitConflictEditor: (projectId: string, cwd: string, path: string) => Promise<void>
   closeGitConflictEditor: () => void
-  /** Closes the editor and keeps the draft for the next time. */
+  /** Closes the conflict editor, but keeps its draft for the next time. */
   setGitConflictEditorAside: () => void
   /** `before`: the file's text on which the draft is based. Null deletes the draft. */
   keepGitConflictDraft: (draft: Pick<ConflictDraft, 'before' | 'text'> | null) => void
-  /** Null if the file has no conflict. With `silent` it rejects on failure. */
+  /** Resolves with null if the file has no conflict. Failures are shown, or rejected with `silent`. */
   loadGitConflictFile: (
     cwd: string,
     path: string,
@@ -32,7 +34,10 @@ export function createGitConflictSlot(
   reads: Pick<RepositoryReads, 'refreshGitStatusAfterMutation' | 'refreshGitLinkedWorktrees'>,
 ): GitConflictSlot {
   const { git } = state
-  /** Files with a draft, as they were when it was begun. Resolving one checks that nobody else changed the file since. */
+  /**
+   * Files with a draft, as they were when the draft was begun. If somebody else has changed such a file since, resolving it asks
+   * first.
+   */
   const aside = new Map<string, GitConflictFile>()
   const keyOf = ({ cwd, path }: { cwd: string | null; path: string | null }) => JSON.stringify([cwd, path])
   function setGitConflictEditorAside(): void {
@@ -72,7 +77,10 @@ export function createGitConflictSlot(
       return null
     })
   }
-  /** Asks if the file was changed while it was open, as by an agent. Null if the person keeps that change. */
+  /**
+   * If the file was changed while it was open, for example by an agent, asks whether to replace it. Resolves with null if the
+   * person declines.
+   */
   async function knowFile(
     resolution: GitConflictResolution,
     cwd: string,
@@ -124,7 +132,7 @@ export function createGitConflictSlot(
         markGitWorktreeChanged(cwd)
         if (store.getProjectById(projectId)?.path === cwd) {
           git.worktrees[projectId] = worktree
-          // The next conflict may be opened before the refresh below is done.
+          // The next conflict may be opened before this refresh is done, so the summary is updated first.
           const known = git.repoSnapshots[projectId]
           if (known) git.repoSnapshots[projectId] = markRaw({ ...known, summary: worktree.summary })
           await reads.refreshGitStatusAfterMutation(projectId)

@@ -3,7 +3,7 @@ import { createSupersedingReader, type ReadOutcome, type ReadRequest } from '../
 const revisions = new Map<string, number>()
 const revisionOf = (cwd: string) => revisions.get(cwd) ?? 0
 
-/** Outdates all reads of the folder that are running. */
+/** Call after changing files in the folder. Reads of it that are running become outdated. */
 export function markGitWorktreeChanged(cwd: string): void {
   revisions.set(cwd, revisionOf(cwd) + 1)
 }
@@ -12,10 +12,10 @@ export interface CwdRevisionReader {
   run: <T>(key: unknown, cwd: string, request: ReadRequest<T>) => Promise<ReadOutcome<T>>
 }
 
-/** Like `createSupersedingReader`, but a read that began before a change in its folder is repeated instead of published. */
+/** Runs reads like `createSupersedingReader`. If the folder changes during a read, the read is repeated instead of published. */
 export function createCwdRevisionReader(): CwdRevisionReader {
   const reader = createSupersedingReader()
-  /** The revision at the latest call of each key. */
+  /** The folder's revision at the latest read of each key. */
   const seen = new Map<string, { revision: number; isRepeated?: boolean }>()
   return {
     async run<T>(key: unknown, cwd: string, request: ReadRequest<T>): Promise<ReadOutcome<T>> {

@@ -50,6 +50,6 @@ test('a hard reset asks again if files were edited or commits made while its que
   expect(await store.submitGitResetConfirm({ stashFirst: true })).toBe(false)
   expect(store.state.git.resetConfirm.isMoved).toBe(true)
   expect(backend.countCalls('reset_git_branch')).toBe(0)
-  // The dialog has shown the new commit, so the next press resets.
+  // The dialog now shows the new commit, so the next press resets the branch.
   expect(await store.submitGitResetConfirm({ stashFirst: false })).toBe(true)
 })

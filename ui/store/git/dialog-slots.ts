@@ -11,7 +11,7 @@ import type { GitStashesAndTags } from './stashes-and-tags.ts'
 export interface GitDialogOperations {
   openGitTagDialog: (projectId: string, commit: GitStartPoint) => void
   closeGitTagDialog: () => void
-  /** If only the push fails, the tag stays; the push shows its own error. */
+  /** Creates the tag, and pushes it if wanted. If only the push fails, the tag stays, and the push shows its own error. */
   submitGitTagDialog: (
     input: { name: string; message?: string | null; push?: boolean },
     options?: GitActionOptions,
@@ -27,7 +27,7 @@ export interface GitDialogOperations {
     last?: { worktreePath: string; commit: GitLogCommit },
   ) => void
   closeGitAmendMessageDialog: () => void
-  /** Refreshes the list of uncommitted changes, which the reset would delete. */
+  /** Opens the question before a reset, and refreshes the list of uncommitted changes that the reset would delete. */
   openGitResetConfirm: (projectId: string, commit: GitStartPoint & { subject: string }) => void
   closeGitResetConfirm: () => void
   submitGitResetConfirm: (options?: { stashFirst?: boolean }) => Promise<boolean>
@@ -121,7 +121,7 @@ export function createGitDialogSlots(
       return await submit('resetConfirm', async (projectId, onDone) => {
         const dialog = await readWhatIsLost(projectId, sha)
         if (dialog.sha !== sha) return false
-        // Files edited or commits made while the dialog was open need a new answer.
+        // If files were edited or commits made while the dialog was open, the person must confirm again.
         dialog.isNewer = wasAsked && !options?.stashFirst && changes !== null && dialog.changes !== changes
         dialog.isMoved = head !== null && dialog.head !== head
         if (dialog.isMoved || (dialog.dirty && (!wasAsked || dialog.isNewer))) return false

@@ -3,7 +3,7 @@ import { state } from '../app/state.ts'
 
 const DIFF_CACHE_SIZE = 200
 
-/** Ordered from the least to the most recently used. */
+/** Cached diffs, from the least to the most recently used. */
 const diffs = new Map<string, unknown>()
 
 interface ChangedFile {
@@ -20,7 +20,7 @@ export const refDiffCacheKey = (projectId: string, base: string, head: string, f
 export const pullRequestDiffCacheKey = (pullRequestKey: string, head: string, file: ChangedFile): string =>
   `pull-request:${pullRequestKey}:${head}:${fileKey(file)}`
 
-/** `revision` identifies the file's content. */
+/** `revision` identifies the file's content, so a changed file gets another key. */
 export const worktreeDiffCacheKey = (id: string, section: string, path: string, revision: string): string =>
   `worktree:${id}:${section}:${path}:${revision}`
 

@@ -9,7 +9,7 @@ import { putLookedAt } from './diff-cache.ts'
 export interface GitDiffReads {
   getGitCommitDiff: (projectId: string, sha: string) => GitCommitDiff | null
   isGitCommitDiffLoading: (projectId: string, sha: string) => boolean
-  /** Rejects on failure, as `refreshGitRefDiff` does: the pane shows the error. */
+  /** Loads the diff of a commit. Rejects on failure, as `refreshGitRefDiff` does, because the pane shows the error. */
   refreshGitCommitDiff: (
     projectId: string,
     sha: string,

@@ -11,7 +11,7 @@ const TRACKED_FILE_LIMIT = 100
 export interface GitHistoryReads {
   getGitFileHistory: (projectId: string, cwd: string, path: string) => GitFileHistory | null
   isGitFileHistoryLoading: (projectId: string, cwd: string, path: string) => boolean
-  /** With `more` the next page is appended. Rejects on failure, as `refreshGitBlame` does. */
+  /** Loads the commits that changed a file. With `more`, appends the next page. Rejects on failure, as `refreshGitBlame` does. */
   refreshGitFileHistory: (
     projectId: string,
     cwd: string,
@@ -41,7 +41,7 @@ export function createGitHistoryReads(context: GitStoreContext): GitHistoryReads
   const { state, captureScope, fail, whileLoading } = context
   const { git } = state
   const reader = createCwdRevisionReader()
-  /** Only the last of several reads for the same file is published. */
+  /** By file, the latest read. Results of earlier reads aren't published. */
   const latest = new Map<string, string>()
   const publishedBlames = new Map<string, string>()
   let searches = 0

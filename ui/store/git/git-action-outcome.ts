@@ -19,10 +19,10 @@ interface GitOutcomeToasts {
     title: string,
     description?: string,
     actions?: Toast['actions'],
-    /** Adds the button that resolves this reason, if no actions are given. */
+    /** Why the command failed. If no `actions` are given, the toast gets a button that resolves this cause. */
     reason?: FailureReason,
   ) => void
-  /** Replaces the previous toast for the same folder, for commands that are often repeated. */
+  /** Shows a toast that replaces the previous one for the same folder. For commands that are often repeated. */
   tellLatest: (cwd: string, ...told: Parameters<GitOutcomeToasts['tell']>) => void
   tellConflicts: (
     projectId: string,
@@ -39,11 +39,11 @@ interface GitOutcomeToasts {
     done: readonly [icon: string, title: string, description?: string],
     hint?: string,
   ) => boolean
-  /** Reports a checkout; `before` may be the same branch. */
+  /** Reports a checkout. If `before` is the same branch, the toast says so. */
   tellSwitch: (before: string | null, now: string) => void
   /**
-   * For commands on the last commit or stash. They wait for all queued commands, and don't run if one of those failed: the last
-   * commit would be another one.
+   * Runs a command on the last commit or stash after all queued commands. If one of those fails, the command isn't run, because
+   * it would act on another commit.
    */
   inTurn: <T>(
     projectId: string,
@@ -64,7 +64,7 @@ interface GitOutcomeToasts {
       /** The branch, commit or stash to act on. The same command with another `ref` doesn't count as a repeated press. */
       ref?: string
       switches?: boolean
-      /** The folder whose queue to use, if not the project's; null if the caller is queued already. */
+      /** The folder in whose queue the command waits, if it isn't the project's. Null if the caller has queued it already. */
       turnIn?: string | null
       /** Set for commands that contact a remote: they don't block the queue, and the person can stop waiting. */
       remote?: { projectId: string; name: string }
@@ -72,14 +72,16 @@ interface GitOutcomeToasts {
   ) => Promise<T>
 }
 
-/** A stopped push may have reached the remote before it was stopped. */
+/** Message after a push was stopped, as it may have reached the remote before. */
 export const STOPPED_AT_REMOTE = 'The remote may have taken it all the same. A fetch tells.'
 
 export const withoutAnswer = (failed: string): string => failed.replace(/ failed$/, ' got no answer')
 
 const latest = new Map<string, Toast['id']>()
 
-/** The conflict banner is in the repository's panes, none of which may be open. */
+/**
+ * Message about a merge with conflicts. It mentions the banner because the repository's panes, which show it, may all be closed.
+ */
 export const CONFLICTS_HINT = 'Resolve the conflicts, then continue from the banner.'
 
 export function useGitOutcomeToasts(): GitOutcomeToasts {
@@ -96,7 +98,7 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
       icon: `i-lucide-${icon}`,
       title,
       ...(description && { description }),
-      // The toast is narrow, and its title would be truncated beside a button.
+      // The toast is narrow. Beside a button, its title would be truncated, so the title may wrap.
       ...(actions && { actions, ui: { title: 'whitespace-normal!' } }),
     }
     return cwd && color === 'error' ? tellFailure(cwd, toast) : toasts.add(toast)
@@ -130,7 +132,7 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
       const description = addAgentAtWork(projectId, hint ?? count)
       const actions = project ? [openChanges(project)] : undefined
       const told = add(undefined, 'warning', 'git-merge', `${name} paused on conflicts`, description, actions)
-      // The toast stays, or a person busy in another pane would think that the command is done.
+      // The toast doesn't disappear by itself. A person busy in another pane would otherwise think that the command is done.
       toasts.update(told.id, { duration: 0 })
       const { conflictEditor } = store.state.git
       const stop = watch(

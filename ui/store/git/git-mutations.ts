@@ -5,22 +5,22 @@ import type { GitStoreContext } from './git-store-context.ts'
 import { type HookedWork, tellCommitFirst, whileCommitting } from './slow-work.ts'
 import type { RefreshAfterMutation, RepositoryReads } from './repository-reads.ts'
 
-/** Result of a command; "unsent" if the project is gone or another command runs. */
+/** Result of a git command. It is "unsent" if the project is gone or another command is running. */
 export type GitOutcome<T> =
   | { status: 'done'; value: T }
   | ({ status: 'failed' } & Failure)
   | { status: 'unsent' }
 
 export interface GitActionOptions {
-  /** Receives the failure, which otherwise is shown in a toast. */
+  /** Receives the failure. Without this function, a toast shows it. */
   onFailure?: (failure: Failure) => void
-  /** Called when git is done, before the refresh, so that a dialog can close sooner. */
+  /** Called when git is done, but before the data is refreshed. A dialog can then close sooner. */
   onDone?: () => void
   worktreePath?: string | null
 }
 
 export interface GitCheckoutOptions extends GitActionOptions {
-  /** The branch that the person saw; the command is refused if another one is checked out. */
+  /** The branch that the person saw. If another one is checked out by now, the command is refused. */
   branch?: string | null
 }
 
@@ -29,9 +29,9 @@ export interface GitMutations {
     projectId: string,
     send: (cwd: string) => Promise<T>,
     options?: GitActionOptions & {
-      /** Marks the project as busy, and rejects a second command meanwhile. */
+      /** Contains the projects with a running command. A second command for the same project is refused. */
       busy?: Set<string>
-      /** Marks the project as busy, but allows further commands. */
+      /** Contains the projects with a running command, but allows further ones. */
       progress?: Set<string>
       refresh?: (value: T) => RefreshAfterMutation | null
       /** If true, the working tree is also refreshed after a failure, as a part may have been done. */
@@ -70,7 +70,7 @@ export function createGitMutations(
   ): Promise<void> {
     if (worktreePath) {
       markGitWorktreeChanged(worktreePath)
-      // The worktree's pane is in view, so it is refreshed first.
+      // The worktree is refreshed first, because its pane is visible.
       await reads.refreshGitLinkedWorktree(projectId, worktreePath)
     }
     await reads.refreshGitStatusAfterMutation(projectId, worktreePath ? { silent: wanted.silent } : wanted)

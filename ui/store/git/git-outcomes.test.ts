@@ -27,7 +27,7 @@ test('a push that succeeds removes the earlier failure, and a checkout of the cu
   backend.answers.push_git_worktree = () => Promise.reject(new KnownError('Others were faster', 'pullFirst'))
   await pushWorktree('id:/shop', '/shop/login')
   expect(told()).toEqual(['Push failed'])
-  // The failure is also listed, for a person who missed the toast.
+  // The failure is also recorded for the git pane, for a person who missed the toast.
   expect(commandNews).toMatchObject([
     {
       cwd: '/shop/login',
@@ -141,7 +141,7 @@ test('a push counts the commits made just before it and names its remote, and a 
   await push('id:/pub')
   expect(toasts.value.at(-1)!.description).toBe('1 commit pushed from taps.')
 
-  // A commit is still being made when sync is pressed.
+  // Another commit was being made when the person pressed sync.
   backend.answers.sync_git_repository = () => snapshot
   store.state.git.committingProjectIds.add('id:/pub')
   snapshot = { summary: { ...summary, ahead: 0, headSha: 'e' }, recentCommits: commits('e', 'd') }
@@ -162,7 +162,7 @@ test('a push counts the commits made just before it and names its remote, and a 
 })
 
 test.each([
-  // The branch names only end alike.
+  // The upstream branch only ends like the local one, but isn't the same.
   [
     'origin/shop/till',
     false,

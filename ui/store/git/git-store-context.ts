@@ -9,18 +9,18 @@ import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 export interface GitReadScope {
   path: string
   key: readonly unknown[]
-  /** Like `key`, but not changed by our own commands. */
+  /** Like `key`, but our own git commands don't change it. */
   placeKey: readonly unknown[]
-  /** False once the project was changed, moved or removed, or the backend restarted. */
+  /** Whether the result is still valid: false once the project was changed, moved or removed, or the backend restarted. */
   current: () => boolean
-  /** Like `current`, but true after changes, for data such as commits that never change. */
+  /** Like `current`, but stays true after changes in the project. For data that never changes, such as commits. */
   isSamePlace: () => boolean
 }
 
 export interface GitStoreContext {
   state: AppState
   store: Pick<ProjectResolvers, 'getProjectById'>
-  /** Null without a backend or if the project is gone. */
+  /** Records the state at the start of a read. Null without a backend, or if the project is gone. */
   captureScope: (projectId: string) => GitReadScope | null
   invalidateGitProjectReads: (projectId: string) => void
   fail: (error: unknown, options?: FailureOptions) => void

@@ -14,11 +14,11 @@ type MergePlace = [projectId: string, worktreePath: string, targetBranch: string
 
 interface MergeOptions {
   keepWorktree?: boolean
-  /** The only uncommitted files to take along. If there are others, the merge is refused. */
+  /** The only uncommitted files that may be committed before the merge. If there are others, the merge is refused. */
   only?: readonly string[]
 }
 export interface WorktreeMergeResult {
-  /** The worktree wasn't deleted. */
+  /** Whether the worktree still exists after the merge. */
   kept: boolean
   /** Why the worktree was kept although it should be deleted. */
   keptFor: string | null
@@ -33,7 +33,7 @@ export interface LinkedWorktrees {
   ) => Promise<WorktreeMergeResult>
 }
 
-/** Deletes the cached previews, which changes in the worktree have outdated. */
+/** Deletes the cached merge previews of a worktree. Call after changes there, which have outdated them. */
 export function forgetMergePreviews(git: AppState['git'], projectId: string, worktreePath: string): void {
   const prefix = worktreeMergePreviewKey(projectId, worktreePath, '')
   for (const key of Object.keys(git.linkedWorktreeMergePreviews))
@@ -75,7 +75,8 @@ export function createLinkedWorktrees(
       const preview = await whileLoading(loading, key, async () => {
         let found = await read()
         while (outdatedReads.delete(key)) found = await read()
-        // The worktree may be merged and gone; the pane should know that before it shows an error.
+        // The preview may be missing because the worktree was merged and deleted. The pane should know that before it shows an
+        // error.
         if (!found) await reads.refreshGitLinkedWorktrees(projectId)
         return found
       })
@@ -94,7 +95,7 @@ export function createLinkedWorktrees(
         const place = linkedWorktreeKey(projectId, worktreePath)
         const send = () => invokeBackend('merge_git_worktree', { ...request, autoStageAll: true })
         const reply = await whileLoading(git.busyWorktreeKeys, place, async () => {
-          // Pending commits in the target folder would block the merge.
+          // Queued commits in the target folder are made first, because they would block the merge.
           await untilDone(scope.path)
           return await whileCommitting(worktreePath, () => sendToGit(context, send), 'merge')
         })
@@ -102,8 +103,8 @@ export function createLinkedWorktrees(
         forgetMergePreviews(git, projectId, worktreePath)
         publishWorktrees(projectId, reply.worktrees)
         const kept = reply.worktrees.some(({ path }) => path === worktreePath)
-        // Closed at once, as panes would read from a deleted folder. The tab in front stays: its page knows whether the person is
-        // writing there.
+        // The worktree's tabs are closed immediately, as their panes would read from a deleted folder. The active tab stays open,
+        // because only its page knows whether the person is writing there.
         if (!kept) closeDeletedGitWorktreeTabs(worktreePath, { staysInFront: true })
         const { repoSnapshot } = reply
         const refreshed = reads.refreshGitStatusAfterMutation(projectId, { repoSnapshot, withWorktree: true })
@@ -111,8 +112,8 @@ export function createLinkedWorktrees(
           await refreshed
           await reads.refreshGitLinkedWorktree(projectId, worktreePath)
         }
-        // Not awaited: the tab in front closes when this resolves, which must not happen seconds later while the person does
-        // something else.
+        // Not awaited: the active tab closes when this function resolves. That must not happen seconds later, while the person
+        // does something else.
         else void refreshed.catch(error => fail(error, { silent: true }))
         return { kept, keptFor: reply.kept }
       } catch (error) {

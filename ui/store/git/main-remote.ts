@@ -1,6 +1,6 @@
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 
-/** Name of the remote that receives tags and new branches; null if there is none. */
+/** Returns the name of the remote that receives tags and new branches, or null if there is none. */
 export async function readMainRemote(cwd: string | undefined): Promise<string | null> {
   // If the remotes can't be read, the push will show the error.
   const remotes = cwd ? await invokeBackend('list_git_remotes', { cwd }).catch(() => ['origin']) : ['origin']

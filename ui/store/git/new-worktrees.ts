@@ -1,7 +1,7 @@
 import type { GitLinkedWorktree } from '@shared/contract/git.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 
-/** Inserts a worktree sorted by path, as git lists them, or it would move at the next refresh. */
+/** Inserts a worktree into the list, sorted by path as in git. Otherwise it would move at the next refresh. */
 export const addWorktree = (
   known: readonly GitLinkedWorktree[],
   worktree: GitLinkedWorktree,
@@ -10,14 +10,12 @@ export const addWorktree = (
   return known.toSpliced(next < 0 ? known.length : next, 0, worktree)
 }
 
-/**
- * Adds a worktree that the backend has just created to the list, before the next refresh. Without it, it would count as deleted.
- */
+/** Adds a worktree that the backend has just created to the list. Until the next refresh, it would otherwise count as deleted. */
 export function listNewWorktree(
   { git }: Pick<AppState, 'git'>,
   projectId: string,
   path: string,
-  /** The worktree is named after this thread; without one, after its folder, as is its branch. */
+  /** The thread that gives the worktree its name. Without one, the worktree and its branch are named after the folder. */
   threadId: string | null = null,
 ): void {
   const known = git.linkedWorktrees[projectId]

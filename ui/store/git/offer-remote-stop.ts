@@ -24,7 +24,7 @@ export function offerRemoteStop(
   const work = offerStop(
     place,
     tell,
-    // A fetch loses nothing if it is cut off, so closing the window doesn't warn of it.
+    // Closing the window warns about running pushes and pulls, but not about a fetch, which loses nothing if it is cut off.
     name === 'Fetch' ? undefined : `${name} · ${project.name}`,
   )
   return {

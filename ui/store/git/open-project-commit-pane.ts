@@ -30,7 +30,7 @@ async function openPaneIn(store: Store, project: Project, envId: string): Promis
     store.focusPane(beside.tabId, beside.paneId)
     return beside
   }
-  // A pane that shows another checkout isn't reused: the next commit may be meant for that one.
+  // A pane that shows another worktree isn't reused, because the next commit may be meant for that one.
   const findFree = (found: PaneAddress) =>
     isThere(found) ? found : (tabs.flatMap(listCommitPanes).find(isThere) ?? null)
   const pane = await store.openPane({
@@ -39,7 +39,7 @@ async function openPaneIn(store: Store, project: Project, envId: string): Promis
     reuse: { dedicated: true, git: true, findFree },
   })
   if (!pane || isThere(pane)) return pane
-  // A tab with a single pane switches its environment as a whole.
+  // If the tab has only this pane, the whole tab switches to the worktree.
   if (findTab(store.state, pane.tabId)?.root?.kind === 'terminal') store.setActiveEnv(pane.tabId, id, envId)
   else store.pinPaneEnv(pane.tabId, pane.paneId, envId, { isKept: false })
   return pane

@@ -19,7 +19,7 @@ type Control = (
   projectId: string,
   cwd: string,
   options?: GitActionOptions & {
-    /** The operation that the person saw when asked. */
+    /** The merge, rebase or similar operation that the person saw when asked. */
     asked?: GitOperation | null
   },
 ) => Promise<GitOperationResult | null>
@@ -39,7 +39,7 @@ export interface GitOperationControls {
     mode: 'soft' | 'mixed' | 'hard',
     options?: GitCheckoutOptions & {
       stashFirst?: boolean
-      /** The last commit that the person saw; with another one the reset is refused. */
+      /** The last commit that the person saw. If there is a newer one, the reset is refused. */
       head?: string | null
     },
   ) => Promise<boolean>
@@ -58,7 +58,7 @@ export function createGitOperationControls(
   const { git } = state
 
   const inProgress = { progress: git.mutatingOperationProjectIds }
-  /** A `cwd` that is no worktree is the repository's top folder, which may be above the project's. */
+  /** Whether the folder is a linked worktree. Otherwise it is the repository's top folder, which may be above the project's. */
   const isWorktree = (projectId: string, cwd: string) =>
     store.getProjectById(projectId)?.path !== cwd &&
     git.linkedWorktrees[projectId]?.some(({ path }) => path === cwd) === true
@@ -68,7 +68,7 @@ export function createGitOperationControls(
       return
     }
     markGitWorktreeChanged(cwd)
-    // The preview was read while files had conflict markers.
+    // The cached merge preview was read while files had conflict markers.
     forgetMergePreviews(git, projectId, cwd)
     await reads.refreshGitStatusAfterMutation(projectId)
     await reads.refreshGitLinkedWorktree(projectId, cwd)

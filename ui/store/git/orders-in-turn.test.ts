@@ -28,7 +28,7 @@ test("a commit takes the files staged before it, and doesn't run if staging one 
     { reason: { message: 'What you asked for just before was not done. No tests.' } },
   ])
   expect(done).toEqual(['stage cart', 'commit cart', 'stage price', 'refused', 'stage rug'])
-  // After the failure was reported, the next commit runs.
+  // The failure was reported, so it doesn't block the next commit.
   expect(await commit('commit both')).toBe(true)
   expect(hasOrders('/shop')).toBe(false)
 })

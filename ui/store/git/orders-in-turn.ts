@@ -5,14 +5,14 @@ import { tellCommitFirst } from './slow-work.ts'
 interface Order {
   what?: string
   switches: boolean
-  /** Resolves to the first failure in the queue, or null. */
+  /** Resolves once this command and those before it are done, with the first failure or null. */
   end: Promise<Failure | null>
 }
 const last = shallowReactive(new Map<string, Order>())
 
 /** Whether commands of the person are running or queued in this checkout. */
 export const hasOrders = (cwd: string): boolean => last.has(cwd)
-/** Whether the last queued command is the same: people press again if they see no progress. */
+/** Whether the last queued command is the same. People press a button again if they see no progress. */
 export const isRepeated = (cwd: string, what: string): boolean => last.get(cwd)?.what === what
 /** Whether a queued command checks out another branch. The next command is then meant for that branch. */
 export const willSwitch = (cwd: string): boolean => last.get(cwd)?.switches === true

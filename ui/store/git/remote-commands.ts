@@ -10,9 +10,9 @@ type RemoteCommand = (
   projectId: string,
   options?: GitExchange & {
     silent?: boolean
-    /** For background fetches, which are aborted when the person uses the remote. */
+    /** Marks a background fetch. It is aborted when the person starts a command for the remote. */
     unasked?: boolean
-    /** The branch that the person saw; with another one checked out the command is refused. */
+    /** The branch that the person saw. If another one is checked out by now, the command is refused. */
     branch?: string | null
   },
 ) => Promise<GitOutcome<GitRepoSnapshot | null>>
@@ -56,7 +56,7 @@ export function createGitRemoteCommands(
         changesFiles: withWorktree,
         silent,
       })
-      // The fetch finds the commits that made the remote refuse the push, and the button then offers to sync.
+      // After a refused push, fetch the commits that the remote has in addition. The button then offers to sync.
       if (name === 'push_git_repository' && outcome.status === 'failed' && outcome.reason === 'pullFirst')
         void fetchGitProject(projectId, { silent: true, unasked: true })
       if (outcome.status === 'done' && outcome.value)

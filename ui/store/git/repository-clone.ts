@@ -27,7 +27,7 @@ export function createRepositoryClone(
 ): RepositoryClone {
   const { git } = state
   const isShown = () => state.addProject.open && state.addProject.step === 'clone'
-  /** Counts visits of the clone step. A clone that was started in an earlier visit doesn't close the dialog. */
+  /** Increases each time the dialog shows the clone step. A clone that was started earlier doesn't close the dialog. */
   let visit = 0
   watch(
     isShown,
@@ -66,7 +66,7 @@ export function createRepositoryClone(
       const url = text.trim()
       if (!url || git.clonePicker.cloning) return
       const begun = visit
-      // First-run setup covers the window, so the new project isn't opened and asks nothing.
+      // The first-run setup covers the window. The new project then isn't opened, and its own questions are skipped.
       const isInSetup = state.addProject.host === 'setup'
       const isAwaited = () => isShown() && visit === begun
       Object.assign(git.clonePicker, { cloning: true, cloneError: null, url })
@@ -77,7 +77,7 @@ export function createRepositoryClone(
         const projectId = await cloneInto(parentDir, url, isOpened)
         if (isInSetup) return
         if (isAwaited()) store.closeAddProject()
-        // Skipped if the person has opened the new project meanwhile.
+        // No toast about the new project if the person has opened it meanwhile.
         if (!isOpened && state.projectSpaces.active !== projectId) store.tellNewProjects([projectId])
         await store.queueProjectSetupPrompt(projectId, 'clone')
       } catch (error) {

@@ -17,7 +17,7 @@ export function canInitGitRepository(
 }
 
 export interface GitInit {
-  /** Rejects on failure. */
+  /** Creates a repository in the project's folder. Rejects on failure. */
   initGitRepository: (projectId: string) => Promise<void>
 }
 export function createGitInit(reads: Pick<RepositoryReads, 'refreshGitStatusAfterMutation'>): GitInit {
@@ -29,7 +29,7 @@ export function createGitInit(reads: Pick<RepositoryReads, 'refreshGitStatusAfte
   }
 }
 
-/** Repository settings that make git start programs which the person hasn't trusted yet. */
+/** Returns repository settings that make git start programs, unless the person trusts these programs already. */
 export const readUntrustedPrograms = (cwd: string): Promise<string[]> =>
   invokeBackend('list_untrusted_git_programs', { cwd })
 /** Trusts exactly the programs that the person was shown. */

@@ -72,18 +72,18 @@ export interface RepositoryReads {
     worktreePath: string,
     options?: { rethrow?: boolean },
   ) => Promise<GitWorktreeSnapshot | null>
-  /** Rejects on failure. */
+  /** Loads the graph of commits. Rejects on failure. */
   refreshGitCommitGraph: (
     projectId: string,
     mode: GitGraphBranchMode,
     refs: readonly string[],
   ) => Promise<GitCommitGraph | null>
-  /** Start reads early that a pane will need once it is mounted; the pane shows their errors. */
+  /** These start reads that a pane will need before the pane is mounted. The pane shows their errors. */
   prepareGitChanges: (projectId: string, cwd: string) => void
   prepareGitCommitGraph: (projectId: string, mode: GitGraphBranchMode, refs: readonly string[]) => void
   listGitBranches: (cwd: string) => Promise<GitBranch[]>
   invalidateGitProjectReads: (projectId: string) => void
-  /** Refreshes after one of our commands, and makes older reads outdated. */
+  /** Call after a git command of this page. Refreshes the project's data, and ignores reads that began before. */
   refreshGitStatusAfterMutation: (
     projectId: string,
     options?: RefreshAfterMutation,
@@ -91,7 +91,7 @@ export interface RepositoryReads {
   forgetGitProject: (projectId: string) => void
 }
 
-/** Returns the previous object if the content is equal, to avoid rendering again. */
+/** Returns the previous object if both have the same content, so that nothing is rendered again. */
 export function keepIfUnchanged<T>(previous: T, next: T): T {
   return previous && JSON.stringify(previous) === JSON.stringify(next) ? toRaw(previous) : next
 }
@@ -243,8 +243,8 @@ export function createRepositoryReads(
   }
 
   /**
-   * Whether a worktree that can't be read was deleted, as after a merge by a finished task. The list may be outdated, so the
-   * error's reason counts too.
+   * Whether a worktree that can't be read was deleted, for example because a finished task has merged it. The list of worktrees
+   * may be outdated, so the reason of the error counts, too.
    */
   async function hasLeft(projectId: string, worktreePath: string, error: unknown): Promise<boolean> {
     const isLeaving = () => isWorktreeLeaving(state, projectId, worktreePath)
@@ -405,10 +405,12 @@ export function createRepositoryReads(
   }
 }
 
-/** Parallel reads at start: with a hundred repositories, more would block everything else. */
+/**
+ * How many repositories are read at the same time after the start. With a hundred repositories, more would block everything else.
+ */
 const STARTING_READS = 3
 
-/** Refreshes visible views first, then the state of every project, which the start doesn't wait for. */
+/** Loads the git data at startup: first what is visible, then the state of every project, for which the start doesn't wait. */
 export function createGitStart(reads: RepositoryReads, { state }: GitStoreContext): () => Promise<void> {
   let isStarted = false
   return async () => {

@@ -3,12 +3,12 @@ import type { GitAreaState } from '@/model/git/state.ts'
 import { withoutSent } from '@/model/app/texts/unsent-text.ts'
 
 /**
- * Messages of running commits, by the key of their draft. They stay in the draft until git has taken them, but the field no
- * longer shows them.
+ * Messages of commits that are being made, by the key of their draft. The stored draft contains a message until git has taken it,
+ * but the field no longer shows it.
  */
 export const sentCommitMessages = shallowReactive(new Map<string, readonly string[]>())
 
-/** Splits a draft into messages being committed and the next one. */
+/** Splits a stored draft into the messages that are being committed and the next message. */
 export function readCommitMessage(
   { commitMessageDrafts }: Pick<GitAreaState['git'], 'commitMessageDrafts'>,
   at: string,

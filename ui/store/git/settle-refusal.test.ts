@@ -27,7 +27,7 @@ test.each([
   const place = { projectId: 'id:/shop', envId: worktreeEnvId(path) }
   const message = 'Merge task#1: Log in'
   const { open } = settleRefusal('wouldConflict', { ...place, target: 'main', message })
-  // A second press before a conflict is shown.
+  // The second press comes before a conflict is shown.
   await Promise.all([open(store), open(store)])
   expect(done).toEqual(expected)
   expect(store.state.git.conflictEditor.path).toBe(operation && 'a')
