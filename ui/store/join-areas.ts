@@ -1,5 +1,5 @@
-// Joins the areas that the first window needs. They are called through `useVelmora()`. New features (like pull requests, inbox or
-// library) load their area with their first pane, see `late-area.ts`.
+// Joins the areas of the store that the first window needs. They are called through `useVelmora()`. New features load their area
+// with their first pane instead, as pull requests and the library do. See `late-area.ts`.
 import type { StoreArea } from './app/store-area.ts'
 
 type OperationsOf<Areas extends readonly StoreArea[]> = Areas extends readonly [

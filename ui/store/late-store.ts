@@ -4,8 +4,8 @@ export interface LateStore<Store> {
 }
 
 /**
- * The store, for areas created before it is complete. They may call `store.x()` later. Reading an operation before `fill` throws,
- * as it would be undefined.
+ * Creates a placeholder for the store, for areas that are created before the store is complete. They may call `store.x()` later.
+ * Reading an operation before `fill` is called throws an error.
  */
 export function lateStore<Store extends object>(): LateStore<Store> {
   let built: Store | undefined

@@ -15,13 +15,15 @@ interface RefusedMerge {
   projectId: string
   envId: string
   target: string | null
-  /** Message for uncommitted changes in the worktree, which are committed before the merge. */
+  /** Commit message for the worktree's uncommitted changes. They are committed before the merge. */
   message: string
   only?: readonly string[]
 }
 
 const underWay = shallowReactive(new Map<string, GitOperation>())
-/** The merge that runs in a worktree so that its conflicts can be resolved there; null once git reports it. */
+/**
+ * Returns the merge that runs in a worktree so that its conflicts can be resolved there. Null once git itself reports the merge.
+ */
 export const findMergeUnderWay = (worktreePath: string): GitOperation | null =>
   underWay.get(worktreePath) ?? null
 
@@ -35,8 +37,8 @@ function findWorktree(store: Velmora, { envId, projectId }: RefusedMerge) {
   return { name, path, open }
 }
 /**
- * Merges the target into the worktree and opens the worktree's pane, in which the conflicts can be resolved. The pane opens
- * before the merge, so that it doesn't interrupt later work.
+ * Merges the target branch into the worktree and opens the worktree's pane, where the conflicts can be resolved. The pane opens
+ * before the merge ends, so that it doesn't interrupt later work.
  */
 async function settleConflicts(store: Velmora, merge: RefusedMerge): Promise<void> {
   const { projectId, target } = merge
@@ -54,9 +56,9 @@ async function settleConflicts(store: Velmora, merge: RefusedMerge): Promise<voi
     const { operation } = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary ?? {}
     return isInFront ? operation?.conflictedPaths[0] : undefined
   }
-  // The pane shows conflicts before the refresh is done.
+  // Waits only until the pane knows the first conflict, because the merge only ends after a refresh.
   const conflict = await Promise.race([until(findConflict).toMatch(Boolean), merging.then(findConflict)])
-  // Opens the first conflict, unless the person is typing.
+  // Opens the first conflict in the editor, unless the person is typing.
   if (conflict && !isAtField()) void store.openGitConflictEditor(projectId, path, conflict)
   await merging
 }
@@ -77,14 +79,16 @@ async function mergeTarget(
   await doInTurn(path, () => store.mergeIntoGitWorktree(projectId, path, target, commit))
 }
 
-/** Reasons that are resolved in the commit pane. */
+/** Reasons for a refused merge that are resolved in the commit pane. */
 const IN_COMMIT_PANE: readonly unknown[] = [
   'unfinished',
   'unfinishedAtTarget',
   'changedFiles',
   'manyChangedFiles',
 ]
-/** The button for a refused merge: opens its conflicts, the worktree, or the checkout of the target branch. */
+/**
+ * Returns the button for a refused merge. It resolves the conflicts, or opens the worktree or the checkout of the target branch.
+ */
 export function settleRefusal(
   reason: FailureReason | undefined,
   merge: RefusedMerge,

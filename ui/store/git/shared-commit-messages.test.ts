@@ -20,14 +20,14 @@ test('commit message drafts are shared between windows, and parallel edits are j
   write('Round prices to cents')
   expect(drafts[shop]).toBe('Round prices to cents')
 
-  // Both sides edit while disconnected.
+  // The page and the backend's draft change while there is no connection. Both changes must survive.
   backend.report('stopped')
   drafts[shop] = 'Round all prices'
   shared[shop] = 'Round prices to ten cents'
   backend.report('ready', 2)
   await expect.poll(() => shared[shop]).toBe('Round prices to ten cents\n\nRound all prices')
 
-  // While the other window commits, the next message is begun here.
+  // The other window commits and so empties the draft. Meanwhile the next message is begun here.
   shared[shop] = ''
   drafts[shop] = 'Sort the till'
   await expect.poll(() => shared[shop]).toBe('Sort the till')

@@ -1,7 +1,7 @@
 import { reactive } from 'vue'
 import { whileLoading } from '../app/while-loading.ts'
 
-/** A spinner that is shown sooner would only flicker. */
+/** Delay before a command's spinner appears, in milliseconds. Spinners of shorter commands would only flicker. */
 const SIGN_MS = 300
 
 const atWork = new Set<string>()
@@ -21,7 +21,7 @@ export async function whileAtRef<T>(projectId: string, ref: string, work: () => 
     if (!atWork.has(key)) slow.delete(key)
   }
 }
-/** Like `whileAtRef`, but resolves to false at once if the same command is already running. */
+/** Runs a command like `whileAtRef`. Resolves to false immediately if the same command is already running. */
 export async function onceAtRef<T>(
   projectId: string,
   ref: string,
@@ -33,6 +33,8 @@ export async function onceAtRef<T>(
   return await whileLoading(atWork, key, () => whileAtRef(projectId, ref, work))
 }
 
-/** Key of a changed file, folder or section in the project's own folder or a worktree. */
+/**
+ * Returns a key for changes in the project's own folder or a worktree. `path` names a file, a folder or a section of the list.
+ */
 export const changeRef = (worktreePath: string | null | undefined, path: string): string =>
   `${worktreePath ?? ''}\n${path}`

@@ -2,15 +2,15 @@ import { commitPlace } from '@shared/remote-places.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 
-/** After this time the person is offered to stop the command. */
+/** After this time, in milliseconds, a toast offers to stop the command. */
 const SLOW_MS = 8000
-/** Shorter, as another command waits for this one. */
+/** If another command has to wait for this one, the toast with the stop button appears after this time already. */
 const WAITING_MS = 1000
 
 export const REMOTE_TITLE = 'The remote takes its time'
 
 export interface SlowWork {
-  /** Called when the queue is done and the command itself begins; restarts the timer. */
+  /** Call when the queued commands are done and this one begins. Its timer then starts again. */
   begin: () => void
   end: () => void
   isStopped: () => boolean
@@ -20,14 +20,14 @@ interface Told {
   title: string
   description: string
 }
-/** Running commands that can be stopped. `sent` names one that closing the window would cut off. */
+/** Running commands that can be stopped. `sent` names the command if closing the window would cut it off. */
 const underWay = new Set<{ place: string; sent?: string; offerAfter: (ms: number) => void }>()
 export const listUnsent = (): string[] => [...underWay].flatMap(({ sent }) => sent ?? [])
 /** Whether a push may be transferring this folder's commits; a pull doesn't count. */
 export const isSending = (cwd: string): boolean =>
   [...underWay].some(({ place, sent = '' }) => place === cwd && /^(?:Push|Publish|Sync)\b/.test(sent))
 
-/** Offers to stop a long command, unless `end` is called soon. `tell` returns the text at that time. */
+/** Shows a toast that offers to stop a command, unless `end` is called soon. `tell` returns the toast's text. */
 export function offerStop(place: string, tell: () => Told, sent?: string): SlowWork {
   let isStopped = false
   let isOffered = false
@@ -91,9 +91,9 @@ async function whileOffered<T>(place: string, told: Told, run: () => Promise<T>,
   }
 }
 const folderName = (cwd: string) => cwd.split(/[\\/]/).pop()
-/** Commands that run hooks, as named in texts. */
+/** Commands that run git hooks. The names appear in messages. */
 export type HookedWork = 'checkout' | 'cherry-pick' | 'commit' | 'merge' | 'operation' | 'rebase' | 'revert'
-/** Hooks may run tests for minutes while all other changes in the folder wait, so the commit can be stopped. */
+/** Runs a commit with a button to stop it. Its hooks may run tests for minutes, while all other changes in the folder wait. */
 export const whileCommitting = <T>(
   cwd: string,
   commit: () => Promise<T>,
@@ -115,7 +115,7 @@ export const whileAtRemote = <T>(cwd: string, what: 'Push' | 'Pull', run: () => 
 
 const tellSoon = (wanted: string, ms: number): void =>
   underWay.forEach(({ place, offerAfter }) => place === wanted && offerAfter(ms))
-/** Called by commands that wait for a commit: its stop button then appears sooner. */
+/** Call when a command has to wait for a commit. The commit's stop button then appears sooner. */
 export const tellCommitFirst = (cwd: string): void => tellSoon(commitPlace(cwd), WAITING_MS)
-/** Called if a command isn't sent because another one uses the remote: offers at once to stop that one. */
+/** Call when a command isn't sent because another one uses the remote. A button to stop that one then appears immediately. */
 export const tellRemoteFirst = (cwd: string): void => tellSoon(cwd, 0)

@@ -18,7 +18,7 @@ const VERBS: Record<PathCommand | AllCommand, string> = {
   revert_git_path: 'discard',
   revert_all_git_changes: 'discard',
 }
-/** The files that were listed in the question. Files that an agent wrote since stay as they are. */
+/** The files that the person was asked about. Files that an agent has written since then stay as they are. */
 type Only = readonly string[] | undefined
 type InProject = (projectId: string, only?: Only) => Promise<boolean>
 type PathInProject = (projectId: string, path: string, only?: Only) => Promise<boolean>
@@ -26,8 +26,8 @@ type InWorktree = (projectId: string, cwd: string, only?: Only) => Promise<boole
 type PathInWorktree = (projectId: string, cwd: string, path: string, only?: Only) => Promise<boolean>
 
 /**
- * Stages, unstages and discards changes; each resolves to whether it succeeded. Paths name files, or folders with all their
- * files.
+ * Operations that stage, unstage or discard changes. Each resolves to whether it succeeded. A path names a file, or a folder with
+ * all its files.
  */
 export interface GitStaging {
   stageGitPath: PathInProject

@@ -36,7 +36,7 @@ export function createGitStashesAndTags(
   const { state, captureScope, fail, whileLoading } = context
   const { git } = state
   const getGitStashes = (projectId: string) => git.stashes[projectId] ?? []
-  /** Counts changes, as a list that was requested before a change is outdated. */
+  /** Count the changes of each project's stashes and tags. A list that was requested before the latest change is outdated. */
   const changes = new Map<string, number>()
   const tagChanges = new Map<string, number>()
   const getGitTags = (projectId: string) => git.tags[projectId] ?? []

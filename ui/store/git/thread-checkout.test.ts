@@ -18,6 +18,6 @@ test("a thread in an unknown worktree never offers the changes of the project's 
   expect(find('/trees/fix', '/shop', false)).toBeNull()
   expect(find('/shop/api', '/shop')).toEqual({ project, worktree: null })
   expect(find('/shop', null)).toEqual({ project, worktree: null })
-  // The thread's worktree isn't created yet.
+  // The thread gets a worktree with its first prompt, so it has no changes yet.
   expect(find('/shop', '/shop', true, 'newWorktree')).toBeNull()
 })

@@ -8,7 +8,7 @@ import { openProjectCommitPane } from './open-project-commit-pane.ts'
 
 export interface ThreadCheckout {
   project: Project
-  /** Null for the project's own folder. */
+  /** The worktree in which the thread works. Null if it works in the project's own folder. */
   worktree: GitLinkedWorktree | null
 }
 
@@ -20,13 +20,14 @@ export function findThreadCheckout(
     target,
   }: Pick<PageAiSession, 'cwd' | 'projectRootPath'> & Partial<Pick<PageAiSession, 'target'>>,
 ): ThreadCheckout | null {
-  // The thread's worktree isn't created yet.
+  // The thread's new worktree hasn't been created yet.
   if (!cwd || (target === 'newWorktree' && cwd === projectRootPath)) return null
   const linked = store.getGitLinkedWorktreeForPath(cwd)
   const project = linked
     ? store.getProjectById(linked.projectId)
     : store.getProjectForCwd(projectRootPath ?? cwd)
-  // The worktree isn't known yet or was deleted, so the changes in the project's own folder aren't the thread's.
+  // The thread's folder is a worktree that isn't known yet or was deleted. The changes in the project's own folder aren't the
+  // thread's.
   if (!project || (!linked && !isPathInside(cwd, project.path))) return null
   return { project, worktree: linked?.worktree ?? null }
 }

@@ -30,10 +30,10 @@ interface Told {
 }
 
 interface ExchangeHow extends GitExchange {
-  /** The branch to act on, if another one may be checked out by now. */
+  /** The branch for which the command was started. Another one may be checked out by now. */
   branch?: string | null
 }
-/** Buttons for a pull or push that failed. */
+/** Returns buttons that help after a failed pull or push. */
 function findRemedies(
   reason: FailureReason | undefined,
   ways: Record<'again' | 'bringBack' | 'keep' | 'drop' | 'merge' | 'sync', CommandRemedy['run']>,
@@ -58,16 +58,21 @@ async function askOnce(path: string, ask: () => Promise<boolean>): Promise<boole
 }
 
 const TRY_AGAIN = 'Try again'
-/** Buttons for a toast. "Try again" is left to the pane's list, as an immediate retry would mostly fail again. */
+/**
+ * Returns buttons for a toast. "Try again" is only shown in the git pane's list, because an immediate retry would mostly fail
+ * again.
+ */
 function toActions(remedies: readonly CommandRemedy[] = []): Toast['actions'] {
   const others = remedies.filter(({ label }) => label !== TRY_AGAIN)
   return others.length ? others.map(({ label, run }) => ({ label, onClick: () => void run() })) : undefined
 }
 
-/** Commands started by a person that create a repository or call its remote. Each reports its result in one toast. */
+/**
+ * Git commands that a person starts: those that create a repository or contact its remote. Each reports its result in one toast.
+ */
 export interface GitActions {
   initRepository: (projectId: string) => Promise<void>
-  /** True if commits were transferred; for automations also if there was nothing to transfer. */
+  /** Resolves to whether commits were transferred. For automations it is also true if there was nothing to transfer. */
   pull: (projectId: string, how?: ExchangeHow) => Promise<boolean>
   pullWithRebase: (projectId: string, how?: ExchangeHow) => Promise<boolean>
   push: (projectId: string) => Promise<boolean>
@@ -87,15 +92,21 @@ export function useGitActions(): GitActions {
   const { tell, tellLatest, tellConflicts } = useGitOutcomeToasts()
   const summaryOf = (id: string): GitRepoSummary | undefined => store.getGitRepoSnapshot(id)?.summary
   const nameOf = (id: string) => store.getProjectById(id)?.name ?? 'project'
-  /** 'waits': the backend fetches but doesn't merge while an agent is busy there, and the person is asked first. */
+  /**
+   * If an agent is busy in the folder, returns 'waits': the backend then fetches commits but doesn't merge them, and the person
+   * is asked first.
+   */
   const newsFor = (projectId: string, worktreePath: string | null = null) =>
     describeAgentAtWork(projectId, '', worktreePath) ? 'waits' : undefined
 
-  /** Commits that are already known are asked about before the remote is contacted. */
+  /** Whether to ask before contacting the remote, because it is already known that there are commits to merge. */
   const isKnownToWait = (path: string, summary: GitRepoSummary | undefined, { asked, news }: GitExchange) =>
     news === 'waits' && !asked && !!summary?.behind && !isDoneByItself() && !hasOrders(path)
 
-  /** Compares the repository before and after the command, as the counts known before may be outdated. */
+  /**
+   * Runs a command for the remote, and reports what changed. For that it compares the repository before and after, as earlier
+   * counts may be outdated.
+   */
   async function runRemote(
     projectId: string,
     command: (
@@ -109,10 +120,10 @@ export function useGitActions(): GitActions {
       done: (
         before: GitRepoSummary | undefined,
         after: GitRepoSummary | undefined,
-        /** The command was pressed while a commit was being made, which is included. */
+        /** Whether a commit was being made when the command was started. The command then includes that commit. */
         isAfterCommit: boolean,
       ) => Told | null
-      /** Buttons for the next step, read when the command is done. */
+      /** Returns buttons for the next step. Called when the command is done. */
       actions?: () => Toast['actions']
     },
   ): Promise<boolean> {
@@ -129,11 +140,11 @@ export function useGitActions(): GitActions {
       if (!(await askOnce(path, () => mayTakeIn(projectId, null, withRebase)))) return false
       return await runRemote(projectId, command, icon, { ...texts, branch, asked: before?.behind })
     }
-    // The result may come late, when another project is shown, so it names the project.
+    // The toast names the project, because another project may be shown by the time the command ends.
     const ofProject = (text: string) =>
       store.state.data.projects.length > 1 ? `${nameOf(projectId)}: ${text}` : text
     const wait = offerRemoteStop(projectId, name)
-    // The running command reports its own end.
+    // If the same command is running already, that one reports its own end.
     const end = isBusy ? undefined : followCommand(path, name)
     await untilDone(path)
     // The person stopped the command before it was sent.
@@ -147,9 +158,9 @@ export function useGitActions(): GitActions {
       wait.end,
     )
     if (outcome.status === 'failed' && outcome.reason === 'newsWaits') {
-      // An automation can't be asked; its pull fails below if there are conflicts.
+      // An automation can't be asked. Its pull fails below if there are conflicts.
       if (!isByItself) end?.(null)
-      // A person who has agreed is asked again only if the additional commits conflict.
+      // A person who has already agreed to the merge is only asked again if the commits added since then cause conflicts.
       const isSure =
         ((isByItself || asked) && (await canTakeIn(projectId))) ||
         (!isByItself && (await mayTakeIn(projectId, null, withRebase)))
@@ -166,9 +177,9 @@ export function useGitActions(): GitActions {
       ? await store.refreshGitProject(projectId, { includeBranches: false, includeWorktrees: false })
       : store.getGitRepoSnapshot(projectId)
     const operation = before?.operation ? null : snapshot?.summary.operation
-    // Conflicts are shown by the pane, not as a failure.
+    // Conflicts aren't reported as a failure, because the pane shows them.
     const conflicts = operation?.conflictedPaths.length ? operation : null
-    // A merge may still be in progress, as aborting it would have lost changes.
+    // Although the command was stopped, a merge may still be in progress: aborting it would have lost changes.
     const isStopped = wait.isStopped() && !operation
     const isFailed = outcome.status === 'failed' && !isStopped && !conflicts
     const isUnanswered = outcome.status === 'failed' && outcome.reason === 'unanswered'
@@ -204,7 +215,7 @@ export function useGitActions(): GitActions {
     const { title, description: told } = done
       ? { ...done, description: ofProject(done.description) }
       : texts.nothing
-    // Files that changed just before a push aren't its result.
+    // A push changes no files. Files that changed at the same time aren't its result.
     const hasNewFiles = name !== 'Push' && hasMoved(before, after)
     const description = hasNewFiles ? addAgentAtWork(projectId, told) : told
     const next = done ? texts.actions?.() : texts.nothing.actions
@@ -222,7 +233,7 @@ export function useGitActions(): GitActions {
     if (reason === 'unanswered') tellLatest(path, 'warning', icon, withoutAnswer(failed), message)
     else tellLatest(path, 'error', icon, failed, message, toActions(remedies), reason)
   }
-  /** Resolves to whether the command succeeded. */
+  /** Runs a command in a linked worktree, and reports the result. Resolves to whether the command succeeded. */
   async function runInWorktree(
     [projectId, path]: readonly [projectId: string, path: string],
     icon: string,
@@ -240,7 +251,7 @@ export function useGitActions(): GitActions {
       const failure = toFailure(error)
       const { reason } = failure
       const isStopped = reason === 'stopped'
-      // Conflicts are shown by the pane, and a retry would be refused.
+      // Conflicts are shown by the pane, so they aren't reported here. A retry would be refused.
       const isPaused = reason === 'conflicts'
       const remedies = findRemedies(reason, {
         again: () => again(),
@@ -262,11 +273,11 @@ export function useGitActions(): GitActions {
   const hasMoved = (before?: GitRepoSummary, after?: GitRepoSummary) => before?.headSha !== after?.headSha
   const remoteOf = (summary?: Pick<GitRepoSummary, 'upstream'>) =>
     summary?.upstream?.split('/')[0] ?? 'origin'
-  /** A renamed branch gets a new upstream. Skipped if another branch is checked out by now. */
+  /** Whether the push has published a renamed branch under its new name. Not if another branch is checked out by now. */
   const isPublishedAnew = (before?: GitRepoSummary, after?: GitRepoSummary) =>
     !!before?.upstream && after?.branch === before.branch && after.upstream !== before.upstream
   const branchOf = (summary?: GitRepoSummary) => (summary?.branch ? branchLabel(summary.branch) : 'HEAD')
-  /** Includes commits made just before the push, but not those made after it. */
+  /** Counts the commits that were pushed. Commits made just before the push are included, those made after it aren't. */
   function countPushed(projectId: string, before: GitRepoSummary): number {
     const { recentCommits = [], summary } = store.getGitRepoSnapshot(projectId) ?? {}
     if (summary?.branch !== before.branch) return before.ahead
@@ -288,7 +299,7 @@ export function useGitActions(): GitActions {
         const count = before ? countPushed(projectId, before) : 0
         const isNew = !before?.upstream || isPublishedAnew(before, after)
         if (!count && !isNew) return null
-        // The remote shows the branch to others under its full name.
+        // The message uses the branch's full name, which others see at the remote.
         const { branches } = store.getGitRepoSnapshot(projectId) ?? {}
         const left = isNew ? describeLeftBehind(before?.upstream, branches) : ''
         const what = isNew
@@ -367,7 +378,8 @@ export function useGitActions(): GitActions {
         ? `${branch} is already in sync with ${remote}.`
         : `${count}${branch}.${left}`
       const title = isNothing ? 'Nothing to push' : `Pushed to ${remote}`
-      // The worktree's state wasn't read before, as for a push from the command palette.
+      // After a push from the command palette, the number of pushed commits is unknown, because the worktree's state wasn't read
+      // before.
       const now = `${remote} has all commits of ${branchOf(summaryNow())}.`
       tellLatest(path, 'success', 'upload', title, before ? description : now)
       return true
@@ -394,7 +406,7 @@ export function useGitActions(): GitActions {
       const again = (options: typeof how = { ...how, asked: undefined, news: undefined }) =>
         actions.pullWorktree(projectId, path, options)
       if (!(await runInWorktree([projectId, path], 'download', 'Pull', pull, again))) {
-        // The branch about which the person is asked; another one may be checked out before the answer.
+        // The branch about which the person is asked. Another one may be checked out before the answer.
         const asked = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary.branch
         const isSure =
           waits &&
@@ -412,7 +424,7 @@ export function useGitActions(): GitActions {
       (await actions.pullWorktree(projectId, path)) && (await actions.pushWorktree(projectId, path)),
     sync(projectId, branch) {
       const summary = summaryOf(projectId)
-      // An unpublished branch isn't pushed by a sync. The fetch says so and offers to publish it.
+      // A sync doesn't push a branch that was never published. A fetch reports that, and offers to publish the branch.
       if (summary?.branch && summary.upstream === null) return actions.fetch(projectId)
       return runRemote(projectId, store.syncGitProject, 'refresh-cw', {
         branch,
@@ -457,7 +469,7 @@ export function useGitActions(): GitActions {
                 description: `${branch} is only on this computer.`,
                 actions: [publish],
               }
-            : // Other branches may have new commits, which their rows show.
+            : // The message names the branch, because others may have new commits, which are shown in their rows.
               {
                 title: 'Up to date',
                 description: `${branch ?? 'HEAD'} has no new commits on ${remoteOf(summaryOf(projectId))}.`,

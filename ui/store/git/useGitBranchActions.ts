@@ -11,7 +11,10 @@ import { onceAtRef, whileAtRef } from './slow-refs.ts'
 type Branch = Pick<GitBranch, 'name' | 'shortName' | 'kind' | 'remote'> &
   Partial<Pick<GitBranch, 'shortSha' | 'upstream' | 'gone' | 'ahead'>>
 
-/** The worktree in which the person asked for a checkout. It keeps its branch; the project's own folder switches. */
+/**
+ * The worktree in which the person asked for a checkout. That worktree keeps its branch: the checkout happens in the project's
+ * own folder.
+ */
 type AskedIn = string | null
 
 export interface GitBranchActions {
@@ -26,9 +29,9 @@ export interface GitBranchActions {
   submitNameDialog: (input: { name: string }) => Promise<boolean>
   deleteBranch: (projectId: string, branch: Branch) => Promise<boolean>
   deleteRemoteBranch: (projectId: string, branch: Branch) => Promise<boolean>
-  /** Pushes new commits of a published branch, too; the branch needn't be checked out. */
+  /** Publishes a branch, or pushes its new commits if it is already published. The branch needn't be checked out. */
   publishBranch: (projectId: string, branch: Branch) => Promise<boolean>
-  /** True if the merge had no conflicts. */
+  /** Merges a branch. Resolves to true if there were no conflicts. */
   mergeBranch: (
     projectId: string,
     name: string,
@@ -44,7 +47,7 @@ export function useGitBranchActions(): GitBranchActions {
   const ask = async (title: string, description: string, confirmLabel: string) =>
     (await askConfirmation({ title, description, confirmLabel, confirmColor: 'error' })) === true
 
-  /** Warns of a rebase that rewrites pushed commits, after which git refuses every push. */
+  /** Returns a warning if a rebase would rewrite pushed commits. Git would then refuse every later push. */
   async function findRewritten(projectId: string, onto: string): Promise<string | null> {
     const upstream = store.getGitRepoSnapshot(projectId)?.summary.upstream
     const diff = upstream
@@ -80,7 +83,7 @@ export function useGitBranchActions(): GitBranchActions {
       const question = { confirmLabel: 'Switch', foresee, reason }
       if (before !== shortName && !(await maySwitch(projectId, shortName, question, askedIn))) return false
       function checkout(options: GitActionOptions) {
-        // Queued checkouts may have changed the branch since.
+        // Queued checkouts may have changed the branch since the button was pressed.
         before = branchOf(projectId)
         return store.checkoutGitBranch(projectId, branch, options)
       }
@@ -116,7 +119,7 @@ export function useGitBranchActions(): GitBranchActions {
       const { initialName, mode, projectId } = store.state.git.branchNameDialog
       const isRename = mode === 'rename'
       const shortName = name.trim()
-      // Called before the refresh: views that show the branch would otherwise look for its old name.
+      // Called before the data is refreshed: views that show the branch would otherwise look for its old name.
       const onDone = () =>
         isRename && projectId && store.followBranchRename(projectId, initialName, shortName)
       const isDone = await attempt(options => store.submitGitBranchNameDialog(name, { ...options, onDone }), {
@@ -127,7 +130,7 @@ export function useGitBranchActions(): GitBranchActions {
       else if (isDone && projectId) {
         const branch: Branch = { name: `refs/heads/${shortName}`, shortName, kind: 'local' }
         const current = branchOf(projectId)
-        // People may expect to be on the new branch.
+        // The toast says which branch is checked out, because people may expect to be on the new one.
         tell(
           'success',
           'git-branch',
@@ -147,7 +150,7 @@ export function useGitBranchActions(): GitBranchActions {
           fallback: `${shortName} could not be deleted.`,
         })
       let reply = await remove()
-      // Asked again if commits were added while the question was open.
+      // If commits are added to the branch while the question is open, the person is asked again.
       while (reply?.status === 'notMerged') {
         const more = `${reply.message}\n\nDeleting it now discards those commits. This cannot be undone.`
         if (!(await ask('Delete unmerged branch?', more, 'Delete anyway'))) return false
@@ -196,7 +199,7 @@ export function useGitBranchActions(): GitBranchActions {
           `${pluralizeCount(ahead, 'commit')} pushed from ${shortName}.`,
         )
       else {
-        // A branch that was deleted on the remote is published again under the same name.
+        // If the branch was only deleted on the remote, it has the same name there again, and no old branch is left.
         const old = isPublishedAs(shortName, upstream) ? null : upstream
         const left = describeLeftBehind(old, store.getGitRepoSnapshot(projectId)?.branches)
         const text = `The branch now tracks its remote.${left}`

@@ -24,27 +24,30 @@ type ControlOperation = (projectId: string, cwd: string) => Promise<boolean>
 type ChangeTag = (projectId: string, name: string) => Promise<boolean>
 
 export interface GitCommitActions {
-  /** True if the operation continued without conflicts. */
+  /**
+   * Continues a merge, rebase or similar operation after its conflicts are resolved. Resolves to true if there are no further
+   * conflicts.
+   */
   continueOperation: ControlOperation
   skipOperation: ControlOperation
-  /** Asks first. */
+  /** Aborts the operation, after asking for confirmation. */
   abortOperation: ControlOperation
   undoLastCommit: (projectId: string, worktreePath?: string | null) => Promise<void>
   amendLastCommit: (projectId: string, worktreePath?: string | null) => Promise<void>
-  /** True if applied without conflicts. */
+  /** Resolves to true if the commit was applied without conflicts. */
   cherryPickCommit: (projectId: string, sha: string, branch?: string | null) => Promise<boolean>
-  /** Shows a message if there is no commit. */
+  /** Opens the dialog for the last commit's message. If there is no commit, shows a toast instead. */
   openAmendMessageDialog: (projectId: string, worktreePath?: string | null) => Promise<void>
   submitAmendMessage: (projectId: string, text: string) => Promise<boolean>
   revertCommit: (projectId: string, commit: NamedCommit) => Promise<boolean>
-  /** A hard reset only opens its dialog, which offers to stash uncommitted changes. */
+  /** Resets the branch to a commit. A hard reset only opens a dialog, which offers to stash uncommitted changes first. */
   resetToCommit: (
     projectId: string,
     commit: NamedCommit,
     mode: 'soft' | 'mixed' | 'hard',
     branch?: string | null,
   ) => Promise<boolean>
-  /** `label` is shown in place of the short hash. */
+  /** Checks out a commit. `label` names it in messages, in place of its short hash. */
   checkoutCommit: (
     projectId: string,
     commit: Pick<NamedCommit, 'sha' | 'shortSha'>,
@@ -96,13 +99,13 @@ export function useGitCommitActions(): GitCommitActions {
     }
     // The operation has ended, so its step number is left out.
     const which = before && describeGitOperation(verb === 'abort' ? before : { ...before, step: undefined })
-    // If a sync started the operation, its push is still missing.
+    // If the operation was started by a sync, its commits still have to be pushed.
     const left = verb === 'continue' && summaryIn(...place)?.upstream && 'Not pushed yet.'
     const title = verb === 'abort' ? 'Operation aborted' : 'Operation finished'
     tell('success', 'git-merge', title, [which, left, kept].filter(Boolean).join(' · '))
     return true
   }
-  /** Reads the last commit again, as a terminal may have committed since. */
+  /** Reads the last commit again, because somebody may have committed in a terminal. */
   async function readLast(id: string, worktreePath: string | null) {
     const left = { includeBranches: false, includeWorktrees: false }
     const snapshot = await (worktreePath
@@ -111,7 +114,7 @@ export function useGitCommitActions(): GitCommitActions {
     return { commit: snapshot?.recentCommits[0], summary: snapshot?.summary }
   }
 
-  /** Watches whether the person types a new message while the undo runs. */
+  /** Undoing a commit restores its message. Notes whether the person types another message meanwhile. */
   function followNextMessage(draftKey: string): { isBegun: boolean; stop: () => void } {
     const message = { isBegun: false, stop: () => {} }
     message.stop = watch(
@@ -135,7 +138,7 @@ export function useGitCommitActions(): GitCommitActions {
     const isAtRemote = worktreePath
       ? pushingWorktreeKeys.has(linkedWorktreeKey(id, worktreePath))
       : loadingRemoteProjectIds.has(id)
-    // A running push includes the last commit.
+    // If a push is running, it may be transferring the last commit right now.
     if (!isThere && !(isAtRemote && isSending(worktreePath ?? pathOf(id) ?? ''))) return true
     const where = isThere ? `is on ${upstream} already` : 'may be on its way to the remote right now'
     const description = `"${subject}" ${where}. Without it, or with another in its place, a push would be refused.`
@@ -146,7 +149,7 @@ export function useGitCommitActions(): GitCommitActions {
     worktreePath ? linkedWorktreeKey(id, worktreePath) : id
   const tellNone = (id: string, verb: string, icon: string) =>
     tell('warning', icon, `Nothing to ${verb}`, `${nameOf(id)} has no commits yet.`)
-  /** Runs after all queued commands, as each of them may change the last commit. */
+  /** Changes the last commit once all queued commands are done, because any of them may add a commit. */
   const changeLast = (
     projectId: string,
     worktreePath: string | null,
@@ -185,7 +188,7 @@ export function useGitCommitActions(): GitCommitActions {
     continueOperation: (...place) => control('continue', store.continueGitOperation, place),
     async skipOperation(projectId, cwd) {
       const operation = operationIn(projectId, cwd)
-      // Only a rebase removes the skipped commit from the branch.
+      // Only a rebase loses the skipped commit, so only then the person is asked.
       if (operation?.kind === 'rebase') {
         const from = operation.headName ?? 'the branch'
         const isSure = await ask({
@@ -202,7 +205,7 @@ export function useGitCommitActions(): GitCommitActions {
       const operation = operationIn(projectId, cwd)
       const name = operation ? describeGitOperation(operation) : 'The operation'
       const what = `${name} will be undone and the repository restored to where it started.`
-      // Uncommitted changes were committed before the merge began.
+      // A merge in a worktree commits the uncommitted changes first. Aborting it keeps these commits.
       const kept = worktree && operation?.kind === 'merge' && 'Commits from before the merge stay.'
       const atWork = describeAgentAtWork(projectId, 'with the restored files', worktree && cwd)
       const isSure = await ask({
@@ -282,7 +285,8 @@ export function useGitCommitActions(): GitCommitActions {
         const { commit } = await readLast(projectId, worktreePath)
         return commit ? store.openGitAmendMessageDialog(projectId, { commit, worktreePath }) : tellNoCommit()
       }
-      // Opens the dialog at once, so that the person can type. If there is a newer commit, the dialog shows that one.
+      // Opens the dialog immediately, so that the person can type. If a commit is added meanwhile, the dialog then shows that
+      // one.
       const isKnown = !!store.getGitRepoSnapshot(projectId)?.recentCommits.length
       if (isKnown) store.openGitAmendMessageDialog(projectId)
       await untilDone(pathOf(projectId) ?? '')
@@ -315,7 +319,7 @@ export function useGitCommitActions(): GitCommitActions {
       })
       if (!isDone) return false
       const read = subjectOf()
-      // The refresh may be delayed by other commands, so the new subject comes from the text.
+      // Other commands may delay the refresh of the commits. The new subject then comes from the typed text.
       const now = read && read !== before ? read : text.split('\n')[0]
       const change = before ? `"${before}" → "${now}".` : `New message: "${now}".`
       tell('success', 'message-square-text', 'Amended commit message', change)

@@ -8,7 +8,7 @@ import { useGitOutcomeToasts } from './git-action-outcome.ts'
 import type { GitActionOptions } from './git-mutations.ts'
 
 type Stashes = Promise<GitStash[] | null>
-/** Applies a stash in the project's own folder or in a worktree; all share one stash list. */
+/** Applies a stash in the project's own folder or in a worktree. All of them share one list of stashes. */
 type OneStash = (projectId: string, stash: GitStash, worktreePath?: string | null) => Stashes
 type LatestStash = (projectId: string, worktreePath?: string | null) => Stashes
 
@@ -22,7 +22,7 @@ export interface GitStashActions {
   ) => Stashes
   applyStash: OneStash
   popStash: OneStash
-  /** Asks first, as the changes are lost. */
+  /** Deletes a stash, after asking for confirmation. */
   dropStash: OneStash
   popLatestStash: LatestStash
   applyLatestStash: LatestStash
@@ -92,7 +92,7 @@ export function useGitStashActions(): GitStashActions {
     'Popped stash',
     'applied and removed from the stash list.',
   )
-  /** Asks if the latest stash was made in another checkout that still exists. */
+  /** The latest stash may have been made in another worktree that still exists. Asks whether the person means that stash. */
   async function isMeant(
     verb: string,
     projectId: string,
@@ -153,7 +153,7 @@ export function useGitStashActions(): GitStashActions {
           length > before
             ? `${name} · ${pluralizeCount(length, 'entry', 'entries')} in total.`
             : 'Stash list refreshed.',
-        // The commit pane lists stashes only without other changes, so the toast has a button.
+        // The commit pane only lists stashes while there are no other changes. The toast therefore has a button that opens them.
         {
           actions: [
             {

@@ -10,13 +10,13 @@ export interface WayOut {
   run: () => unknown
 }
 
-/** Imported lazily, as useGitCommitActions.ts imports this file indirectly. */
+/** The module is imported late, because it imports this file indirectly. */
 async function undoLast(projectId: string, worktreePath: string | null): Promise<void> {
   const { useGitCommitActions } = await import('./useGitCommitActions.ts')
   await useGitCommitActions().undoLastCommit(projectId, worktreePath)
 }
 
-/** The button that resolves a failure's cause; until then a retry would fail again. */
+/** Returns the button that resolves the cause of a failed command. Until then, a retry would fail again. */
 export function findWayOut(
   store: Velmora,
   cwd: string,

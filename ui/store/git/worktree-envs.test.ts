@@ -80,13 +80,13 @@ test('a worktree with unmerged work is deleted only after a confirmation', async
   backend.answers.get_git_worktree_delete_confirmation = () => null
   await store.deleteGitWorktree(project().id, '/trees/other')
   expect(asked.length).toBe(2)
-  // Deleting from a menu always asks.
+  // With a name, as from a menu, the deletion always asks.
   answer = false
   expect(await store.deleteGitWorktree(project().id, '/trees/other', 'other')).toBe(false)
   expect(asked.length).toBe(3)
-  // A deletion that follows a merge needs an explicit answer.
+  // Without a name, the deletion follows a merge. The question comes unexpectedly, so it needs an explicit answer.
   expect(mustBeAnswered).toEqual([true, true, false])
-  // New work appears while the question is open.
+  // Somebody changes the worktree while the question is open, so it is asked again.
   setConfirmationPresenter(({ title }) => {
     asked.push(title)
     backend.answers.get_git_worktree_delete_confirmation = () => ({ title: 'Lose plan.md?', description: '' })
@@ -205,7 +205,7 @@ test('the draft of a commit message is kept when its worktree is deleted', async
   await store.refreshProjectEnvs('id:/shop')
   expect(told).toEqual([expect.objectContaining({ description: 'Half a thought', duration: 0 })])
 
-  // The merge has committed the first message.
+  // The first commit message was used by the merge. Only the next one must be kept.
   const { sentCommitMessages } = await import('./sent-commit-messages.ts')
   sentCommitMessages.set('id:/shop:/trees/fix', ['Fix'])
   for (const [draft, kept] of [
@@ -227,7 +227,7 @@ test('a worktree is merged after the queued commands of the target folder', asyn
     return { worktrees: [], kept: null, repoSnapshot: null }
   }
   const order = (name: string) => () => new Promise(end => setTimeout(() => end(done.push(name)), 5))
-  // Imported here, as every test page has its own module instance.
+  // Imported here, because each test page has its own instance of the modules.
   const { doInTurn } = await import('./orders-in-turn.ts')
   void doInTurn('/shop', order('stage'))
   void doInTurn('/shop', order('commit'))

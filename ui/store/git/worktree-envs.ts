@@ -21,26 +21,28 @@ import { readCommitMessage } from './sent-commit-messages.ts'
 
 export interface WorktreeEnvsSlice {
   refreshProjectEnvs: (projectId: string) => Promise<void>
-  /** Reads only the state of the project's own checkout, for when only files changed. */
+  /** Reloads the state of the project's own folder, but not the list of worktrees. Enough if only files have changed. */
   refreshProjectCheckout: (projectId: string) => Promise<void>
-  /** Refreshes all projects for which a tab uses a worktree. */
+  /** Reloads the worktrees of all projects for which a tab uses one. */
   loadUsedEnvs: () => Promise<void>
   applyLinkedWorktrees: (projectId: string, worktrees: GitLinkedWorktree[]) => void
-  /** Resolves to the id of the new environment, or null after a failure that was shown. */
+  /** Creates a worktree. Resolves to the id of its environment, or to null on failure, after showing the error. */
   createEnvWorktree: (
     projectId: string,
     name: string,
     options?: {
-      /** The branch to start from and to merge into; by default the project's current branch. */
+      /**
+       * The branch on which the worktree is based, and into which it is merged later. By default the project's current branch.
+       */
       targetBranch?: string | null
     },
   ) => Promise<string | null>
   renameEnvWorktree: (projectId: string, worktreePath: string, name: string) => Promise<boolean>
-  /** Asks if work would be lost or stopped, and always if `name` is given, as for a menu item. */
+  /** Deletes a worktree. Asks first if work would be lost or stopped, and always if `name` is given, as for a menu item. */
   deleteGitWorktree: (projectId: string, worktreePath: string, name?: string) => Promise<boolean>
 }
 
-/** Used if the worktree's state can't be read. */
+/** The question before deleting a worktree whose state can't be read. */
 const UNVERIFIED: ConfirmationOptions = {
   title: 'Delete worktree?',
   description:
@@ -56,14 +58,14 @@ const PLAIN: ConfirmationOptions = {
   confirmColor: 'error',
 }
 
-/** Shown while the worktree's state is being read. */
+/** The question while it is still unknown whether deleting the worktree would lose work. */
 const LOOKING: ConfirmationOptions = {
   ...PLAIN,
   title: 'Delete worktree?',
   confirmLabel: 'Delete worktree',
   isPending: true,
 }
-/** A read that is faster than this needs no placeholder. */
+/** If the worktree's state is read within this time, in milliseconds, no placeholder is shown. */
 const QUICK_MS = 300
 const wait = (ms: number) => new Promise<void>(done => void setTimeout(done, ms))
 const lookingInto = (name: string) => `Looking whether work in “${name}” would be lost…`
@@ -88,14 +90,14 @@ export function createWorktreeEnvsSlice(
     git.linkedWorktrees[projectId] = worktrees
     store.leaveRemovedEnvs(projectId, former)
     for (const { path } of left ?? []) {
-      // The message of a running merge needn't be kept, only the next one.
+      // A removed worktree may have unsent commit messages. The one of a running merge isn't kept, only the next one.
       const words = readCommitMessage(git, linkedWorktreeKey(projectId, path)).next.trim()
       if (words) keepText(state, words)
     }
   }
   function publishChange(projectId: string, worktrees: GitLinkedWorktree[]): void {
     const path = store.getProjectById(projectId)?.path
-    // Outdates running reads, which may still return the old list.
+    // Running reads may still return the old list. This makes them outdated.
     if (path) markGitWorktreeChanged(path)
     publish(projectId, worktrees)
   }
@@ -115,7 +117,8 @@ export function createWorktreeEnvsSlice(
     if (!cwd || state.missingProjectIds.includes(projectId)) return
     const isCurrent = createStaleResultGuard(state)
     try {
-      // A list requested before a task got its worktree would remove it again.
+      // A task may get a worktree while the list is being requested. The reader then repeats the request, because the old list
+      // lacks that worktree.
       await reader.run(projectId, cwd, {
         async read() {
           const checkout = await invokeBackend('get_git_status', { cwd })
@@ -124,7 +127,7 @@ export function createWorktreeEnvsSlice(
         publish({ checkout, worktrees }) {
           if (!isCurrent() || !store.getProjectById(projectId)) return
           git.checkouts[projectId] = checkout
-          // A failed read must not look as if all worktrees were deleted.
+          // If the list can't be read, the known worktrees stay. They would otherwise seem to be deleted.
           if (worktrees) publish(projectId, worktrees)
         },
       })
@@ -218,27 +221,28 @@ export function createWorktreeEnvsSlice(
         // If the question is already open, its buttons keep their size.
         shown.value = now && shown.value ? { ...now, confirmLabel: LOOKING.confirmLabel } : now
       })
-      // Reading a large repository takes seconds, so the question opens at once and is completed later.
+      // Reading a large repository takes seconds. The question opens immediately, and is completed later.
       await (name ? Promise.race([reading, wait(QUICK_MS)]) : reading)
       if (name) shown.value ??= { ...LOOKING, description: lookingInto(name) }
       while (shown.value) {
-        // Without a name the deletion follows a merge, and the question comes unexpectedly: a click beside it is no answer.
+        // Without a name, the deletion follows a merge, so the question comes unexpectedly. A click beside it then doesn't count
+        // as an answer.
         const asked = { ...shown.value, needsAnswer: !name }
         if ((await askConfirmation(asked, () => shown.value)) !== true) return false
-        // The worktree may have changed while the question was open.
+        // If the worktree has changed while the question was open, the person is asked again.
         const now = await readQuestion()
         if (!now || now.description === shown.value.description) break
         question = shown.value = now
       }
       try {
-        // A program that still writes into the folder would prevent its deletion.
+        // Ends the worktree's terminals, because a program that still writes into the folder would prevent its deletion.
         await invokeBackend('release_env_terminal_runtimes', { envId })
         const unasked = !question
         const key = linkedWorktreeKey(projectId, worktreePath)
         const { worktrees } = await whileLoading(git.busyWorktreeKeys, key, () =>
           invokeBackend('delete_git_worktree', { ...request, unasked }),
         )
-        // A new worktree may be created at the same path.
+        // A new worktree may be created at the same path. It must not get the cached data of the old one.
         delete git.linkedWorktreeSnapshots[key]
         forgetMergePreviews(git, projectId, worktreePath)
         publishChange(projectId, worktrees)

@@ -32,7 +32,7 @@ test("terminals and new panes of a project follow the tab's environment", async 
   store.setActiveEnv(tabId, project().id, fix)
   await store.openPane({ binding: createProjectShellBinding(project()), placement: { mode: 'activeTab' } })
   expect(place()).toEqual(['/trees/fix/web', '/trees/fix'])
-  // A command's project is found by its folder, which now is in a worktree.
+  // A command belongs to the project in whose folder it runs. Here that folder is in a worktree.
   expect(store.getTabEnvProjects(tabId)).toEqual([project()])
 
   store.setActiveEnv(tabId, project().id, 'local')
@@ -154,7 +154,7 @@ test('the tab follows when the worktree of the active thread is created again', 
     placement: { mode: 'newTab' },
     callerThreadId: 'first',
   }))!
-  // The thread has messages.
+  // Simulates a thread with messages.
   store.state.aiSessions[aiThreadSessionKey('first')] = { turns: [{}] } as never
   const there = worktrees
   for (const [now, envId] of [
@@ -219,7 +219,7 @@ test("choosing a thread of a worktree doesn't move the panes beside it, nor what
   store.dropScriptOnTab(tabId, shell, 'right', store.createFreshProjectShellBinding(project(), '/shop'))
   expect(new Set(place())).toEqual(new Set(['/shop', '/shop', '/shop', '/trees/fix']))
   expect(store.getActiveEnvId(tabId, project().id)).toBe(fix)
-  // Once the thread is closed, new scripts run where the terminals are.
+  // Once the thread is closed, the tab's environment is that of its terminals again.
   store.closeTabPane(tabId, thread)
   expect([place(), store.getActiveEnvId(tabId, project().id)]).toEqual([['/shop', '/shop', '/shop'], 'local'])
 })
@@ -236,7 +236,7 @@ test('a pane that is moved to another tab keeps its folder, and its header shows
   store.movePaneToTab(source, command, target)
   expect(place()).toEqual(['/trees/two', '/trees/fix/web'])
   expect(store.getPaneEnvLocation(target, command)).toMatchObject({ envId: fix })
-  // A preview pane, such as one in the inbox, also keeps its environment.
+  // A pane from elsewhere, such as the inbox, keeps its environment when a tab takes it over.
   const shown = createBoundLeaf({ kind: 'customScript', command: 'make', cwd: '/trees/fix', envId: fix })
   store.adoptDetachedPane(shown, { targetTabId: target })
   expect(new Set(place())).toEqual(new Set(['/trees/fix', '/trees/fix/web', '/trees/two']))
@@ -263,7 +263,7 @@ test('the changes of a worktree open in a new pane beside those of another check
   expect(await open(fix)).toBe('/trees/fix')
   await store.closeTab(store.state.activeTabId)
   expect(store.state.activeTabId).toBe(tabId)
-  // The worktree is merged, and its tab is closed rather than show the same changes twice.
+  // After a merge, the worktree's tab is closed, because two tabs would show the same changes.
   await open(fix)
   const before = store.state.tabs.length
   await open()
@@ -283,10 +283,10 @@ test('a pane whose worktree is deleted starts a new thread rather than show one 
       aiProjectCwd: '/shop',
     })
   await open('/trees/old', 'old')
-  // A thread with messages can still be read.
+  // The tab of a thread with messages stays, so that they can be read.
   await open('/trees/fix', 'said')
   store.state.aiSessions[aiThreadSessionKey('said')] = { turns: [{}] } as never
-  // A thread that wasn't loaded since the start may hold an unsent draft.
+  // The tab of a thread that wasn't loaded since the start stays, because it may have an unsent draft.
   await open('/trees/fix', 'unread')
   await open('/trees/fix', 'fix')
   store.state.aiSessions[aiThreadSessionKey('fix')] = { turns: [] } as never

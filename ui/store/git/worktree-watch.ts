@@ -3,7 +3,7 @@ import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { markGitWorktreeChanged } from './cwd-revisions.ts'
 
 const RENEW_MS = 30_000
-/** The watch outlives its last listener for a while, as panes are often shown again soon. */
+/** How long a folder is still watched after its last listener is gone. Panes are often shown again soon. */
 const LINGER_MS = 45_000
 
 export type GitWorktreeChangedNotice = EventPayload<'git:worktree-changed'>
@@ -54,7 +54,10 @@ export function subscribeGitWorktreeChanges(cwd: string, listener: Listener): ()
   }
 }
 
-/** Renews all watches after the backend restarted; also notifies the listeners unless `refresh` is false. */
+/**
+ * The backend forgets its watches when it restarts, so they are requested again. Listeners are notified, too, unless `refresh` is
+ * false.
+ */
 export async function rewatchGitWorktrees({ refresh = true } = {}): Promise<void> {
   await Promise.all([...watched.keys()].map(cwd => send('watch_git_worktree', cwd)))
   if (refresh) watched.forEach((_, cwd) => handleGitWorktreeChanged({ cwd }))

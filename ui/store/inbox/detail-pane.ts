@@ -18,23 +18,23 @@ import type { InboxItems } from './inbox-items.ts'
 import type { InboxListModel } from './list-model.ts'
 import { inboxItemPaneBinding } from './item-binding.ts'
 
-/** The selection must rest this long before the item's pane is created. */
+/** An item must be selected for this time before its pane is created, in milliseconds. */
 const REST_MS = 90
 
 /** The pane beside the list, in which the selected item is handled. */
 export interface InboxDetailPane {
   tabId: string
   node: LayoutLeaf
-  /** Created for the inbox. Otherwise it is a pane of the workspace. */
+  /** True if the pane was created for the inbox, false if it belongs to the workspace. */
   virtual: boolean
 }
 export interface InboxDetail {
-  /** Null while the inbox is closed. May be a snoozed item. */
+  /** The selected item, which may be snoozed. Null while the inbox is closed. */
   selectedInboxItem: ComputedRef<InboxItem | null>
   /** Shows the pane of the selected item at once, without the usual delay. */
   settleInboxDetailPane: () => InboxDetailPane | null
   inboxDetailPane: ComputedRef<InboxDetailPane | null>
-  /** Whether the pane belongs to the selected item. Until then, nothing in it may be answered. */
+  /** Whether the shown pane belongs to the selected item. Until then, nothing in the pane may be answered. */
   isInboxDetailPaneCurrent: ComputedRef<boolean>
   inboxDetailPaneActive: ComputedRef<boolean>
   setInboxPaneFocused: (focused: boolean) => void
@@ -49,14 +49,14 @@ export function createInboxDetail(
   const selected = computed<InboxItem | null>(before => {
     const selectedKey = selectedInboxKey.value
     if (!inboxOpen.value) return null
-    // The item may have left the list while the user writes in its pane, so the former one is kept.
+    // If the item has left the list while the user writes in its pane, the previous record is used.
     const isSelected = ({ key }: InboxItem) => key === selectedKey
     const known = before && isSelected(before) ? before : null
     return inboxItems.value.find(isSelected) ?? inboxListItems.value.find(isSelected) ?? known
   })
   const shown = shallowRef<InboxDetailPane | null>(null)
   const shownKey = shallowRef<string | null>(null)
-  /** JSON of the source for which the current preview pane was created. */
+  /** JSON of the source for which the current preview pane was created, to notice when another pane is needed. */
   let previewOf = ''
 
   function releasePreview(): void {
@@ -95,8 +95,8 @@ export function createInboxDetail(
     return { tabId: tab.id, node, virtual: true }
   }
   /**
-   * The workspace's pane for the item; undefined if there is none. Null if the inbox can't show it, as it is in a glance or
-   * overlay.
+   * Returns the pane of the workspace that shows the item. Undefined if there is none. Null if the inbox can't show the item, for
+   * example because it is open in a floating window.
    */
   function findOpenPane(item: InboxItem): InboxDetailPane | null | undefined {
     const { source } = item
@@ -124,9 +124,9 @@ export function createInboxDetail(
     return pane
   }
 
-  /** The pane that was focused in its tab before the inbox focused another one there. */
+  /** When the inbox focuses a pane of the workspace, the pane that had the focus in the same tab before. */
   let usedBefore: { tabId: string; paneId: string; instead: string } | null = null
-  /** Focuses the former pane again: answering from the inbox must not change the focus in the tab behind it. */
+  /** Returns the focus to that previous pane, because answering in the inbox must not change the focus in the tab behind it. */
   function giveBackUse(): void {
     const was = usedBefore
     usedBefore = null
@@ -152,7 +152,7 @@ export function createInboxDetail(
     if (key && pane.node.binding?.kind !== 'ai') store.claimScriptOwner(key, pane.node.id)
   }
 
-  /** The item that each pane has scrolled to. It does so only once, to keep the user's scroll position. */
+  /** By pane, the item to which it has scrolled. Each pane scrolls to an item only once, to keep the user's scroll position. */
   const revealed = new Map<string, string>()
   let asked: string | null = null
   function withdrawReveal(): void {
@@ -165,11 +165,11 @@ export function createInboxDetail(
     const identity = item && JSON.stringify([item.key, item.occurrence, item.kind])
     if (!pane || !target || !identity || revealed.get(pane.node.id) === identity) return
     const paneId = (asked = pane.node.id)
-    // Keeps the focus in the list. Otherwise keys for the list could answer an item that was only passed.
+    // The focus stays in the list. Otherwise, keys that are meant for the list could answer an item that was only passed.
     requestPaneReveal(state, paneId, target, false, () => revealed.set(paneId, identity))
   }
 
-  /** Changes when other panes are open, as one of them may show the item. */
+  /** Changes when panes are opened or closed in the workspace, because one of them may show the item. */
   const places = computed(() =>
     inboxOpen.value
       ? JSON.stringify(
@@ -209,7 +209,7 @@ export function createInboxDetail(
     [selected, places, hasRun],
     ([item], [before]) => {
       clearTimeout(timer)
-      // Moving quickly through the list doesn't create a pane for each item.
+      // A delay, so that moving quickly through the list doesn't create a pane for each item.
       if (item && before && item.key !== before.key) timer = setTimeout(settle, REST_MS)
       else settle()
     },
@@ -225,7 +225,7 @@ export function createInboxDetail(
     selectedInboxItem: selected,
     inboxDetailPane: computed(() => {
       const pane = shown.value
-      // Changing something in a pane, such as its tab, replaces its node.
+      // The pane's node is replaced when something in the pane changes, such as its tab. Returns the current node.
       const node = pane && findLeaf(findTab(state, pane.tabId)?.root ?? null, pane.node.id)
       return node ? { ...pane, node } : pane
     }),

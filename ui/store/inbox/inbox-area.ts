@@ -9,10 +9,10 @@ import { changeTriage } from './triage.ts'
 
 /** The part of the inbox that the window needs at startup. `inbox.ts` is loaded later. */
 export interface InboxOperations {
-  /** False on phones. */
+  /** Whether there is an inbox. Phones have none. */
   inboxEnabled: ComputedRef<boolean>
   inboxOpen: ComputedRef<boolean>
-  /** Counts of items that are neither done nor snoozed, ignoring filters. Updated by `inbox.ts`. */
+  /** How many items are neither done nor snoozed, regardless of filters. Updated by `inbox.ts`. */
   inboxCounts: ShallowRef<{ needsYou: number; updates: number }>
   setInboxOpen: (open: boolean) => void
   toggleInbox: () => void
@@ -30,7 +30,7 @@ export function createInboxArea(
     if (open) {
       if (state.settingsOpen) void store.closeSettings()
       Object.assign(state, { diskSpaceOpen: false, usageDetailsOpen: false })
-      // The inbox may show the same pane, which would take the focus from the list.
+      // A pane that was about to get the focus may also be shown in the inbox. It would take the focus from the list.
       state.paneFocusRequest = null
     }
     changeTriage(state, { open })
@@ -38,7 +38,7 @@ export function createInboxArea(
   const inboxCounts = shallowRef({ needsYou: 0, updates: 0 })
   function toggleInbox(): void {
     const { filter = 'needsYou' } = state.inbox ?? {}
-    // The button's badge counts requests, so it must open the tab that shows them.
+    // The badge on the inbox button counts requests, so the button opens the tab that shows them.
     if (!inboxOpen.value && inboxCounts.value.needsYou && filter !== 'all')
       changeTriage(state, { filter: 'needsYou' })
     setInboxOpen(!inboxOpen.value)

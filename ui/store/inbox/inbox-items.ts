@@ -15,15 +15,15 @@ import { createThreadSource, type ThreadSource } from './thread-source.ts'
 
 export interface InboxItems extends Pick<ThreadSource, 'keepWritten'> {
   triage: ComputedRef<InboxTriageState>
-  /** Updated by each action, and when a snooze or limit ends. */
+  /** The time used to sort and hide items. Updated by each action, and when a snooze or usage limit ends. */
   nowMs: Ref<number>
-  /** Includes kinds that are switched off in the settings, so that they can be switched on again. */
+  /** All items, including kinds that are switched off in the settings. The settings need those to offer them again. */
   allInboxItems: ComputedRef<readonly InboxItem[]>
   inboxItems: ComputedRef<readonly InboxItem[]>
   inboxVisibleItems: ComputedRef<readonly InboxItem[]>
   inboxSnoozedItems: ComputedRef<readonly InboxItem[]>
   sourceOf: (key: string) => InboxSource | undefined
-  /** Changes when a source has loaded more data. */
+  /** Changes when a source has loaded more data. An item that was missing until then may still exist. */
   loadedSources: ComputedRef<string>
 }
 
@@ -33,7 +33,7 @@ export function createInboxItems(store: Velmora): InboxItems {
   const own = [threads, createPullRequestSource(store), createScriptSource(store), createDiskSource(store)]
   const sources = computed(() => [...own, ...offeredInboxSources()])
   const triage = computed(() => state.inbox ?? EMPTY_TRIAGE)
-  // Separate values, so that a change of one record doesn't update the lists that use another.
+  // Separate values, so that a change in one record doesn't update the lists that only use another.
   const firstSeen = computed(() => triage.value.firstSeen)
   const done = computed(() => triage.value.done)
   const snoozed = computed(() => triage.value.snoozed)

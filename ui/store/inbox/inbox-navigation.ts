@@ -15,15 +15,15 @@ import type { InboxListModel } from './list-model.ts'
 import { isInboxItemOnScreen } from './on-screen.ts'
 
 export interface InboxNavigation {
-  /** Opens the selected item's pane in the workspace, in the space of its project. */
+  /** Opens the selected item's pane in the workspace, among the tabs of the item's project. */
   openInboxItem: (options?: { newWorkspace?: boolean }) => void
-  /** Selects the item that was opened last. */
+  /** Returns to the inbox and selects the item that was opened last. */
   returnToInbox: () => void
-  /** The item to suggest after the opened one was handled. */
+  /** The item that is suggested once the opened one was handled. */
   inboxNextItem: ComputedRef<InboxItem | null>
   openNextInboxItem: () => void
   dismissInboxNext: () => void
-  /** A function that opens the subject of a former item; null if it no longer exists. */
+  /** Returns a function that opens what a past item was about. Null if that no longer exists. */
   openerOfPastItem: (key: string, title: string) => (() => void) | null
 }
 
@@ -41,7 +41,10 @@ export function createInboxNavigation(
   function enterSpace(projectId: string | null): void {
     if (store.activeSpace.value !== projectId) store.enterSpace(projectId)
   }
-  /** A thread joins the AI pane of its project, as from other lists. One pane per thread would leave no space. */
+  /**
+   * If the workspace has an AI pane of the same project, the thread opens there. With one pane per thread, there would be no
+   * space left.
+   */
   function joinThreads({ node }: InboxDetailPane, tabId: string | undefined): PaneAddress | null {
     const { binding } = node
     if (binding?.kind !== 'ai' || !binding.threadId) return null
@@ -72,7 +75,7 @@ export function createInboxNavigation(
     const { activeEnvByProject = null } = preview.tab
     const spaces = { ...state.projectSpaces, lastTabBySpace: { ...state.projectSpaces.lastTabBySpace } }
     const ids = store.tabsOfSpace(projectId).map(({ id }) => id)
-    // `lastTabBySpace` is only updated when a space is left, so the active tab comes first.
+    // The active tab comes first, because `lastTabBySpace` is only updated when the user switches to another project's tabs.
     const last = [state.activeTabId, state.projectSpaces.lastTabBySpace[projectSpaceKey(projectId)]].find(
       id => id && ids.includes(id),
     )
@@ -125,7 +128,7 @@ export function createInboxNavigation(
     spaceBackOrigin.value = { kind: 'inbox' }
     opened.value = { key, space: store.activeSpace.value, index, dismissed: false }
   }
-  /** Open panes of the extension are reused as the settings allow. */
+  /** Opens an extension's pane for the item. The settings decide whether an open pane is reused. */
   async function openExtension(item: InboxItem, newWorkspace: boolean): Promise<void> {
     const binding = inboxItemPaneBinding(store, item)
     if (binding?.kind !== 'extension') return
@@ -172,13 +175,13 @@ export function createInboxNavigation(
     if (!last || last.dismissed || inboxOpen.value || store.activeSpace.value !== last.space) return null
     const items = inboxVisibleItems.value
     if (items.some(({ key }) => key === last.key)) return null
-    // Skips items that are visible already, and updates that were read.
+    // Items that are already visible aren't suggested, nor are updates that were read.
     const isRead = ({ bucket, key, occurrence }: InboxItem) =>
       bucket === 'update' && triage.value.seen[key] === occurrence
     const isOffered = (item: InboxItem) => !isRead(item) && !isInboxItemOnScreen(store, item)
     const following = items.slice(last.index).find(isOffered)
     if (following?.bucket === 'needsYou') return following
-    // Requests come before updates.
+    // Requests are suggested before updates.
     const waiting = items.findLast(item => item.bucket === 'needsYou' && isOffered(item))
     return waiting ?? following ?? items.findLast(isOffered) ?? null
   })

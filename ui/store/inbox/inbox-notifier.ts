@@ -21,22 +21,22 @@ import { isInboxItemOnScreen } from './on-screen.ts'
 import type { InboxNotificationTarget, NotificationOptions } from './system-notifications.ts'
 import { requestThreadItemFocus } from './thread-item-focus.ts'
 
-/** Time to wait for an item, as events and the records for it arrive separately. */
+/** How long a notification waits for its inbox item, in milliseconds. The event and the item's data arrive separately. */
 const WAIT_MS = 2000
-/** Puts the buttons below the text in narrow toasts, as the title would be cut off beside them. */
+/** Styles for narrow toasts: the buttons are below the text, because the title would be cut off beside them. */
 const STACKED = {
   wrapper:
     '*:data-[slot=actions]:order-last *:data-[slot=actions]:basis-full @md:*:data-[slot=actions]:basis-auto',
 }
 
-/** For descriptions that only show the beginning of a message. */
+/** Styles for toasts whose description only shows the beginning of a message. */
 const EXCERPT = { ...STACKED, description: 'line-clamp-3' }
-/** Without a description, the title uses the whole width. */
+/** Styles for toasts without a description: the title uses the whole width. */
 const TITLE_ALONE = { ...STACKED, title: '@md:max-w-full @md:flex-1' }
 
 export interface InboxToastLook {
   item: InboxItem
-  /** Null if the item's own title is enough. */
+  /** The toast's title. Null if the item's own title is enough. */
   title: string | null
 }
 
@@ -92,16 +92,22 @@ export function createInboxNotifier(
     return (!requestId || !!pendingOf(item, requestId)) && isActive(item)
   }
 
-  /** No toast is needed for a visible item. */
+  /** Whether the user sees the item already, so that it needs no toast. */
   const isOnScreen = (item: InboxItem) =>
     inboxOpen.value ? inbox.selectedInboxKey.value === item.key : isInboxItemOnScreen(store, item)
 
-  /** The link in an agent's own notification, if it points to something other than the thread. */
+  /**
+   * Returns the link in a notification that an agent has written, if there is one. The link may lead to something other than the
+   * thread.
+   */
   function linkOf(inboxKey: string, occurrence?: string): AppLink | null {
     const told = inboxKey.startsWith('notify:') ? summaryOf({ key: inboxKey })?.agentNotification : null
     return told?.link && (occurrence ?? told.id) === told.id ? parseAppLink(told.link) : null
   }
-  /** Key of a clicked notification whose item hasn't arrived yet. It is selected once it does, unless the inbox was closed. */
+  /**
+   * Key of a clicked notification whose item hasn't arrived yet. The item is selected once it arrives, unless the inbox was
+   * closed.
+   */
   const awaited = ref<string | null>(null)
   const hasItem = (inboxKey: string) => inbox.inboxItems.value.some(({ key }) => key === inboxKey)
   watch([() => awaited.value !== null && hasItem(awaited.value), inboxOpen], ([isThere, isOpen]) => {
@@ -121,7 +127,7 @@ export function createInboxNotifier(
       return true
     }
     const isThere = hasItem(inboxKey)
-    // The caller opens threads and terminals directly if they have no item.
+    // Returns false for threads and terminals without an item. The caller then opens them directly.
     if (!inboxEnabled.value || (!isThere && /^(ai|notify|script):/.test(inboxKey))) return false
     store.setInboxOpen(true)
     if (isThere) inbox.revealInboxKey(inboxKey)
@@ -130,8 +136,8 @@ export function createInboxNotifier(
   }
 
   /**
-   * Items of visible toasts by toast id. A toast is removed when its request, identified by `key`, was answered elsewhere. With
-   * `key: null` it reports a finished thread, and is removed when that is busy again.
+   * By toast id, the item of each visible toast. A toast about a request has the request's `key`, and is removed when the request
+   * was answered elsewhere. A toast about a finished thread has none, and is removed when the thread is busy again.
    */
   const live = shallowReactive(new Map<string, { item: InboxItem; key: string | null }>())
   watch(
@@ -148,7 +154,9 @@ export function createInboxNotifier(
     },
   )
 
-  /** Does nothing if the request was answered or replaced since the toast was shown. */
+  /**
+   * Returns the action of a toast's button. It does nothing if the request was answered or replaced while the toast was visible.
+   */
   function ifUnchanged(item: InboxItem, pending: PendingSummary, act: () => Promise<unknown>): () => void {
     return () => {
       const now = pendingOf(item, pending.requestId)
@@ -178,7 +186,7 @@ export function createInboxNotifier(
         : ifUnchanged(item, pending, () => store.approvePlan(sessionKey))
       return [{ label: 'Approve', color: 'primary', onClick: approve }]
     }
-    // A command that the toast doesn't show completely can't be allowed from it.
+    // If the toast doesn't show the whole command, it offers no button to allow it.
     if (!allowOnceOptionId || detailPartial) return []
     return [{ label: 'Allow once', color: 'warning', onClick: answer(allowOnceOptionId) }]
   }
@@ -210,7 +218,7 @@ export function createInboxNotifier(
         : undefined
     live.delete(id)
     if (asked) {
-      // Not shortened: "Allow once" is beside it, so the whole command must be readable.
+      // The text isn't shortened: "Allow once" is beside it, so the whole command must be readable.
       const text = inputToastText(asked, body, said => replaceIds(said, names()), summaryOf(item)?.cwd)
       const isAnswerable = asked.kind === 'permission' || asked.kind === 'question'
       const look = isPlanReviewInput(asked) ? 'Review' : 'Open'
@@ -221,7 +229,7 @@ export function createInboxNotifier(
         id,
         color: 'neutral',
         title: drawTitle({ item, title: text.title }),
-        // Names the thread, as several agents may be at work.
+        // Names the thread, because several agents may be working.
         description: [item.title, text.description].filter(Boolean).join(' · '),
         ui: STACKED,
         actions: [...answers, { ...neutral, label: look, onClick: goThere }],
@@ -230,7 +238,7 @@ export function createInboxNotifier(
     }
     const isThread = item.source.kind === 'ai'
     if (item.kind === 'aiCompletion') live.set(id, { item, key: null })
-    // The title already contains the item's subtitle.
+    // If the text is the item's subtitle, the title contains it already.
     const isToldByTitle = body === item.subtitle
     const said = isToldByTitle ? '' : toPlainExcerpt(body, 160)
     const description = isThread ? [item.title, said].filter(Boolean).join(' · ') : said
@@ -249,7 +257,7 @@ export function createInboxNotifier(
     })
   }
 
-  /** Limits that were handled by this page. Those reached while the window was in front aren't reported later. */
+  /** Usage limits that were already handled. A limit that is reached while the window is in front isn't reported later. */
   const toldLimits = new Set<string>()
   watch(
     () => inbox.allInboxItems.value.filter(({ kind }) => kind === 'usageLimit'),
@@ -269,7 +277,7 @@ export function createInboxNotifier(
     { immediate: true },
   )
 
-  /** Handled events of extensions. Events from before this page was loaded are only listed. */
+  /** Events of extensions that were already handled. Events from before this page was loaded cause no notification. */
   const toldEvents = new Set<string>()
   watch(
     () => inbox.allInboxItems.value.filter(({ kind }) => kind === 'extension'),
@@ -300,7 +308,7 @@ export function createInboxNotifier(
           isOfKind(found, inboxKind),
       )
       if (isOver || !inboxEnabled.value) return false
-      // The system notification is useful without an item, a toast isn't.
+      // If no item arrives, the system shows the notification. In the window, a toast without an item would be useless.
       if (!item) return dispatcher.isAppForegrounded() ? false : null
       if (!isWanted(item, target)) return false
       if (!dispatcher.isAppForegrounded()) return null

@@ -7,11 +7,11 @@ import type { Velmora } from '../store-slices.ts'
 import type { InboxItems } from './inbox-items.ts'
 import { changeTriage } from './triage.ts'
 
-/** Actions on items. They are passed as they were shown: one that has changed since isn't handled, and stays in the list. */
+/** Actions on inbox items. Pass the items as they were shown: an item that has changed since then stays in the list. */
 export interface InboxTriage {
   markInboxDone: (items: readonly InboxItem[]) => void
   undoInboxDone: (keys: readonly string[]) => void
-  /** Does nothing if the time has passed already. */
+  /** Hides the items until a certain time. Does nothing if that time has already passed. */
   snoozeInbox: (items: readonly InboxItem[], options: SnoozeOptions) => void
   unsnoozeInbox: (keys: readonly string[]) => void
 }
@@ -33,7 +33,9 @@ export function createInboxTriage(store: Velmora, items: InboxItems): InboxTriag
     const present = new Set(keysOf(items.inboxItems.value))
     return shown.filter(({ key }) => present.has(key))
   }
-  /** Finished threads also have an unread mark outside of the inbox, which changes with the item. */
+  /**
+   * Returns the threads of "finished" items. They also have an unread mark outside of the inbox, which must change with the item.
+   */
   const finishedThreads = (chosen: readonly { key: string; kind: string }[]) =>
     chosen.flatMap(({ key, kind }) => (kind === 'aiCompletion' && threadIdOfInboxKey(key)) || [])
 

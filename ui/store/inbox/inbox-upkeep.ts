@@ -9,12 +9,12 @@ import type { Velmora } from '../store-slices.ts'
 import type { InboxItems } from './inbox-items.ts'
 import { changeTriage } from './triage.ts'
 
-/** Checks at least this often, as timers are late after a sleep or a change of the clock. */
+/** The time is checked at least this often, because timers are late after a sleep or a change of the clock. */
 const LONGEST_WAIT_MS = 60_000
 
 type Store = Pick<Velmora, 'state' | 'inboxEnabled'>
 
-/** Removes records of missing items, and notes when new ones were first seen. */
+/** Removes stored records about items that no longer exist, and stores when new items were first seen. */
 function followItems(store: Store, items: InboxItems): void {
   const { state, inboxEnabled } = store
   const { allInboxItems, sourceOf } = items
@@ -43,11 +43,11 @@ function followItems(store: Store, items: InboxItems): void {
   )
 }
 
-/** Records why items disappeared, for the list of those handled today. */
+/** Records why items have disappeared. The inbox lists those that were handled today. */
 function recordResolutions(store: Store, items: InboxItems): void {
   const { state, inboxEnabled } = store
   const { allInboxItems, sourceOf, triage } = items
-  /** The last known items, including missing ones without a known reason. */
+  /** The items as they were last seen. Includes items that are missing now, as long as the reason is unknown. */
   let remembered = new Map<string, InboxItem>()
   const forget = () => (remembered = new Map())
   onAppStateReset(state, forget)
@@ -56,7 +56,7 @@ function recordResolutions(store: Store, items: InboxItems): void {
     const source = sourceOf(old.key)
     if (!source?.isLoaded(old.key)) return null
     const { kind, occurrence, projectId, title } = old
-    // The thread still asks: some of its requests were answered, or there are new ones.
+    // The thread still waits for answers: only some of its requests were answered, or there are new ones.
     const goesOn =
       now && old.source.kind === 'ai' && kind !== 'aiCompletion' && sameOccurrence(occurrence, now.occurrence)
     if (goesOn) return null
@@ -91,7 +91,7 @@ function recordResolutions(store: Store, items: InboxItems): void {
   )
 }
 
-/** Updates the time when a snooze, a limit or the day ends. */
+/** Updates the inbox's time when a snooze, a usage limit or the day ends. */
 function wakeInTime(store: Store, items: InboxItems): void {
   const { state, inboxEnabled } = store
   const { allInboxItems, nowMs, triage } = items

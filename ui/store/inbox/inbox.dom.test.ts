@@ -285,7 +285,7 @@ test('a snooze ends by the system clock, even after a sleep, and survives a rest
   await open()
   await nextTick()
   expect(inbox.inboxSnoozedItems.value.map(({ key }) => key)).toEqual(['ai:a'])
-  // The machine slept, so its timers didn't run.
+  // Simulates a computer that has slept, so that its timers didn't run.
   vi.setSystemTime(NOON + 3_700_000)
   await vi.advanceTimersByTimeAsync(60_000)
   expect(inbox.inboxVisibleItems.value.map(({ key }) => key)).toEqual(['ai:a'])
@@ -352,7 +352,7 @@ test('threads opened one after another from the inbox share a pane', async () =>
   }
   const panes = store.state.tabs.flatMap(({ root }) => listLayoutPanes(root))
   expect(panes.map(({ binding }) => binding)).toMatchObject([{ threadId: 'c', threadTabs: ['a', 'b', 'c'] }])
-  // A tab that is closed automatically behind the inbox, as after a merge, must not close the inbox.
+  // A tab behind the inbox may be closed automatically, for example after a merge. The inbox must stay open.
   const { tabId } = store.newWorkspace()
   store.setInboxOpen(true)
   await store.closeTab(tabId)

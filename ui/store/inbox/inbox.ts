@@ -40,7 +40,7 @@ function createInbox(state: AppState, store: Velmora): StoreArea<Inbox> {
     followProject({ kind, projectId }) {
       const { inbox } = state
       if (kind !== 'removed' || !inbox) return
-      // Without its project, the source never reports these pull requests as gone, so their records are deleted here.
+      // A removed project's pull requests are never reported as gone, so their records are deleted here.
       const isOfProject = (key: string) => key.startsWith(`pr:${pullRequestKey(projectId, 0).slice(0, -1)}`)
       const without = <T>(record: Readonly<Record<string, T>>) =>
         Object.fromEntries(Object.entries(record).filter(([key]) => !isOfProject(key)))

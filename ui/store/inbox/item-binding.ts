@@ -49,7 +49,9 @@ function scriptBinding(store: Velmora, leafId: string): PaneBinding | null {
   return places.find(shows) ?? null
 }
 
-/** Binding of a pane in which the item can be handled; null if it has none, or no longer exists. */
+/**
+ * Describes the pane in which the item can be handled. Null if there is no such pane, or if the item's subject no longer exists.
+ */
 export function inboxItemPaneBinding(
   store: Velmora,
   { source, title }: Pick<InboxItem, 'source' | 'title'>,
@@ -79,7 +81,7 @@ export function inboxItemPaneBinding(
   }
 }
 
-/** The binding for an item that has left the inbox, of which only the key is known. */
+/** Describes the pane for an item that has left the inbox. Only the item's key is known. */
 export function pastItemPaneBinding(store: Velmora, key: string, title: string): PaneBinding | null {
   const threadId = threadIdOfInboxKey(key)
   if (threadId)

@@ -15,7 +15,7 @@ import type { InboxItems } from './inbox-items.ts'
 import { hasUnsentWords } from './thread-source.ts'
 import { changeTriage } from './triage.ts'
 
-/** After this time, a missing source is regarded as switched off or signed out. */
+/** After this time, in milliseconds, a source that hasn't loaded is regarded as switched off or signed out. */
 const MAX_WAIT_MS = 5000
 
 type Setting<K extends keyof InboxTriageState> = WritableComputedRef<InboxTriageState[K]>
@@ -27,19 +27,19 @@ export interface InboxListModel {
   inboxUnreadOnly: Setting<'unreadOnly'>
   inboxGroupBy: Setting<'groupBy'>
   inboxSort: Setting<'sort'>
-  /** The filtered items, except snoozed ones. */
+  /** The items that match the filters. Snoozed ones are excluded. */
   inboxFilteredItems: ComputedRef<readonly InboxItem[]>
   inboxListSnoozedItems: ComputedRef<readonly InboxItem[]>
   inboxListCounts: ComputedRef<{ needsYou: number; updates: number }>
   inboxListGroups: ComputedRef<readonly InboxListGroup[]>
-  /** In the displayed order. */
+  /** The items of the list, in the displayed order. */
   inboxListItems: ComputedRef<readonly InboxItem[]>
   selectedInboxKey: ComputedRef<string | null>
   /** Selects an item of the list and marks it as seen. */
   setSelectedInboxKey: (key: string) => void
-  /** Set while the item's pane is focused: the item then keeps its place in the list, even if it changes. */
+  /** Pass true while the item's pane has the focus. The item then keeps its place in the list, even if it changes. */
   keepInboxSelection: (isKept: boolean) => void
-  /** Removes the selected item from the list if only the selection keeps it there. */
+  /** Call when the user moves on. If the selected item is only listed because it is selected, it is removed. */
   leaveInboxSelection: () => void
   /** Selects the item, and resets filters that hide it. */
   revealInboxKey: (key: string) => void
@@ -69,7 +69,7 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
   const sort = setting('sort')
 
   const held = shallowRef<{ key: string; occurrence: string } | null>(null)
-  // The seen items are only read by the filter for unread ones, so that the list doesn't change otherwise.
+  // Only the filter for unread items reads which items were seen. Otherwise, reading an item would compute the list again.
   const seen = computed(() => (unreadOnly.value ? triage.value.seen : {}))
   const narrow = (source: ComputedRef<readonly InboxItem[]>) =>
     computed<readonly InboxItem[]>(before => {
@@ -87,7 +87,7 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
   const projects = computed(() => orderedProjects(store))
   const selectedKey = computed(() => triage.value.selected)
 
-  /** Whether the user has marked the item done, snoozed it or moved on. */
+  /** Whether the user is finished with the item: it was marked as done or snoozed, or the user moved on. */
   function isDealtWith(item: InboxItem): boolean {
     const { resolved, snoozed } = triage.value
     const known = resolved[item.key]
@@ -106,7 +106,7 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
   )
   const byKey = (found: readonly InboxItem[], wanted: string | null) =>
     found.find(({ key }) => key === wanted)
-  /** The item's current content with its former position, so that its row doesn't move. */
+  /** Returns the item's current content, but with its previous position, so that its row doesn't move. */
   function inItsPlace(known: InboxItem): InboxItem {
     const { atMs, bucket, key } = known
     const now = byKey(ofTab.value, key) ?? byKey(filtered.value, key) ?? known
@@ -116,14 +116,13 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
     const source = keptItem.value?.source
     return source?.kind === 'ai' && store.getAiThreadSummary(source.threadId)?.busy === true
   })
-  /** A thread that works after an answer has no item until it is finished, so its row shows "Working". */
+  /** After an answer, the thread works and has no item until it is finished. Its row then shows "Working". */
   function asItIs(item: InboxItem): InboxItem {
     const asks = [inboxVisibleItems, inboxSnoozedItems].some(({ value }) => byKey(value, item.key))
     return !asks && isWorking.value ? { ...item, subtitle: 'Working' } : item
   }
   /**
-   * The selected item in its former place, even if it no longer asks anything, so that no row moves until another one is
-   * selected.
+   * The selected item at its previous place, even if it needs no answer any more. So no row moves until another item is selected.
    */
   const keptItem = computed<InboxItem | null>(before => {
     if (!inboxOpen.value) return null
@@ -135,7 +134,7 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
     const isLeft = !known || known === left.value || (!item && isDealtWith(known))
     return isLeft ? (item ?? null) : inItsPlace(known)
   })
-  /** With another tab or filter, the list is a different one, so the item loses its place. */
+  /** With another tab or filter, the whole list changes, so the selected item needn't keep its place. */
   function leavePlace(): void {
     const kept = keptItem.value
     left.value = kept && byKey(ofTab.value, kept.key) === kept ? null : kept
@@ -155,7 +154,7 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
   const groups = computed(() => {
     const kept = keptItem.value
     const standing = kept && asItIs(kept)
-    /** The item only stays because it is selected, so the group's count excludes it. */
+    /** Whether the item is only listed because it is selected. The group's count then excludes it. */
     function isLeaving(item: InboxItem): boolean {
       if (item !== standing) return false
       const now = byKey(ofTab.value, item.key)
@@ -185,8 +184,8 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
 
   let leftAtMs = Date.now()
   /**
-   * When the inbox opens, selects the newest request since it was closed. Otherwise an answer could go to the item selected
-   * before.
+   * When the inbox opens, selects the newest request that has arrived since it was closed. If the old item stayed selected, an
+   * answer to the new request could go there.
    */
   function goToNewRequest(): void {
     const asks = ({ atMs, bucket, source }: InboxItem) =>
@@ -207,7 +206,7 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
     },
     { immediate: true, flush: 'sync' },
   )
-  // Always keeps an item selected: if it disappears, the one that takes its place.
+  // Keeps an item selected. If the selected item disappears, the one that takes its place is selected.
   watch(
     () =>
       [
@@ -234,20 +233,21 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
         !sourceOf(key)?.isLoaded(key)
       )
         return
-      // Rows above the selected one may have disappeared, too.
+      // The next item is found by its place. Rows above the selected one may have disappeared at the same time, so they aren't
+      // counted.
       const isAbove = ({ key: other }: InboxItem, index: number) => index < at && positions.value.has(other)
       const place = hasOtherFilters ? 0 : previous.filter(isAbove).length
       const next = now[positions.value.get(key ?? '') ?? Math.min(place, now.length - 1)]
       if (!next) {
         if (key !== null) change({ selected: null })
       } else if (!unreadOnly.value) select(next.key)
-      // Marking the item as seen would remove it from the list of unread items.
+      // With the filter for unread items, the item isn't marked as seen, because that would remove it from the list.
       else if (next.key !== key) change({ selected: next.key })
     },
     { immediate: true },
   )
 
-  /** Ticked items: the occurrence at that time by key. */
+  /** Ticked items by key, each with the occurrence that was ticked. An item with a newer occurrence is no longer ticked. */
   const checked = shallowRef<ReadonlyMap<string, string>>(new Map())
   let anchor: string | null = null
   const tick = (chosen: readonly InboxItem[], kept: ReadonlyMap<string, string> = new Map()) =>

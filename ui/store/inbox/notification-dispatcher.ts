@@ -15,7 +15,7 @@ export interface NotificationDispatcher {
   shouldNotify: () => boolean
   /** Resolves to whether a notification was shown. */
   sendNotification: (title: string, body?: string, options?: NotificationOptions) => Promise<boolean>
-  /** Never rejects: errors are shown. */
+  /** Notifies the user that a session has ended. Never rejects: errors are shown. */
   notifySessionExit: NotifyExit
   notifyShellCommandExit: NotifyExit
 }
@@ -39,7 +39,7 @@ export function createNotificationDispatcher(state: AppState): NotificationDispa
   ): Promise<boolean> {
     const inbox = getInboxNotifier(state)
     const target = isInboxTarget(options.target) ? options.target : null
-    // While the window is in use, only events with an inbox item are reported.
+    // While the window is in use, events are only reported if they have an inbox item.
     if (options.runtime !== false && isAppForegrounded() && !(target && inbox?.isEnabled())) return false
     const told = await inbox?.send(title, body, options)
     if (typeof told === 'boolean') return told
@@ -56,7 +56,7 @@ export function createNotificationDispatcher(state: AppState): NotificationDispa
         const inbox = getInboxNotifier(state)
         const item = success ? null : await inbox?.scriptItemForRuntimeKey(runtimeKey)
         if (item) await sendNotification(told.title, told.body, { target: item })
-        // Without an inbox item, as after a success, the system shows the notification. A click opens the terminal.
+        // A successful command has no inbox item. The system shows its notification, and a click opens the terminal.
         else if (!isAppForegrounded())
           await showSystemNotification(told.title, told.body ?? '', {
             target: { inboxKey: scriptInboxKey(runtimeKey) },

@@ -3,17 +3,20 @@ import type { InboxNotificationTarget, NotificationOptions } from './system-noti
 
 export interface InboxNotifier {
   isEnabled: () => boolean
-  /** True if a toast was shown, false if there is nothing to report, null if the system should show it. */
+  /**
+   * Shows a toast in the window. Resolves to true if it was shown, to false if there is nothing to report, and to null if the
+   * system should notify instead.
+   */
   send: (title: string, body: string, options: NotificationOptions) => Promise<boolean | null>
-  /** Whether the notification is still needed once the system can show it. */
+  /** Whether the notification is still needed. Asked again right before the system shows it. */
   canNotify: (target: InboxNotificationTarget) => boolean
-  /** Opens the target of a clicked notification; false if there is nothing to open. */
+  /** Opens what a clicked notification is about. Returns false if there is nothing to open. */
   open: (target: InboxNotificationTarget) => boolean
   scriptItemForRuntimeKey: (runtimeKey: string) => Promise<InboxNotificationTarget | null>
 }
 const notifiers = new WeakMap<object, InboxNotifier>()
 
-/** Undefined until the inbox is loaded. */
+/** Returns the part of the inbox that shows notifications. Undefined until the inbox is loaded. */
 export function getInboxNotifier(state: object): InboxNotifier | undefined {
   return notifiers.get(toRaw(state))
 }

@@ -4,7 +4,7 @@ import type { InboxItem } from '@/model/inbox/inbox-item.ts'
 import { newestKeyOfOccurrence } from '@/model/inbox/script-items.ts'
 import type { Velmora } from '../store-slices.ts'
 
-/** Whether the item's subject is visible in the workspace or the rail. */
+/** Whether the thread, terminal or other subject of the item is visible in the workspace or the rail. */
 export function isInboxItemOnScreen(
   store: Velmora,
   { kind, occurrence, source }: Pick<InboxItem, 'kind' | 'occurrence' | 'source'>,
@@ -19,11 +19,11 @@ export function isInboxItemOnScreen(
     const isInRail = view === 'thread' && threadId === source.threadId && store.isRailViewShown('ai')
     const visible = store.visibleAiThreadIds.value
     if (isInRail || visible.has(source.threadId)) return true
-    // The result of an agent's run is also shown in the thread that called it.
+    // If one agent has called another, the thread of the first also shows the result of the second.
     return kind === 'aiCompletion' && [...visible].some(id => hasCalled(id, source.threadId))
   }
   if (source.kind !== 'script') return false
-  // All terminals of a location share one item.
+  // All terminals in the same folder share one item. The item is visible if any of their panes is.
   const panes = store.getOpenPanesForScript(newestKeyOfOccurrence(occurrence) ?? source.leafId)
   return panes.some(
     ({ paneId, tabId }) => tabId === state.activeTabId && store.visiblePaneIds.value.has(paneId),

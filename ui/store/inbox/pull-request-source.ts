@@ -22,7 +22,10 @@ export function createPullRequestSource({ state }: Pick<Velmora, 'state'>): Inbo
     keepEqualItems(before, Object.values(pullRequests.signalsByProjectId).flatMap(itemsOf)),
   )
 
-  /** Undefined if the project's pull requests aren't loaded, null if this one isn't among them. */
+  /**
+   * Returns a loaded pull request. Undefined if the project's pull requests aren't loaded, null if they are, but without this
+   * one.
+   */
   function findPullRequest(projectId: string, number: number): PullRequestSummary | null | undefined {
     const detail = pullRequests.detailsByKey[pullRequestKey(projectId, number)]
     if (detail) return detail.summary

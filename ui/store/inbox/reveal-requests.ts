@@ -1,4 +1,7 @@
-/** How long a click on a notification waits for a layout that is still loading. */
+/**
+ * After a click on a notification, the window's layout may still be loading. The click is forgotten after this time, in
+ * milliseconds.
+ */
 const REVEAL_REPLAY_WINDOW_MS = 15_000
 
 export interface RevealTarget {
@@ -10,7 +13,7 @@ type RevealHandler = (target: RevealTarget) => boolean
 let handler: RevealHandler | null = null
 let waiting: { target: RevealTarget; at: number } | null = null
 
-/** Lets a layout, such as that of phones, open notifications itself. Returns a function that unregisters it. */
+/** Lets a layout, such as the one for phones, open what notifications are about. Returns a function that unregisters it. */
 export function registerRevealHandler(next: RevealHandler): () => void {
   handler = next
   const held = waiting
@@ -20,7 +23,7 @@ export function registerRevealHandler(next: RevealHandler): () => void {
     if (handler === next) handler = null
   }
 }
-/** False if the caller must open the target. */
+/** Returns false if the layout can't open the target. The caller must then do it. */
 export function requestReveal(target: RevealTarget): boolean {
   if (handler) return handler(target)
   waiting = { target, at: Date.now() }

@@ -19,7 +19,7 @@ import type { InboxSource } from './inbox-source.ts'
 export function createScriptSource(store: Velmora): InboxSource {
   const { state } = store
   function statusesOf(key: string): PaneStatus[] {
-    // Several terminals may run at one location, and a script in several environments.
+    // The row of a folder may stand for several terminals, and that of a script for runs in several environments.
     if (isShellLocationKey(key))
       return Object.values(state.paneStatuses).filter(status => shellLocationOf(status.key) === key)
     const inEnv = (status: PaneStatus) => scriptIdAliases(stripEnvSuffix(status.key)).includes(key)
@@ -57,7 +57,7 @@ export function createScriptSource(store: Velmora): InboxSource {
     items: () => items.value,
     isLoaded(key) {
       const leafId = key.replace('script:', '')
-      // A failure is hidden while something else runs in the same row, but the item still exists.
+      // While something else runs in the same row, the failure isn't shown. Its item still exists.
       const isHidden =
         store.getRowStatus([leafId]) === 'running' &&
         statusesOf(leafId).some(({ displayStatus }) => displayStatus === 'failed')

@@ -15,7 +15,7 @@ export interface NotificationOptions {
     | { projectId: string; pullRequest: number; repoFullName: string }
   inboxKind?: InboxItemKind
   urgency?: NotificationUrgency
-  /** False for notifications that the user requested. */
+  /** False for a notification that the user has requested, which is always shown. */
   runtime?: boolean
 }
 
@@ -23,7 +23,7 @@ export async function showSystemNotification(
   title: string,
   body: string,
   { target, urgency, runtime = true }: NotificationOptions = {},
-  /** Called right before the notification is shown, as requesting the permission may take a while. */
+  /** Asked right before the notification is shown, because requesting the system's permission may take a while. */
   isWanted: () => boolean = () => true,
 ): Promise<boolean> {
   if (!hasBackend()) return false

@@ -11,19 +11,19 @@ function requestOf(state: object): ShallowRef<ItemFocus | null> {
   return held
 }
 
-/** Moves the focus to a thread's request as soon as its pane shows it. */
+/** Moves the focus to a thread's question or approval as soon as a pane shows it. */
 export function requestThreadItemFocus(state: object, threadId: string, requestId: string): void {
   requestOf(state).value = { threadId, requestId }
 }
 
-/** Lets the view of a thread focus requests that were opened from elsewhere. */
+/** Used by the view of a thread. It then focuses requests that are opened from elsewhere, such as a notification. */
 export function useThreadItemFocus(
   state: object,
   threadId: () => string,
   navigator: {
-    /** The view's items; the request is searched again whenever they change. */
+    /** The view's items. The request is searched for again whenever they change. */
     items: () => unknown
-    /** False if the view doesn't contain the request. */
+    /** Focuses a request. Returns false if the view doesn't contain it. */
     focusRequest: (requestId: string) => boolean
   },
 ): void {

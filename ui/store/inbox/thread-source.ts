@@ -9,7 +9,7 @@ import { computedEach } from '../app/computed-each.ts'
 import type { Velmora } from '../store-slices.ts'
 import type { InboxSource } from './inbox-source.ts'
 
-/** Whether the thread has unsent text or files; undefined if its session isn't loaded. */
+/** Whether the item's thread has unsent text or files. Undefined if its session isn't loaded. */
 export function hasUnsentWords({ aiSessions }: AppState, { source }: InboxItem): boolean | undefined {
   const session = source.kind === 'ai' ? aiSessions[source.sessionKey] : undefined
   if (!session?.composer) return undefined
@@ -18,20 +18,20 @@ export function hasUnsentWords({ aiSessions }: AppState, { source }: InboxItem):
 }
 
 export interface ThreadSource extends InboxSource {
-  /** Keeps the item until its unsent message is sent or deleted. */
+  /** Keeps the item in the inbox until the message that is being written is sent or deleted. */
   keepWritten: (item: InboxItem) => void
 }
 
 export function createThreadSource(store: Velmora): ThreadSource {
   const { state } = store
-  // Busy agents update their summary many times a second, but rarely change an item.
+  // Busy agents update their summary many times a second, but that rarely changes an inbox item.
   const isTelling = computedEach(hasInboxItems)
-  /** The few threads with items, of possibly thousands. */
+  /** Threads that have inbox items. They are only a few of possibly thousands. */
   const threads = computed(() => Object.values(state.aiThreadSummaries).filter(isTelling))
   const itemsOf = computedEach((thread: AiThreadSummary) =>
     buildThreadInboxItems(thread, () => store.getProjectIdForCwd(thread.projectRootPath ?? thread.cwd)),
   )
-  /** Items with unsent messages by key, as they were when the writing began. */
+  /** Items with unsent messages, by key. Each is stored as it was when the writing began. */
   const written = shallowRef<ReadonlyMap<string, InboxItem>>(new Map())
   watch(
     () => [...written.value.values()].filter(item => hasUnsentWords(state, item) === false),
@@ -60,7 +60,7 @@ export function createThreadSource(store: Velmora): ThreadSource {
     items: () => items.value,
     isLoaded: () => store.areAiThreadsComplete.value,
     explain(item, replacement) {
-      // The session may have been released with its pane.
+      // Read from the summary, because the session may have been released with its pane.
       const summary = item.source.kind === 'ai' ? state.aiThreadSummaries[item.source.threadId] : undefined
       const latest = summary?.lastPendingInputResolution
       return resolveThreadReason(item, {

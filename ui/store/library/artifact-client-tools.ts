@@ -16,7 +16,7 @@ import { activeBrowserViewId, disposeBrowserView } from '../browser-views/browse
 import { ensureArtifactPage, isArtifactPageOld, reloadArtifactPage } from './artifact-pages.ts'
 
 const LOAD_MS = 10_000
-/** Time for the page to draw after loading its data. */
+/** How long a page gets to draw after its data is loaded, in milliseconds. */
 const SETTLE_MS = 300
 
 async function waitForArtifactView(api: BrowserViewApi, browserId: string): Promise<void> {
@@ -40,7 +40,9 @@ async function openArtifactForAgent(
   return clientToolSuccess({ browser_id: browserId })
 }
 
-/** If no pane shows the artifact, loads it in a hidden page and closes that afterwards. */
+/**
+ * Takes a screenshot of an artifact. If no pane shows the artifact, it is loaded in a hidden page, which is closed afterwards.
+ */
 async function captureArtifactImage(
   id: string,
   fullPage: boolean,
@@ -55,7 +57,7 @@ async function captureArtifactImage(
     : `${CAPTURE_VIEW}${id}:${Math.random().toString(36).slice(2, 8)}`
   try {
     await ensureArtifactPage(api, browserId, id)
-    // Hidden pages don't reload by themselves when the agent changes the artifact.
+    // Hidden pages don't reload by themselves after the agent has changed the artifact.
     if (isArtifactPageOld(browserId)) await reloadArtifactPage(api, browserId)
     if (pane) onTarget(browserId)
     await waitForArtifactView(api, browserId)

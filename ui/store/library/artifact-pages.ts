@@ -9,10 +9,10 @@ import {
   getBrowserViewEntry,
 } from '../browser-views/browser-views.ts'
 
-// The page of an artifact stays loaded while no pane shows it, to keep what was typed there. So outdated pages are tracked here
-// and not in the pane.
+// An artifact's page stays loaded while no pane shows it, so that text typed there isn't lost. Therefore, this module knows which
+// pages are outdated, and not their panes.
 
-/** Browser ids of the pages whose files changed since loading, other than by the page itself. */
+/** Browser ids of outdated pages: the artifact's files have changed since loading, but not through the page itself. */
 const old = new Set<string>()
 
 export function noteArtifactChange({ contentChanged, id, kind, viaDataApi }: LibraryChange): void {
@@ -37,7 +37,7 @@ export async function reloadArtifactPage(api: BrowserViewApi, browserId: string)
   } catch (error) {
     // A dialog of the page, such as "Leave page?", blocks the reload until the person answers.
     if (browserViewDialogs.has(browserId)) return
-    // The reload is still needed.
+    // The page is still outdated.
     old.add(browserId)
     throw error
   }

@@ -18,7 +18,7 @@ import {
 type Listener = (change: LibraryChange) => void
 
 export interface LibraryOperations {
-  /** Resolves with null on failure, after showing the error. */
+  /** Saves a screenshot in the library. On failure, shows the error and resolves with null. */
   saveLibraryScreenshot: (
     draft: ScreenshotDraft,
     place: { projectId: string | null; origin: LibraryItemOrigin },
@@ -44,7 +44,7 @@ export function createLibraryArea(state: AppState): StoreArea<LibraryOperations>
   }
 
   onAppStateReset(state, emptyLibraryResources, { detached: true })
-  // After a project is removed, its items belong to no project. Reload the lists.
+  // The items of a removed project belong to no project any more, so the lists are loaded again.
   watch(
     () =>
       state.data.projects

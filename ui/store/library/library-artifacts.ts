@@ -4,7 +4,7 @@ import { openPathInFileManager } from '../app/open-local.ts'
 import { state } from '../app/state.ts'
 import { clearWorkspaceDraftsForResource } from '../workspace/drafts/shared-drafts.ts'
 
-/** Always true on the desktop. A paired device needs the permission. */
+/** Whether this page may change the library. Always true on the desktop; a paired device needs the permission. */
 export const canManageLibrary = (): boolean =>
   !isRemoteControlClient() || state.settings.remoteControlPermissions?.allowLibraryManagement === true
 

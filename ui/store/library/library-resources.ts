@@ -10,11 +10,13 @@ const DEBOUNCE_MS = 150
 
 /** How a change event of the library affects a loaded resource. */
 export interface LibraryResourcePolicy<T> {
-  /** Whether the change affects this resource. Without this function, the scope decides. */
+  /**
+   * Whether a change affects this resource. Without this function, the resource is affected if it belongs to the same project.
+   */
   matchesChange?: (change: LibraryChange) => boolean
   /** Updates the value immediately, before it is reloaded. */
   applyChange?: (change: LibraryChange, value: T) => T
-  /** Whether `applyChange` was enough, so that no reload is needed. */
+  /** Whether `applyChange` has updated the value completely, so that no reload is needed. */
   skipRefresh?: (change: LibraryChange) => boolean
   debounceMs?: number
 }
@@ -36,7 +38,10 @@ export interface LibraryResourceEntry<T> {
 }
 type AnyEntry = LibraryResourceEntry<unknown>
 
-/** Resources loaded from the library. Components that need the same one share it. It is only reloaded while visible. */
+/**
+ * Lists and other data loaded from the library. Components that need the same data share an entry, which is only reloaded while
+ * it is visible.
+ */
 const entries = new Map<string, AnyEntry>()
 const reader = createSupersedingReader()
 const keyOf = ({ id }: AnyEntry) => [getBackendGenerationKey(state), 'library', id]
@@ -108,7 +113,7 @@ export async function refreshLibraryResource(entry: AnyEntry, force = false): Pr
   }
 }
 
-/** Marks the resources affected by the change as outdated, or all if there is no change given. */
+/** Marks the loaded data that a change affects as outdated. Without a change, marks everything. */
 export function invalidateLibraryResources(change?: LibraryChange, refresh = true): void {
   for (const entry of entries.values()) {
     const { policy, scope } = entry
@@ -135,7 +140,7 @@ export function invalidateLibraryResources(change?: LibraryChange, refresh = tru
   }
 }
 
-/** Reloads everything after a restart of the backend. Pending replies of the old one are ignored. */
+/** Call after a restart of the backend. Everything is loaded again, and pending replies of the old backend are ignored. */
 export function resetLibraryResources(): void {
   reader.clear()
   invalidateLibraryResources()

@@ -4,7 +4,7 @@ import { useVelmora } from '../useVelmora.ts'
 const REPEAT_MS = 3000
 let last = { url: '', at: 0 }
 
-/** Opens a link clicked in an artifact in a browser pane. Ignores repeated events of the same click. */
+/** Opens a link that was clicked in an artifact. A click may cause several events, so repeated ones are ignored. */
 export function openArtifactLink(url: string): void {
   const at = Date.now()
   if (url === last.url && at - last.at < REPEAT_MS) return

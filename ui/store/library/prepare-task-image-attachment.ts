@@ -13,7 +13,7 @@ export interface EncodedImage {
   height: number
   size: number
 }
-/** Encodes any image as PNG, the only format in the library. */
+/** Converts an image to PNG, the only format that the library stores. */
 export async function encodeImageAsPng(blob: Blob): Promise<EncodedImage> {
   const bitmap = await createImageBitmap(blob)
   const { width, height } = bitmap
@@ -31,7 +31,7 @@ export async function encodeImageAsPng(blob: Blob): Promise<EncodedImage> {
   }
 }
 
-/** Saves an image in the project's library. Rejects if `isCurrent` returns false meanwhile. */
+/** Saves an image for a task in the project's library. Rejects if `isCurrent` returns false before the end. */
 export async function prepareTaskImageAttachment(
   state: AppState,
   file: File,

@@ -20,14 +20,16 @@ import { useVelmora } from '../useVelmora.ts'
 
 const STORAGE_KEY = 'velmora:mobileNavigation'
 
-/** Navigation in the phone layout: the active tab, the page under More, and the pages opened on top. */
+/**
+ * Navigation in the phone layout. It knows the active tab, the page that is open in the tab "More", and the pages opened on top.
+ */
 export interface MobileNavigation {
   state: MobileNavigationState
   hydrated: Readonly<Ref<boolean>>
-  /** Restores the last position. Only the first call has an effect. */
+  /** Restores the position from before the page was reloaded. Only the first call has an effect. */
   hydrate: () => void
   setActiveTab: (tab: MobilePrimaryTab) => void
-  /** Null shows the list of pages. */
+  /** Shows a page in the tab "More". Null shows the list of pages. */
   openMorePanel: (page: MobileMorePage | null) => void
   reset: () => void
   activeStackKey: ComputedRef<MobileStackKey>
@@ -35,7 +37,7 @@ export interface MobileNavigation {
   depth: ComputedRef<number>
   currentSubPageStack: ComputedRef<readonly MobileSubPageEntry[]>
   currentSubPage: ComputedRef<MobileSubPageEntry | null>
-  /** Replaces the pages opened on top. */
+  /** Opens a page on top. Other pages that are open on top are closed. */
   openSubPage: (entry: MobileSubPageEntry) => void
   pushSubPage: (entry: MobileSubPageEntry) => void
   back: () => void
@@ -76,7 +78,7 @@ export function createMobileNavigation({
     state,
     () => {
       if (!hydrated.value) return
-      // Without storage, the position just isn't saved.
+      // If the browser can't store the position, it is lost when the page reloads.
       try {
         storage?.setItem(STORAGE_KEY, JSON.stringify(state))
       } catch {}
@@ -93,7 +95,7 @@ export function createMobileNavigation({
       Object.assign(state, readMobileNavigation(read(), tabs()))
     },
     setActiveTab(tab) {
-      // Tapping More again shows its list of pages.
+      // Tapping the tab "More" a second time shows its list of pages.
       if (tab === 'more' && state.activeTab === 'more') state.morePanel = null
       state.activeTab = tab
     },
@@ -117,13 +119,13 @@ export function createMobileNavigation({
     currentSubPageStack,
     currentSubPage: computed(() => currentSubPageStack.value.at(-1) ?? null),
     openSubPage: entry => void setStack([entry]),
-    // Drop pages whose pane is gone, as they would hide the new page.
+    // Pages whose pane is gone are dropped first, because they would hide the new page.
     pushSubPage: entry => void setStack([...currentSubPageStack.value, entry]),
     back() {
       const stack = currentSubPageStack.value
       const inner = innerPages.value.findLast(({ over }) => over === stack.length)
       if (inner) {
-        // Remove the inner page right away, as its component unregisters later.
+        // Removed immediately, because the component behind the inner page unregisters only later.
         innerPages.value = innerPages.value.filter(page => page !== inner)
         inner.close()
       } else if (stack.length) setStack(stack.slice(0, -1))
@@ -139,14 +141,14 @@ export function createMobileNavigation({
 }
 
 let navigation: MobileNavigation | undefined
-/** The page's navigation. It is kept when the shell component is replaced. */
+/** Returns the navigation of the phone layout. There is only one, which is kept when the shell's component is replaced. */
 export function useMobileNavigation(): MobileNavigation {
   if (navigation) return navigation
   const store = useVelmora()
   const created = effectScope(true).run(() =>
     createMobileNavigation({
       tabs: () => appState.tabs,
-      // A tab created on the desktop may have other panes. Close the tab only with its last pane.
+      // A tab that was created on the desktop may have several panes. Only the last one closes the tab.
       closePane({ tabId, paneId }) {
         const root = appState.tabs.find(({ id }) => id === tabId)?.root ?? null
         if (listLayoutPanes(root).length > 1) store.closeTabPane(tabId, paneId)
@@ -158,7 +160,7 @@ export function useMobileNavigation(): MobileNavigation {
   return (navigation = created)
 }
 
-/** Registers a view within the current page while `isOpen` returns true. */
+/** While `isOpen` returns true, going back calls `close` instead of leaving the current page. */
 export function useMobileInnerPage(isOpen: () => boolean, close: () => void): void {
   const { openInnerPage } = useMobileNavigation()
   watch(isOpen, (now, _, onCleanup) => now && onCleanup(openInnerPage(close)), {
@@ -167,7 +169,7 @@ export function useMobileInnerPage(isOpen: () => boolean, close: () => void): vo
   })
 }
 
-/** The phone page for a pane. A script has its own page, from which its terminal opens. */
+/** Returns the phone's page for a pane. A script has a page of its own, from which its terminal opens. */
 export function mobileEntryOf(
   tabs: readonly WorkspaceTab[],
   address: PaneAddress,
@@ -183,7 +185,7 @@ export function mobileEntryOf(
   return { kind: 'pane', tabId, paneId, label }
 }
 
-/** Shows a pane that was just opened or focused. */
+/** Opens the phone's page for a pane that was just opened or focused. */
 export function showPaneOnMobile(address: PaneAddress): void {
   if (isTransientTabId(address.tabId)) return
   const store = useVelmora()
@@ -199,7 +201,7 @@ export function showPaneOnMobile(address: PaneAddress): void {
     return
   const entry = mobileEntryOf(appState.tabs, address, store.getPaneTitle)
   if (!entry) return
-  // A task replaces the open page. Otherwise, after looking at many tasks, going back would take as many steps.
+  // A task replaces the page that is open. Otherwise, somebody who has looked at many tasks would have to go back as many times.
   const isTask = findMobileSubPagePane(appState.tabs, address)?.pane.binding?.kind === 'task'
   if (current?.kind === 'pane' && isTask) openSubPage(entry)
   else pushSubPage(entry)

@@ -1,4 +1,4 @@
 import { ref } from 'vue'
 
-/** Whether toasts appear at the bottom in the phone layout. That is the better place, unless the person types there. */
+/** Whether the phone layout shows toasts at the bottom. That is the best place, unless the person is typing there. */
 export const areNoticesLow = ref(false)

@@ -2,7 +2,7 @@ import { isPermissionGranted, type RemoteControlPermission } from '@shared/remot
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 
-/** Always true on the desktop. A paired device needs the permission. */
+/** Whether this device may do something. Always true on the desktop; a paired device needs the permission. */
 export const hasRemoteControlPermission = (
   { remoteControlPermissions }: Pick<AppSettings, 'remoteControlPermissions'>,
   permission: RemoteControlPermission,

@@ -9,7 +9,7 @@ export interface ChecklistSlice {
   showChecklist: () => void
   markHintSeen: (hint: OnboardingHintId) => void
   resetHints: () => void
-  /** Marks the first-run setup as done, so that it doesn't start by itself again. */
+  /** Marks the first-run setup as done, so that it doesn't open automatically again. */
   completeSetup: () => void
 }
 

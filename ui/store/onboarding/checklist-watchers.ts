@@ -6,14 +6,14 @@ import { isAgentAvailable } from '@/model/agents/agents.ts'
 import { type ChecklistStepId, isChecklistComplete } from '@/model/onboarding/checklist.ts'
 import { ONBOARDING_HINT_IDS, type OnboardingHint } from '@/model/onboarding/hints.ts'
 
-/** Steps that are done once the state meets a condition. */
+/** Conditions under which a step of the checklist is done. */
 const DONE_WHEN: Partial<Record<ChecklistStepId, (state: AppState) => boolean>> = {
   addProject: ({ data }) => data.projects.length > 0,
   connectAgent: ({ availableAgents }) => availableAgents.some(isAgentAvailable),
   splitPane: ({ tabs }) => tabs.some(({ root }) => root?.kind === 'split'),
 }
 
-/** The last turn of each thread that edited files, and whether the thread waits for the person. */
+/** Returns, for each thread, the last turn that edited files, and whether the thread waits for the person. */
 function describeThreads({ aiThreadSummaries }: AppState) {
   return new Map(
     Object.values(aiThreadSummaries).map(({ fileChanges, lastTurnId, pending, threadId }) => [
@@ -62,7 +62,10 @@ export function installChecklistWatchers(state: AppState, mark: (step: Checklist
       state.onboardingHintQueue.some(({ id }) => id === hint.id)
     if (!isKnown) state.onboardingHintQueue.push(hint)
   }
-  /** Compares each value with its previous one. New keys are skipped, so that data loaded at startup triggers no hints. */
+  /**
+   * Calls `compare` with each value's previous and current state. New keys are skipped, so that data loaded at startup triggers
+   * no hints.
+   */
   function follow<T>(describe: (state: AppState) => Map<string, T>, compare: Compare<T>): void {
     const source: WatchSource<Map<string, T> | null> = () => (isLive() ? describe(state) : null)
     watch(source, (now, before) => {

@@ -17,10 +17,10 @@ export interface OnboardingWizard {
   setupActive: ComputedRef<boolean>
   readonly flow: {
     step: SetupStep
-    /** A screen within the step. */
+    /** A screen that is opened from the current step. */
     subView: 'clone' | 'forge' | 'remote' | null
     summary: SetupSummary
-    /** Steps completed with "next". */
+    /** Steps that the person has left with "next". */
     completedSteps: SetupStep[]
   }
   firstProject: ComputedRef<Project | null>

@@ -6,11 +6,17 @@ import { hasRemoteControlPermission } from '../mobile/remote-permissions.ts'
 import type { PullRequestActionReadOperations, PullRequestReadOperations } from './pull-request-operations.ts'
 import type { PullRequestStoreContext } from './store-context.ts'
 
-/** Time for the forge to compute whether a pull request can be merged, before it is asked again. */
+/**
+ * Time after which a forge is asked again whether a pull request can be merged, in milliseconds. The forge needs some time to
+ * compute that.
+ */
 export const MERGEABILITY_RECHECK_DELAY_MS = 3000
 
 export interface PullRequestActionReads extends PullRequestActionReadOperations {
-  /** For use after a change: a request that began before it may be outdated, so another one follows. */
+  /**
+   * Loads what can be done with a pull request. Use it after a change: a request that began earlier may be outdated, so another
+   * one follows it.
+   */
   reloadPullRequestActions: (projectId: string, number: number) => Promise<PullRequestActions | null>
   forgetPullRequestActions: (projectId: string) => void
 }
@@ -21,10 +27,10 @@ export function createPullRequestActionReads(
 ): PullRequestActionReads {
   const { actionsByKey, metadataOptionsByProjectId, pendingActionKeys } = state.pullRequests
   const flights = new Map<string, Promise<unknown>>()
-  /** Pull requests whose mergeability is still being computed. Each is reloaded once. */
+  /** Timers by pull request. The forge is still computing whether these can be merged, so each is loaded once more. */
   const watched = new Map<string, ReturnType<typeof setTimeout>>()
 
-  /** Concurrent calls share one request. Its result is dropped if the project's folder has changed. */
+  /** Sends a request that concurrent calls share. Its result is dropped if the project's folder has changed meanwhile. */
   async function readOnce<T>(
     projectId: string,
     key: string,

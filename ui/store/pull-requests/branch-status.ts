@@ -7,7 +7,7 @@ import type { StoreArea } from '../app/store-area.ts'
 import type { PullRequestStoreContext } from './store-context.ts'
 
 export interface BranchStatusOperations {
-  /** Without `branch`, uses the one checked out in `cwd`. Null if the request fails. */
+  /** Loads the pull request of a branch, by default the one that is checked out in `cwd`. Resolves with null on failure. */
   refreshBranchPrStatus: (
     projectId: string,
     cwd: string,

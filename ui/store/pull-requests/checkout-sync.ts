@@ -27,28 +27,28 @@ interface OfCheckout {
   onError: (error: unknown) => void
 }
 export interface PullRequestCheckoutSync {
-  /** Null if the request fails; the error is only logged. */
+  /** Finds the folders in which the pull request is checked out. Resolves with null on failure; the error is only logged. */
   readCheckouts: (projectId: string, number: number) => Promise<PullRequestCheckoutStatus | null>
-  /** Null if the request fails; `onError` gets the error. */
+  /** Brings a checkout of the pull request up to date. Resolves with null on failure; `onError` gets the error. */
   updateCheckout: (
     of: OfCheckout & {
       mode: PullRequestSyncMode
-      /** The number of local commits that the user agreed to lose: a reset of more is refused. */
+      /** How many local commits the user has agreed to lose. If there are more by now, the reset is refused. */
       localAhead?: number
     },
   ) => Promise<CheckoutResult | null>
   forcePushCheckout: (
     of: OfCheckout & {
       expectedHeadSha: string
-      /** The number of local commits that the user has seen: a push of more is refused. */
+      /** How many local commits the user has seen. If there are more by now, the push is refused. */
       localAhead?: number
     },
   ) => Promise<CheckoutResult | null>
-  /** Subject of a sentence about the pull request. */
+  /** Returns the name of the pull request for use in sentences. */
   describePullRequest: (projectId: string, number: number) => string
   pullRequestAuthor: (projectId: string, number: number) => string | null
   pullRequestHeadRef: (projectId: string, number: number) => string | null
-  /** Null if only a list with the pull request is loaded. */
+  /** Whether the pull request comes from another repository. Null if its details aren't loaded. */
   pullRequestIsCrossRepository: (projectId: string, number: number) => boolean | null
 }
 
@@ -71,7 +71,7 @@ export function usePullRequestCheckoutSync(): PullRequestCheckoutSync {
       const { kind, outcome, path, repoSnapshot, worktrees } = result
       if (worktrees) store.applyLinkedWorktrees(projectId, worktrees)
       if (outcome.kind === 'updated' || outcome.kind === 'reset') {
-        // The checkout has changed, so a failure to reload its state isn't reported as a failure of the update.
+        // The update has succeeded. If reloading the folder's state fails, that isn't reported as a failure of the update.
         const refreshed =
           kind === 'project'
             ? store.refreshGitStatusAfterMutation(projectId, {
@@ -140,9 +140,9 @@ export interface PullRequestCheckoutSyncState {
     number: number,
     status: { checkouts: PullRequestCheckout[]; headSha?: string | null },
   ) => void
-  /** Invalidates results of earlier requests. */
+  /** Call before a change. Results of earlier requests are then ignored. */
   beginAuthoritativeSync: (projectId: string, number: number) => void
-  /** Hides a checkout's notice until its content changes. */
+  /** Hides the notice about a checkout until there is something new to report. */
   dismiss: (projectId: string, number: number, path: string) => void
 }
 

@@ -7,9 +7,9 @@ import type { PullRequestStoreContext } from './store-context.ts'
 
 export interface CommitChecksOperations {
   getGitCommitChecks: (projectId: string, sha: string) => CommitChecks | null
-  /** Changes with the forge accounts. All results are dropped then. */
+  /** Increases when the forge accounts change. All loaded checks are then dropped. */
   commitChecksReader: Readonly<Ref<number>>
-  /** Null if the request fails or is aborted. */
+  /** Loads the results of automatic checks for a commit. Resolves with null if the request fails or is aborted. */
   refreshGitCommitChecks: (
     projectId: string,
     sha: string,
@@ -17,11 +17,11 @@ export interface CommitChecksOperations {
   ) => Promise<CommitChecks | null>
 }
 
-/** Scrolling through a list of commits requests many at once. */
+/** How many commits' checks are loaded at the same time. Scrolling through a list of commits requests many. */
 const AT_ONCE = 4
 
 interface Request {
-  /** Number of callers that haven't aborted. */
+  /** How many callers still want the result. Without any, the request is dropped. */
   callers: number
   run: () => Promise<void>
   done: Promise<CommitChecks | null>
@@ -45,7 +45,7 @@ export function createCommitChecks({ state, getPath }: PullRequestStoreContext):
       })
     }
   }
-  // Another account may see other checks.
+  // When the accounts change, all checks are dropped, because another account may see others.
   watch(
     () => state.forgeAccounts.list?.map(({ login, source }) => `${source}:${login}`).join(),
     (_, before) => {

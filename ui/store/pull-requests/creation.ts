@@ -15,13 +15,16 @@ import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 type OfBranches<T> = (cwd: string, base: string, head: string) => T
 
 export interface PullRequestCreateOperations {
-  /** Without `cwd`, uses the environment in which the active tab shows the project. */
+  /**
+   * Opens the dialog for a new pull request. Without `cwd`, it is for the worktree or folder in which the active tab shows the
+   * project.
+   */
   openPullRequestCreate: (projectId: string, cwd?: string | null) => void
   closePullRequestCreate: () => void
-  /** Without `head`, uses the branch that is checked out. */
+  /** Loads proposed values for the dialog. Without `head`, they are for the branch that is checked out. */
   loadPullRequestCreateDefaults: (head?: string) => Promise<void>
   loadPullRequestCreatePreview: OfBranches<Promise<BranchMergePreview | null>>
-  /** Reloads the preview, as there may be new commits. The former one is shown meanwhile. */
+  /** Loads the preview again, because there may be new commits. The old preview stays visible meanwhile. */
   refreshPullRequestCreatePreview: OfBranches<Promise<BranchMergePreview | null>>
   getPullRequestCreatePreview: OfBranches<BranchMergePreview | null>
   isPullRequestCreatePreviewLoading: OfBranches<boolean>
@@ -48,7 +51,7 @@ export function createPullRequestCreation(
     const modal = pullRequests.createModal
     const { cwd } = modal
     if (!cwd || !hasBackend()) return
-    // Replies may arrive out of order: only the one for the branch chosen last is used.
+    // The user may choose another branch before the reply arrives. Only the reply for the last choice is used.
     const isCurrent = () => pullRequests.createModal === modal && wantedHead === head
     wantedHead = head
     modal.loadingDefaults = true
@@ -60,7 +63,7 @@ export function createPullRequestCreation(
       if (!defaults) modal.defaultsError = 'This project has no remote at a code forge that Orvo knows.'
     } catch (error) {
       if (!isCurrent()) return
-      // With defaults, the dialog remains usable, and the error is shown elsewhere.
+      // If the dialog already has proposed values, it remains usable, and the error is shown elsewhere.
       if (!modal.defaults) modal.defaultsError = toErrorMessage(error)
       recordError(state, 'git', error, { silent: !modal.defaults })
     } finally {
@@ -93,7 +96,7 @@ export function createPullRequestCreation(
           return null
         },
       )
-      // A newer request is running.
+      // Another request was started meanwhile. Only that one stores its result.
       if (flights.get(key) !== flight) return preview
       modal.previewsByKey[key] = preview && markRaw(preview)
       modal.loadingPreviewKeys.delete(key)

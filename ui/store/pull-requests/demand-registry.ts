@@ -18,7 +18,7 @@ interface ListDemand {
   count: number
 }
 
-// A single registry for the whole page: the backend gets one list of what all components need.
+// One registry for the whole page, because the backend gets a single list of the pull requests that all components need.
 const panes = new Map<string, PaneDemand>()
 const lists = new Map<string, ListDemand>()
 let published: string | null = null
@@ -38,7 +38,7 @@ export function listListDemands(): { cwd: string; filter: PullRequestFilter }[] 
   return [...lists.values()].map(({ cwd, filter }) => ({ cwd, filter }))
 }
 
-/** Publishes the demand after the current code has run, one request at a time. */
+/** Tells the backend which pull requests this page needs. Calls at the same time share one request. */
 function syncDemand(): Promise<void> {
   isSyncWanted = true
   running ??= Promise.resolve()
@@ -68,7 +68,7 @@ async function publishDemand(): Promise<void> {
       await invokeBackend('set_pull_request_demand', demand)
       published = text
     } catch (error) {
-      // The request may or may not have arrived, so the demand must be sent again even if it doesn't change.
+      // The list may or may not have arrived, so it must be sent again even if it doesn't change.
       published = null
       console.error('[pull-requests] demand publication failed', error)
       return
@@ -132,7 +132,7 @@ export function acquirePullRequestListDemand(cwd: string, filter: PullRequestFil
   }
 }
 
-/** Call when the backend was restarted. Never rejects. */
+/** Call after a restart of the backend, which has forgotten what this page needs. Never rejects. */
 export async function reregisterPullRequestPanes(): Promise<void> {
   published = null
   isForced = true

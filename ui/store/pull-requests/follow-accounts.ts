@@ -8,7 +8,10 @@ import { forgetForgePullRequests } from './forget.ts'
 import type { ForgeRepoOperations } from './pull-request-operations.ts'
 import type { PullRequestReads } from './reads.ts'
 
-/** Identity of each forge's account. What it can see also depends on whether its token is valid. */
+/**
+ * By forge, a text that identifies its account. It changes with the account or if the token becomes invalid, because other pull
+ * requests are then visible.
+ */
 const scopesOf = (accounts: readonly ForgeAccount[]) =>
   new Map(
     accounts.map(account => {
@@ -23,7 +26,9 @@ export function followForgeAccounts(
   state: AppState,
   store: Pick<PullRequestReads, 'loadPullRequests'> & Pick<ForgeRepoOperations, 'resolveForgeRepo'>,
 ): void {
-  /** Self-hosted forges are only recognised by their accounts, so some projects must be looked up again. */
+  /**
+   * A self-hosted forge is only recognised with an account. After a change, the forge of some projects must be determined again.
+   */
   async function findRepositoriesAnew(projectIds: readonly string[]): Promise<void> {
     for (const id of projectIds) await store.resolveForgeRepo(id)
   }

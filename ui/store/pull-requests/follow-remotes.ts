@@ -2,7 +2,7 @@ import { watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import type { ForgeRepoOperations } from './pull-request-operations.ts'
 
-/** Looks up the forge of a project again when its repository gets a remote. */
+/** When a repository gets its first remote, determines the project's forge again. */
 export function followNewRemotes(
   { git, pullRequests }: AppState,
   { resolveForgeRepo }: Pick<ForgeRepoOperations, 'resolveForgeRepo'>,

@@ -4,13 +4,13 @@ import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 
 const FORGE_ATTACHMENT_CACHE_LIMIT = 64
 
-/** Attachments by URL, for the whole page. The oldest entries are removed first. */
+/** Images and videos from forges by URL, shared by the whole page. The oldest entries are removed first. */
 const forgeAttachmentCache = reactive(new Map<string, ForgeAttachmentEntry>())
 
 export function getForgeAttachment(address: string): ForgeAttachmentEntry | undefined {
   return forgeAttachmentCache.get(address)
 }
-/** Requests each attachment once, even if that fails. */
+/** Loads an attachment, unless that was tried before. */
 export function requestForgeAttachment(cwd: string, address: string): void {
   if (forgeAttachmentCache.has(address) || !hasBackend()) return
   for (const oldest of forgeAttachmentCache.keys()) {
@@ -28,6 +28,6 @@ async function fetchAttachment(cwd: string, url: string): Promise<ForgeAttachmen
     return 'failed'
   }
 }
-/** Browsers can play QuickTime videos only if they are declared as MP4. */
+/** Browsers only play QuickTime videos that are declared as MP4. */
 const shownType = (contentType: string) =>
   contentType.toLowerCase() === 'video/quicktime' ? 'video/mp4' : contentType

@@ -4,7 +4,10 @@ import { projectScopedKey, pullRequestKeyBase } from '@/model/app/keys.ts'
 
 type State = Pick<AppState, 'data' | 'explorer' | 'pullRequests'>
 
-/** Keys of pull requests begin with the project and "#", those of lists with the project and ":". */
+/**
+ * Whether a cache key belongs to the project. Keys of pull requests begin with the project's id and "#", those of lists with its
+ * id and ":".
+ */
 const isOfProject = (key: string, projectId: string) =>
   key === projectId || [projectScopedKey(projectId, ''), `${projectId}#`].some(start => key.startsWith(start))
 
@@ -21,7 +24,10 @@ function forgetCaches({ explorer, pullRequests }: State, isForgotten: (key: stri
   panelChipSnooze.pullRequestKeys = panelChipSnooze.pullRequestKeys.filter(key => !isForgotten(key))
 }
 
-/** Deletes what the account of a forge has loaded; without `origin`, everything. Keeps which repositories projects belong to. */
+/**
+ * Deletes everything that was loaded with a forge's account; without `origin`, with any account. Which repositories the projects
+ * belong to isn't deleted.
+ */
 export function forgetForgePullRequests(state: State, origin?: ForgeFields | null): void {
   if (!origin) return forgetCaches(state, () => true)
   const { forgeRepoByProjectId } = state.pullRequests

@@ -7,7 +7,7 @@ const MOST_TIMES = 500
 
 const compareText = (a: string, b: string) => Number(a > b) - Number(a < b)
 
-/** The latest change of each pull request that the user has seen. */
+/** Stores up to which change the user has seen each pull request. */
 export function createLastViewed(
   state: AppState,
 ): Pick<PullRequestReadOperations, 'markPullRequestViewed' | 'markPullRequestsViewed'> {

@@ -28,7 +28,7 @@ import {
 } from '../workspace/panes/pane-activation.ts'
 import type { PullRequestOpenOptions } from '../workspace/panes/pane-view-state.ts'
 
-/** Forges whose pull request links open here: those of the accounts and projects. */
+/** Returns the forges whose pull request links open in this window instead of the browser: those of the accounts and projects. */
 export function knownPullRequestOrigins({
   forgeAccounts,
   pullRequests,
@@ -49,7 +49,7 @@ function findProjectId(origin: ForgeFields, repoFullName: string): string | null
   })
   return found?.id ?? null
 }
-/** Time limit for looking up repositories after a click on a link. */
+/** Time limit for finding the project that a clicked link belongs to, in milliseconds. */
 const LONGEST_WAIT_MS = 2000
 
 async function resolveRemainingProjects(): Promise<void> {
@@ -60,7 +60,7 @@ async function resolveRemainingProjects(): Promise<void> {
   await Promise.race([all, new Promise(resolve => setTimeout(resolve, LONGEST_WAIT_MS))])
 }
 
-/** Null if the project doesn't exist or has no repository on a forge. */
+/** Describes the pane for a pull request. Null if the project doesn't exist or has no repository on a forge. */
 export function createProjectPullRequestBinding(
   projectId: string,
   number: number,
@@ -82,7 +82,7 @@ export function createProjectPullRequestBinding(
   })
 }
 
-/** Opens pull requests of known projects in a pane, and other URLs in the browser. */
+/** Opens the URL of a pull request in a pane if its project is known. Opens other URLs in the browser. */
 export async function openPullRequestUrlOrExternal(
   address: string,
   options: { activation?: PaneActivation; glanceIntent?: GlanceIntent | null } = {},
@@ -107,7 +107,7 @@ export async function openPullRequestUrlOrExternal(
   else await withGlanceIntent(glanceIntent, () => openPullRequestPaneInDedicatedTab(binding))
 }
 
-/** For links to pull requests beside commits and branches. */
+/** Opens a pull request from a link beside a commit or branch. */
 export async function openPullRequestPaneFromGitSurface(
   projectId: string,
   number: number,
@@ -118,7 +118,7 @@ export async function openPullRequestPaneFromGitSurface(
   if (binding) await useVelmora().openPullRequestPaneInDedicatedTab(binding, options)
 }
 
-/** Opens a URL from a forge. Only web addresses are allowed, as others could start a program. */
+/** Opens a URL that comes from a forge. Only web addresses are allowed, as others could start a program. */
 export async function openForgeAddress(address: string | null | undefined): Promise<void> {
   if (/^https?:$/.test(URL.parse(address ?? '')?.protocol ?? '')) await openPullRequestUrlOrExternal(address!)
 }

@@ -12,7 +12,10 @@ export async function askBranchPullRequest(projectId: string, cwd: string, branc
   await usePullRequests().refreshBranchPrStatus(projectId, cwd, branch)
 }
 
-/** False if the branch has an open pull request, or the project no forge. While that is unknown, creating one may be tried. */
+/**
+ * Whether a pull request can be created for the worktree's branch: not if it has an open one, or if the project has no forge.
+ * While that is unknown, creating one may be tried.
+ */
 export function canCreateEnvPullRequest(
   state: Pick<AppState, 'pullRequests'>,
   projectId: string,

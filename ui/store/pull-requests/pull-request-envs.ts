@@ -16,7 +16,7 @@ import { useVelmora } from '../useVelmora.ts'
 import { showEnv } from '../workspace/panes/open-env-terminal.ts'
 
 interface CheckoutOptions {
-  /** The caller reports errors. */
+  /** Rejects on failure instead of showing the error. */
   rethrow?: boolean
 }
 
@@ -25,7 +25,7 @@ export function findPullRequestEnvId(projectId: string, number: number): string 
   return found ? worktreeEnvId(found.path) : null
 }
 
-/** Checkouts may take long, so concurrent calls share one. */
+/** Checkouts that are running. They may take long, so a second call for the same one waits for the first. */
 const running = reactive(new Map<string, Promise<unknown>>())
 const PLACES = ['folder', 'environment'] as const
 const keyOf = (place: (typeof PLACES)[number], projectId: string, number: number) =>
@@ -74,7 +74,7 @@ async function attempt<T>(
   }
 }
 
-/** Checks out the pull request in the project's own folder; refused if changes would be lost. Returns the branch. */
+/** Checks out the pull request in the project's own folder. Refused if changes would be lost. Resolves to the branch. */
 export async function checkoutPullRequest(
   projectId: string,
   number: number,
@@ -129,14 +129,14 @@ export async function ensurePullRequestEnv(
     }))
   )
 }
-/** Checks out the pull request in its own worktree, and switches the active tab to that. */
+/** Checks out the pull request in its own worktree, and switches the active tab to that worktree. */
 export async function checkoutPullRequestEnv(
   projectId: string,
   number: number,
   options: CheckoutOptions = {},
 ): Promise<string | null> {
   const store = useVelmora()
-  // The tab that was active when the checkout was requested.
+  // The checkout may take long, so the tab is remembered that was active at its start.
   const tabId = store.activeTab.value?.id
   const known = findPullRequestEnvId(projectId, number)
   if (known && tabId) showEnv(store, tabId, projectId, known)

@@ -30,9 +30,11 @@ import type { CommitChecksOperations } from './commit-checks.ts'
 import type { PullRequestCreateOperations } from './creation.ts'
 
 type Getter<T> = (projectId: string, number: number) => T | null
-/** Resolves to the stored value after the request. Never rejects: errors are logged, and the stored value stays. */
+/**
+ * Sends a request and resolves to the value that is then stored. Never rejects: errors are logged, and the previous value stays.
+ */
 type Loader<T> = (projectId: string, number: number, options?: LoadOptions) => Promise<T | null>
-/** Rejects with a readable message, also if the project isn't on this device. */
+/** Changes a pull request at its forge. Rejects with a readable message, also if the project isn't on this device. */
 type Write<Extra extends unknown[] = [], Result = PullRequestDetail> = (
   projectId: string,
   number: number,
@@ -44,7 +46,7 @@ export interface LoadOptions {
 }
 
 export interface ForgeRepoOperations {
-  /** Undefined until the repository was looked up, null if the project has none on a forge. */
+  /** Returns the project's repository on a forge. Undefined until that is known, null if there is none. */
   getForgeRepo: (projectId: string) => ForgeRepo | null | undefined
   getForgeRepoError: (projectId: string) => string | null
   resolveForgeRepo: (projectId: string) => Promise<ForgeRepo | null>
@@ -59,7 +61,7 @@ export interface PullRequestReadOperations {
   ) => Promise<PullRequestList | null>
   getPullRequest: Getter<PullRequestDetail>
   loadPullRequest: Loader<PullRequestDetail>
-  /** Preloads a pull request that is about to be opened, unless it is loaded. */
+  /** Loads a pull request that will probably be opened next, unless it is loaded already. */
   bringPullRequest: (projectId: string, number: number) => void
   getPullRequestTimeline: Getter<PullRequestTimelineData>
   loadPullRequestTimeline: Loader<PullRequestTimelineData>
@@ -69,12 +71,15 @@ export interface PullRequestReadOperations {
   loadPullRequestChecks: Loader<PullRequestChecks>
   rerunPullRequestCheck: Write<[target: CheckRerunTarget], PullRequestChecks>
 
-  /** Availability of the forge for this pull request, or else for the project. */
+  /** Whether the forge can be reached for this pull request. Without a number, or if that is unknown, for the project. */
   getPullRequestAvailability: (projectId: string, number?: number | null) => ForgeAvailability | null
   getPullRequestListAvailability: (projectId: string, filter: PullRequestFilter) => ForgeAvailability | null
   loadPullRequestAvailability: () => Promise<void>
   loadPullRequestPollStatus: () => Promise<void>
-  /** Results arrive as events. Without `filters`, refreshes all loaded lists of the project. */
+  /**
+   * Asks the backend to reload lists. The results arrive as events. Without `filters`, all loaded lists of the project are
+   * reloaded.
+   */
   refreshPullRequests: (projectId: string, options?: { filters?: PullRequestFilter[] }) => Promise<void>
   reloadLoadedPullRequests: () => Promise<void>
 
@@ -87,14 +92,14 @@ export interface PullRequestReviewReadOperations {
   getPullRequestDiff: Getter<PullRequestDiff>
   getPullRequestDiffError: Getter<string>
   loadPullRequestDiff: Loader<PullRequestDiff>
-  /** Not cached. Null if the request fails. */
+  /** Loads the complete texts of a changed file. They aren't cached. Resolves with null on failure. */
   loadPullRequestFileDiff: (
     projectId: string,
     number: number,
     path: string,
     previousPath?: string | null,
   ) => Promise<GitFileTexts | null>
-  /** Line numbers of an earlier head in a later one; null if they can't be found. */
+  /** Finds lines of an earlier commit in a later one, and returns their numbers there. Null if they can't be found. */
   findPullRequestLines: (
     projectId: string,
     wanted: { path: string; from: string; to: string; lines: number[] },
@@ -122,9 +127,9 @@ export interface PullRequestWriteOperations {
   closePullRequest: Write
   reopenPullRequest: Write
   updatePullRequest: Write<[edit: PullRequestEdit]>
-  /** Adds reviewers to the present ones. */
+  /** Requests reviews in addition to those that are already requested. */
   requestPullRequestReviewers: Write<[reviewers: string[]]>
-  /** Labels, assignees and reviewers change at once, and are reverted if the forge refuses them. */
+  /** Changes of labels, assignees and reviewers are shown immediately. If the forge refuses one, it is reverted. */
   setPullRequestLabels: Write<[labels: string[]]>
   setPullRequestAssignees: Write<[assignees: string[]]>
   setPullRequestReviewers: Write<[reviewers: string[]]>
