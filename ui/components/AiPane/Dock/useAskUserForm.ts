@@ -205,7 +205,7 @@ export function useAskUserForm(
   }
   function handleKeydown(event: KeyboardEvent): void {
     // An answer moves the focus to the next field or the submit button, where a held Enter would write lines or submit.
-    if (event.repeat && event.key === 'Enter' && !isEditableElement(event.target)) event.preventDefault()
+    if (event.repeat && event.key === 'Enter') event.preventDefault()
     // Checkboxes prevent the default of Enter only to stay unchanged, so the key is free for the form.
     const isTaken = event.defaultPrevented && !(event.key === 'Enter' && isCheckbox(event.target))
     if (isTaken || event.isComposing || event.repeat) return

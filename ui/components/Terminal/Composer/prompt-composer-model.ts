@@ -22,6 +22,7 @@ import {
 } from './command-line.ts'
 import { createPromptHistoryNavigator, type PromptHistoryNavigator } from './prompt-history-navigator.ts'
 
+/** The composer's editor, while it is mounted. */
 export interface PromptEditorHandle {
   focus: () => void
   element: () => HTMLElement | null
@@ -29,6 +30,7 @@ export interface PromptEditorHandle {
   caret: () => number
   moveTo: (caret: number) => void
 }
+/** Model of the field for a shell's next command. */
 export interface PromptComposer {
   text: Ref<string>
   /** For results that come late: the returned function sets the draft only if the person hasn't changed it since. */
@@ -55,12 +57,14 @@ export interface PromptComposer {
   interrupt: () => void
   /** No command is running, so keys are for the next one, even while the shell is preparing its prompt. */
   ownsKeys: () => boolean
+  /** Sends a key to the shell's own prompt. */
   sendKey: (key: string) => void
   attach: (handle: PromptEditorHandle) => () => void
   element: () => HTMLElement | null
+  /** Inserts text at the caret and focuses the editor. */
   insert: (text: string) => void
   paste: () => Promise<void>
-  /** Works before the editor is mounted, too. */
+  /** Also works before the editor is mounted. */
   focus: () => boolean
   focusProcess: () => void
 }
@@ -75,13 +79,6 @@ interface PromptComposerOptions {
   beginNextShell: () => boolean
   focusProcess: () => void
   onError: (error: unknown) => void
-}
-
-interface HeldLine {
-  insertedAhead: UnfinishedLine | null
-  draftBeforeCaret: string
-  sentLine: string | null
-  queuedLines: string[]
 }
 
 /** Time limit for the shell's reply with its line. It never comes if the person has bound our key to something else. */
@@ -113,36 +110,7 @@ export function createPromptComposerModel({
   const history = createPromptHistoryNavigator({ runtimeKey, projectId, justRun: () => listJustRun() })
   const editor = shallowRef<PromptEditorHandle | null>(null)
   let wantsFocus = false
-
-  /** Text typed ahead that the draft already contains. */
-  let insertedAhead: UnfinishedLine | null = null
-  /**
-   * Keys sent to the running program since its last complete line, and the draft at that time. If the program doesn't read them,
-   * they belong to the draft, but only the shell can report that.
-   */
-  let programInput = { keys: '', draft: '', isEdited: false, isAsked: false }
-  /** Part of the draft before the caret when those keys were typed, such as while another shell replaced the current one. */
-  let draftBeforeCaret = ''
-  /** Position of the caret when the editor was unmounted with its shell. */
-  let savedCaret: number | null = null
-  /** The draft when the shell was asked for its own line; null without a pending request. */
-  let draftWhenAsked: string | null = null
-  /** The last line sent by this composer, until the shell waits again. Other views may send commands to the shell, too. */
-  let sentLine: string | null = null
-  /** ID of the last block when `sentLine` was sent. */
-  let blockBeforeSent: string | undefined
-  /** The draft from before the command started. Keys that were sent to the command are inserted after it. */
-  let draftBeforeCommand = ''
-
-  /** A sent line that has returned to the draft. If the person just types on, this begins a new line. */
-  let returnedLine: string | null = null
-  /** The returned line, as long as it may turn out that it had started. After a lost connection, this is reported late. */
-  let uncertainLine: string | null = null
-  /**
-   * The draft of the previous window. Keys that are pressed before the composer shows it begin a new command in its place; the
-   * up arrow brings it back.
-   */
-  let previousDraft = known.has(paneId) ? '' : text.value
+  /** Draft of the previous window that a command typed before the composer was shown has replaced. The up arrow brings it back. */
   let replaced: { text: string; at: number } | null = null
 
   /** The pane may show several environments in turn, each with a shell of its own. */
@@ -228,160 +196,13 @@ export function createPromptComposerModel({
     editor.value?.focus()
   }
   function notePassed(keys: string): void {
-    const added = keys.replaceAll('\r', '\n').replace(NO_TEXT, '')
-    if (!added && keys !== '\x7f') {
-      programInput.isEdited = true
-      return
-    }
-    // After a space, the keys continue the draft.
-    if (/^\S/.test(programInput.keys + added) && isUnread(text.value)) {
-      replaced = { text: text.value, at: Date.now() }
-      text.value = ''
-    }
-    const line = added ? (programInput.keys + added).split('\n').at(-1)! : programInput.keys.slice(0, -1)
-    programInput = {
-      keys: line,
-      draft: programInput.keys ? programInput.draft : text.value,
-      isEdited: programInput.isEdited && !added.includes('\n'),
-      isAsked: false,
-    }
-  }
-  /** Whether the shell has yet to report some of the keys. A program may also have read them. */
-  const isMissing = () => programInput.keys !== '' && programInput.keys !== insertedAhead?.text
-  let answering: ReturnType<typeof setTimeout> | undefined
-  /** Lines that were submitted before the shell was ready for them. */
-  let queuedLines: string[] = []
-  function listJustRun(): string[] {
-    const blocks = stream.blocks.value
-    const at = blocks.findLastIndex(({ startedAt }) => (startedAt ?? 0) <= (replaced?.at ?? 0)) + 1
-    const begun = blocks.map(({ command }) => command)
-    const all = [...begun.toSpliced(at, 0, replaced?.text ?? ''), sentLine ?? '', ...queuedLines]
-    return all.filter(Boolean).toReversed()
-  }
-  const isRunning = () => stream.blocks.value.at(-1)?.status === 'running'
-  function goOn(): void {
-    sentLine = null
-    // Sending a line deletes the text at the shell's own prompt. Only the shell knows which of the passed keys are there, and how
-    // arrow keys have changed their order.
-    if (isMissing() && (queuedLines.length > 0 || programInput.isEdited)) {
-      if (!programInput.isAsked) askForLine()
-      return
-    }
-    const next = queuedLines.shift()
-    // An empty line was submitted because of passed keys, but a program has read these.
-    if (next !== undefined && !send(next)) goOn()
-  }
-  function askForLine(): void {
-    programInput.isAsked = true
-    writeInput(TELL_LINE)
-    clearTimeout(answering)
-    answering = setTimeout(() => {
-      programInput.keys = ''
-      if (stream.atPrompt.value) goOn()
-    }, ANSWER_MS)
-  }
-  watch(
-    stream.atPrompt,
-    isReady => {
-      clearTimeout(answering)
-      if (isReady) return goOn()
-      if (sentLine === null) draftBeforeCommand = programInput.keys ? programInput.draft : text.value
-      programInput = { ...programInput, keys: '', isEdited: false }
-    },
-    { flush: 'sync' },
-  )
-  watch(isRunning, isBegun => isBegun && sentLine !== null && (draftBeforeCommand = text.value), {
-    flush: 'sync',
-  })
-  watch(
-    stream.blocks,
-    () => {
-      dropBegun()
-      // A short command may have started and ended in one update.
-      if (sentLine !== null && stream.atPrompt.value && !isRunning()) goOn()
-    },
-    { flush: 'sync' },
-  )
-  onScopeDispose(() => clearTimeout(answering))
-
-  /** State for the shells of other environments, while the pane shows this one. */
-  const others = new Map<string | null, HeldLine>()
-  watch(
-    runtimeKey,
-    (now, before) => {
-      others.set(before, { insertedAhead, draftBeforeCaret, sentLine, queuedLines })
-      ;({ insertedAhead, draftBeforeCaret, sentLine, queuedLines } = others.get(now) ?? {
-        insertedAhead: null,
-        draftBeforeCaret: '',
-        sentLine: null,
-        queuedLines: [],
-      })
-      draftWhenAsked = null
-      draftBeforeCommand = text.value
-    },
-    { flush: 'sync' },
-  )
-  function submit(line = text.value): boolean {
-    const isDraft = line === text.value
-    // Several lines for a shell that takes them one by one need a confirmation first.
-    const isOneByOne = !stream.bracketedPaste() && line.trim().includes('\n')
-    const isIncomplete = isDraft && !isOneByOne && isMissing()
-    if (!line.trim() && !isIncomplete) return false
-    if (isBeginningLost) {
-      isBeginningLost = false
-      return false
-    }
-    // Until the shell has reported the start of the last line, another line might become its input.
-    if (!stream.atPrompt.value || sentLine !== null || queuedLines.length > 0 || isIncomplete) {
-      if (isShellRunning() ? isRunning() : !beginNextShell()) return false
-      queuedLines.push(line)
-      if (isDraft) draft.clear()
-      if (stream.atPrompt.value && sentLine === null) goOn()
-      return true
-    }
-    if (!isOneByOne) return send(line)
-    void askToSend(line).catch(onError)
-    return false
-  }
-  function hasBegun(line: string): boolean {
-    const blocks = stream.blocks.value
-    const at = blocks.findIndex(({ id }) => id === blockBeforeSent)
-    // While the blocks are loaded again, an earlier block with the same command must not count.
-    if (blockBeforeSent && at < 0) return false
-    return blocks.slice(at + 1).some(({ command }) => command.trim() === line.trim())
-  }
-  function dropBegun(): void {
-    const line = uncertainLine
-    if (line === null || !hasBegun(line)) return
-    uncertainLine = null
-    if (text.value === line || text.value.startsWith(`${line}\n`))
-      text.value = text.value.slice(line.length + 1)
-  }
-  /** Keeps text typed since. A command that has started isn't returned, because the next Enter would run it again. */
-  function takeBack(): boolean {
-    if (sentLine === null) {
-      isBeginningLost = true
-      return false
-    }
-    const isDone = hasBegun(sentLine)
-    const isWriting = text.value !== ''
-    text.value = [isDone ? '' : sentLine, ...queuedLines, text.value].filter(Boolean).join('\n')
-    returnedLine = isWriting ? null : text.value
-    uncertainLine = isDone ? null : sentLine
-    queuedLines = []
-    sentLine = null
-    if (isDone) isBeginningLost = true
-    return !isDone
-  }
-  // An unfinished line returns to the draft, followed by the text typed since.
-  watch(
-    stream.unfinished,
-    line => {
-      if (line && draftWhenAsked !== null) {
-        const since = text.value.startsWith(draftWhenAsked) ? text.value.slice(draftWhenAsked.length) : ''
-        insertedAhead = draftWhenAsked = null
-        draftBeforeCaret = ''
-        return fill(line.text + since)
+    const written = withoutKeys(keys)
+    // Text that begins with a space continues the draft of the previous window.
+    if (written && !seen.has(paneId)) {
+      seen.add(paneId)
+      if (text.value && /^\S/.test(written)) {
+        replaced = { text: text.value, at: Date.now() }
+        text.value = ''
       }
     }
     tell({ type: 'passed', text: keys === BACKSPACE ? keys : written })
