@@ -65,6 +65,7 @@ export interface AutomationDebugStep {
   startedAtMs: number
   finishedAtMs?: number
 }
+/** Record of a run, which people read as its log. */
 export interface AutomationDebugRun {
   executionId: string
   automationId: string

@@ -31,7 +31,9 @@ export interface TerminalPaneState {
   /** Number of the output stream. Byte offsets are relative to its start. */
   epoch: number
   stateSeq: number
+  /** Where the process was started. */
   cwd: string
+  /** Where the shell is now. */
   liveCwd: string
   detectedLinks: TerminalLink[]
   endOffset: number

@@ -30,7 +30,10 @@ export function getBindingScriptId(binding: PaneBinding | null): string | null {
   return binding?.kind === 'script' ? binding.scriptId : null
 }
 
-/** The folder of the pane; null for kinds without one. */
+/**
+ * The folder that the binding names; null for kinds without one. For a script it is in the project's own checkout, even if the
+ * pane runs it in a worktree.
+ */
 export function getBindingCwd(binding: PaneBinding | null, findScript: FindScript): string | null {
   if (binding?.kind === 'script') return findScript(binding.scriptId)?.cwd ?? null
   if (binding?.kind === 'gitWorktree') return binding.worktreePath

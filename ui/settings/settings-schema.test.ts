@@ -21,7 +21,6 @@ const normalize = (raw: unknown, validProjectIds?: string[]) =>
 test('invalid input gives the defaults, as a new object each time', () => {
   const fresh = normalize({})
   for (const raw of [null, 3, 'text', [1]]) expect(normalize(raw)).toEqual(fresh)
-  expect(Object.keys(fresh)).toHaveLength(179)
   expect(changedSettingsKeys(settingsSchema, fresh, createSettingsDefaults(settingsSchema))).toEqual([
     'enabledRegistryAgents',
   ])

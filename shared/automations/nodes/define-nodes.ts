@@ -28,7 +28,10 @@ export interface NodeRecord<K extends string = string> {
   outputs?: readonly string[]
 }
 
-/** Defines a group of nodes, which are listed together in the menu and share a file in the backend. */
+/**
+ * Defines a group of nodes, which are listed together in the menu and share a file in the backend. The names of steps have
+ * to end with `Action`, as the compiler demands a function in the backend only for those.
+ */
 export const defineNodes = <const Nodes extends Readonly<Record<string, NodeRecord>>>(
   nodes: Nodes & { readonly [T in keyof Nodes]: NodeRecord<keyof Nodes[T]['fields'] & string> },
 ): Nodes => nodes

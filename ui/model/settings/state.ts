@@ -1,7 +1,9 @@
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 
 export interface SettingsAreaState {
+  /** As the backend has saved them. */
   settings: AppSettings
+  /** What the person sees and edits; saved by itself a moment later. */
   settingsDraft: AppSettings
   /** Whether `settings` were loaded from the backend that is connected now. */
   settingsHydrated: boolean

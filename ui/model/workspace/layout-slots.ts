@@ -1,5 +1,5 @@
 import type { LayoutLeaf, LayoutNode } from '@shared/workspace/layout-types.ts'
-import { type Box, placeLayout } from './panes/pane-places.ts'
+import { type Box, placeLayout } from '@/model/workspace/panes/pane-boxes.ts'
 
 /** A place in a tab's layout, with the panes that are stacked there. */
 export interface LayoutSlot {

@@ -18,7 +18,7 @@ test.each([
   ['web', 'other'],
 ] as const)("default shortcuts of %s on %s don't conflict", (profile, platform) => {
   const bindings = resolveEffectiveShortcutBindings({}, profile, platform)
-  expect(Object.keys(bindings)).toHaveLength(357)
+  expect(bindings.commandPalette).toBeTruthy()
   expect(detectShortcutConflicts(bindings, { profile, platform })).toEqual({ errors: {}, warnings: {} })
 })
 

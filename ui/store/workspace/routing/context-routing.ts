@@ -16,7 +16,7 @@ import {
   type RoutingCandidate,
   type RoutingChoice,
 } from '@/model/workspace/panes/open-intents.ts'
-import { describePlace } from '@/model/workspace/panes/pane-places.ts'
+import { describePlace } from '@/model/workspace/panes/pane-boxes.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'

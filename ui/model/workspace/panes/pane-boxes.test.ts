@@ -1,6 +1,6 @@
 import { createBoundLeaf, createSplitNode, createStackNode } from '@shared/workspace/layout-tree.ts'
 import { expect, test } from 'vitest'
-import { borderedStretch, borderRevealOrigin, placeLayout } from './pane-places.ts'
+import { borderedStretch, borderRevealOrigin, placeLayout } from './pane-boxes.ts'
 
 const [a, b, c, d] = [1, 2, 3, 4].map(() => createBoundLeaf())
 const right = { ...createSplitNode('vertical', b!, createStackNode([c!, d!], 1)), ratio: 0.25 }
