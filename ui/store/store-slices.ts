@@ -19,8 +19,8 @@ import { createPaneNavigation } from './workspace/panes/pane-navigation.ts'
 import { createWorkbenchArea, type WorkbenchOperations } from './workbench-area.ts'
 
 /**
- * The operations that the first window needs. An area adds its line here and in `createAreas`. A new feature should load its area
- * with its first pane instead, see `late-area.ts`.
+ * Everything that the store offers to the first window. To add an area, add a line here and in `createAreas`. The area of a new
+ * feature should instead be loaded with its first pane, see `late-area.ts`.
  */
 export interface Velmora
   extends
@@ -36,10 +36,13 @@ export interface Velmora
   state: AppState
 }
 
-/** Lets a feature wrap operations of other areas. Returns only the wrapped ones, which call `inner`. */
+/**
+ * Replaces operations of the store by versions that do more. A layer returns only those operations, which call the original ones
+ * in `inner`.
+ */
 export type StoreLayer = (inner: Velmora, state: AppState) => Partial<Velmora>
 
-/** Innermost first. */
+/** Each layer wraps the ones before it. */
 const LAYERS: readonly StoreLayer[] = [createPaneNavigation, createCommitNotes]
 
 function createAreas(store: Velmora) {

@@ -88,7 +88,7 @@ test('reloads once from each new backend process, and saves what was changed mea
   expect(store.state).toMatchObject({ backendRecovering: false, backendRecoveredGeneration: 2, error: '' })
   expect(backend.countCalls('get_app_state')).toBe(2)
   expect(names(store)).toEqual(['/shop'])
-  // Changed while no backend could save it.
+  // These were changed while there was no backend. They must be saved after the reconnection.
   expect(backend.stored.workspace).toMatchObject({ explorerPane: { size: 40 } })
   expect(backend.stored.settings).toMatchObject({ neutralTone: 'warm' })
   expect(store.state.settings.neutralTone).toBe('warm')
@@ -191,7 +191,7 @@ test('a paired device that was offline takes over settings changed meanwhile, an
   backend.stored.settings = { tabRailCollapsed: true }
   const release = backend.hold('get_app_state')
   backend.report('ready', 2)
-  // Long enough for a failed save to be retried.
+  // A failed save is repeated within this time.
   await vi.advanceTimersByTimeAsync(5000)
   release()
   await settle()

@@ -17,11 +17,14 @@ import type { ProjectsSlice } from './workspace/projects/projects-slice.ts'
 export interface StartSlice {
   /** Waits for the backend and loads the data. Concurrent calls share one start. Never rejects. */
   init: () => Promise<void>
-  /** Clears the state and cancels a running start. Resolves once that start has ended. */
+  /** Clears the state and cancels a running start. Resolves once that start has stopped. */
   reset: () => Promise<void>
   /** Informs every area about a change to a project. Never rejects: errors are shown. */
   followProject: (change: ProjectChange) => Promise<void>
-  /** Adds an area whose code was loaded after the start. Its data is loaded now and after each restart of the backend. */
+  /**
+   * Adds an area whose code was loaded after the start. The area's data is loaded immediately, and after each restart of the
+   * backend.
+   */
   addLateArea: (area: StoreArea) => Promise<void>
 }
 
@@ -36,7 +39,7 @@ export function createStart(
   let resets = 0
   let tried = 0
 
-  /** Areas added while a load runs aren't included, as `addLateArea` loads their data. */
+  /** Collects what the areas load. An area that is added during a load is missing here, as `addLateArea` loads its data. */
   function loadsOf(from: readonly StoreArea[]): Record<LoadStage, BackendLoad[]> {
     const of = (stage: LoadStage) => from.flatMap(({ loads }) => loads?.[stage] ?? [])
     return { declare: of('declare'), load: of('load'), refresh: of('refresh') }
@@ -70,7 +73,7 @@ export function createStart(
       tried = state.backendHealth.generation
       const context: BackendLoadContext = { reason: 'start', isCurrent: createStaleResultGuard(state) }
       const { declare, load, refresh } = loadsOf(areas)
-      // An error in this stage is shown, but the projects are loaded anyway.
+      // If an area fails here, the error is shown, but the projects are loaded anyway.
       await runBackendLoads([declare], context).catch((error: unknown) =>
         recordError(state, 'backend', error),
       )
@@ -90,19 +93,20 @@ export function createStart(
     const run = start().finally(() => {
       if (running !== run) return
       running = null
-      // A failed start is retried at the next status report of the backend. If the backend was replaced during the start, retry
-      // at once.
+      // A failed start is repeated when the backend reports its status again. If the backend was replaced during the start, it is
+      // repeated immediately.
       if (state.backendHealth.generation !== tried) follower?.catchUp()
     })
     return (running = run)
   }
-  // Settings events of a new backend aren't edits of the person. Keep them out of the undo history until the settings are loaded.
+  // A new backend sends its settings. They aren't edits of the person, so they stay out of the undo history until all settings
+  // are loaded.
   watch(
     () => state.backendHealth.generation,
     () => (state.settingsHydrated = false),
     { flush: 'sync' },
   )
-  // After a change of its permissions, a paired device reloads data that was refused or incomplete before.
+  // When the permissions of a paired device change, it loads the data that was refused or incomplete before.
   watch(
     () => state.ready && isRemoteControlClient() && JSON.stringify(state.settings.remoteControlPermissions),
     (now, before) => {
@@ -127,7 +131,7 @@ export function createStart(
     async addLateArea(area) {
       areas.push(area)
       if (!state.ready) await running
-      // The next start includes this area.
+      // The store hasn't started yet. Its start loads this area, too.
       if (!state.ready) return
       const context: BackendLoadContext = { reason: 'start', isCurrent: createStaleResultGuard(state) }
       const { declare, load, refresh } = loadsOf([area])

@@ -6,8 +6,8 @@ export type { Velmora } from './store-slices.ts'
 let store: Velmora | undefined
 
 /**
- * The page's store: the state and every operation on it. "Velmora" is the app's internal name, which can't change as branch names
- * and environment variables contain it. People know the app as "Orvo".
+ * Returns the page's store, which has the state and all operations on it. "Velmora" is the internal name of the application,
+ * which people know as "Orvo". The name can't change, because branches and environment variables contain it.
  */
 export function useVelmora(): Velmora {
   return (store ??= effectScope(true).run(buildStore)!)

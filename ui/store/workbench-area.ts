@@ -83,7 +83,7 @@ export function createWorkbenchArea(state: AppState, store: Others): StoreArea<W
     loads: {
       load: [
         () => loadBuiltinWorkspaceTemplates(state),
-        // Saves UI changes made while the backend was down.
+        // Saves the arrangement of tabs and panes if it was changed while there was no backend.
         ui.flushUiState,
         () => void updates.checkForUpdates({ silent: true }),
       ],

@@ -136,7 +136,7 @@ export interface PullRequestWriteOperations {
   commentOnPullRequest: Write<[body: string]>
   updatePullRequestComment: Write<[target: CommentTarget, body: string]>
   deletePullRequestComment: Write<[target: CommentTarget]>
-  /** Shown at once; `added: false` removes the user's reaction. */
+  /** Adds the user's reaction, or removes it with `added: false`. The change is shown immediately. */
   togglePullRequestReaction: Write<
     [target: ReactionTarget, content: ReactionContent, options?: { added?: boolean }],
     CommandResult<'toggle_pull_request_reaction'>
@@ -144,14 +144,14 @@ export interface PullRequestWriteOperations {
 
   submitPullRequestReview: Write<[submission: ReviewSubmission], void>
   createPullRequestReviewComment: Write<[commitId: string, comment: ReviewLineComment], void>
-  /** `inReplyTo` is the id of the thread or of one of its comments. */
+  /** Replies to a thread of comments. `inReplyTo` is the id of the thread or of one of its comments. */
   replyToPullRequestReviewThread: Write<[inReplyTo: ForgeItemId, body: string], void>
   setPullRequestReviewThreadResolved: Write<[threadNodeId: string, resolved: boolean], void>
-  /** Shown at once, and kept even if the forge refuses it. */
+  /** Marks a file as viewed. The mark is shown immediately, and kept even if the forge refuses it. */
   setPullRequestFileViewed: Write<[path: string, viewed: boolean], void>
 }
 
-/** Registers visible pull requests, so that the backend keeps their data up to date. */
+/** Tells the backend which pull requests are visible, so that it keeps their data up to date. */
 export interface PullRequestDemandOperations {
   registerPullRequestPane: (
     projectId: string,

@@ -65,7 +65,7 @@ test('a change shows in all lists of two projects with the same repository, and 
   const told = summary({ title: 'Pay by phone', unresolvedThreads: 4 })
   backend.emit('git:pull-request', detail(3, { summary: told }))
   for (const [entry] of shown()) expect(entry).toMatchObject({ title: 'Pay by phone', checks: 'passing' })
-  // Lists of forges lack this number, so the known one is kept.
+  // Lists don't contain the number of unresolved threads, so the known number is kept.
   backend.emit('git:pull-requests', list(3) as never)
   for (const [entry] of shown()) expect(entry!.unresolvedThreads).toBe(4)
   backend.emit('git:pull-request', detail(2, { summary: summary({ title: 'Too late' }) }))

@@ -41,7 +41,7 @@ export function createPullRequestsArea(
   followForgeAccounts(state, { ...reads, ...repositories })
   followNewRemotes(state, repositories)
 
-  /** Folders by pull request, as panes may be closed after their project was removed. */
+  /** The project's folder for each visible pull request. It is needed when a pane is closed after its project was removed. */
   const shownAt = new Map<string, string>()
 
   function forgetPullRequestProject(projectId: string): void {
@@ -86,7 +86,7 @@ export function createPullRequestsArea(
     },
     followProject({ kind, projectId }) {
       if (kind === 'removed') forgetPullRequestProject(projectId)
-      // The new folder may have another remote.
+      // A moved project may have another remote, so its repository is determined again.
       if (kind === 'relocated') delete state.pullRequests.forgeRepoByProjectId[projectId]
     },
   }

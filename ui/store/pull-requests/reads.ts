@@ -28,7 +28,7 @@ interface Part<N extends PartCommand, T extends object> {
   loading: Set<string>
   keep: (key: string, value: NonNullable<CommandResult<N>>) => void
   failure: string
-  /** Handles an error if the head hasn't changed since the request began. */
+  /** Called on failure, unless new commits have arrived since the request began. */
   fail?: (key: string, error: unknown) => void
 }
 
@@ -72,7 +72,10 @@ export function createPullRequestReads(context: PullRequestStoreContext): PullRe
     return pullRequests.detailsByKey[key] ?? null
   }
 
-  /** Loads data that belongs to one head of the pull request, and drops it if the head has changed meanwhile. */
+  /**
+   * Returns a function that loads data for the pull request's latest commit. The data is dropped if another commit has arrived
+   * meanwhile.
+   */
   function createPartLoader<N extends PartCommand, T extends object>(part: Part<N, T>) {
     const { command, cache, loading } = part
     return async (projectId: string, number: number, { forceRefresh = false }: LoadOptions = {}) => {
@@ -109,7 +112,7 @@ export function createPullRequestReads(context: PullRequestStoreContext): PullRe
         )
         return hasMoved
       }
-      // Retries if commits were pushed during the request, as its result was dropped.
+      // If commits were pushed during the request, its result was dropped, so it is repeated.
       if (context.getPath(projectId))
         await whileLoading(loading, key, async () => {
           for (let tries = 0; tries < 3 && (await readOnce()); tries++);
@@ -192,7 +195,7 @@ export function createPullRequestReads(context: PullRequestStoreContext): PullRe
       if (!checks) return checks
       const key = pullRequestKey(projectId, number)
       checksByKey[key] = markRaw(checks)
-      // The checks are also shown beside the commit.
+      // The same checks are also shown beside the commit in lists.
       const ofCommit = projectScopedKey(projectId, pullRequests.detailsByKey[key]?.headSha ?? '')
       const { commitChecksByKey } = pullRequests
       if (commitChecksByKey[ofCommit]) commitChecksByKey[ofCommit] = checksByKey[key]

@@ -30,7 +30,7 @@ const toFound = (view: AiSessionView): FoundGroupingRun | null =>
         update: !!view.link?.pullRequestBaseSnapshotId,
       }
 
-/** The agent that is currently grouping the pull request's changes, whoever started it. */
+/** Finds the agent that is currently grouping the pull request's changes. It may have been started in another window. */
 export async function findSemanticGroupingRun(binding: GroupedPullRequest): Promise<FoundGroupingRun | null> {
   const { forge, instance } = binding
   const payload = { ...groupingPlace(binding), forge, instance }
@@ -48,7 +48,7 @@ export async function readSemanticGroupingRun(
 ): Promise<{ view: AiSessionView | null; isOver: boolean }> {
   const view = await invokeBackend('get_ai_session_view', { threadId })
   if (view && isGroupingInFlight(view.status)) return { view, isOver: false }
-  // Between its start and its first prompt, the session looks idle.
+  // The agent looks idle between its start and its first prompt, so the backend is asked whether it is finished.
   const found = await findSemanticGroupingRun(binding)
   return { view, isOver: found?.threadId !== threadId }
 }

@@ -10,7 +10,9 @@ import type { DraftPath } from '../workspace/drafts/workspace-drafts.ts'
 
 type Key = [projectId: string, number: number | string, ...spot: ForgeItemId[]]
 
-/** Unsent comments on pull requests, shared between devices: one begun on the phone can be finished on the computer. */
+/**
+ * Shares unsent comments on pull requests between devices. A comment that was begun on the phone can be finished on the computer.
+ */
 export function createSharedComments(state: AppState): SharedTexts {
   const drafts = useSharedDrafts()
   const all = () => listUnsentComments(state.paneDrafts)
@@ -24,7 +26,10 @@ export function createSharedComments(state: AppState): SharedTexts {
     const draft = drafts.get('', locate(key).path)
     return (draft && listUnsentComments([draft])[key]) ?? ''
   }
-  /** A pane has only one field for line comments, so one that another device writes at another line isn't taken over. */
+  /**
+   * Whether this page takes over a comment from another device. Not if it belongs to another line of code than the one written
+   * here, as a pane has only one field for that.
+   */
   const isShared = (key: string) => locate(key).spot.length < 2 || !!read(key)
   const texts = createSharedTexts(state, {
     all,
@@ -47,7 +52,7 @@ export function createSharedComments(state: AppState): SharedTexts {
           isShared(key),
         ),
       ),
-    // Placeholders for uploads are removed, as the file is only attached on this device.
+    // Text that stands for a file being uploaded is removed, because the file is only attached on this device.
     update: ({ key, text, over }) =>
       invokeBackend('update_pull_request_comment_draft', {
         key,

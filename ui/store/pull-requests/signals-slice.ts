@@ -10,7 +10,7 @@ import type { NotificationDispatcher } from '../inbox/notification-dispatcher.ts
 
 type CatchUpCommand = 'get_pull_request_signals' | 'get_pull_request_availability'
 
-/** Loads records that the backend sent as events before this page subscribed. */
+/** Loads what the backend had reported before this page subscribed to its events. */
 export async function catchUpPullRequestData<N extends CatchUpCommand>(
   state: Pick<AppState, 'backendHealth'>,
   command: N,
@@ -34,7 +34,10 @@ const NEWS: Partial<Record<PullRequestHappening, string>> = {
   reviewSubmitted: 'Review submitted',
 }
 
-/** Signals and notifications of pull requests. Part of the first window, so that they work before a pull request is opened. */
+/**
+ * Reports which pull requests need attention, and shows notifications about them. Part of the first window, so that this works
+ * before a pull request is opened.
+ */
 export function createPullRequestSignalsArea(
   state: AppState,
   notifications: Pick<NotificationDispatcher, 'sendNotification'>,

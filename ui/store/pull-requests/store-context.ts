@@ -9,19 +9,19 @@ import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 
 export interface PullRequestStoreContext {
   state: AppState
-  /** Null without a backend, or if the project doesn't exist. */
+  /** Returns the project's folder. Null without a backend, or if the project doesn't exist. */
   getPath: (projectId: string) => string | null
   requirePath: (projectId: string) => string
-  /** Stores a pull request's current state, also in lists and tab labels. */
+  /** Stores the current state of a pull request, and updates lists and tab labels that show it. */
   keepDetail: (key: string, detail: PullRequestDetail) => void
   /** Runs a request. Concurrent ones with the same name, project and arguments are shared. */
   read: <T>(projectId: string, name: string, args: unknown[], request: PullRequestRead<T>) => Promise<void>
-  /** Ignores results of the project's running requests. */
+  /** Call when the results of the project's running requests are no longer valid. They are then ignored. */
   forgetReads: (projectId: string) => void
   invalidateReads: () => void
 }
 export interface PullRequestRead<T> {
-  /** Doesn't join a request that may be answered from the backend's cache. */
+  /** Requests new data from the forge. Doesn't share a running request, which may be answered from the backend's cache. */
   forceRefresh?: boolean
   read: (cwd: string) => Promise<T>
   /** Called only if the result is still needed. */
@@ -33,7 +33,7 @@ export function createPullRequestStoreContext(
   store: Pick<ProjectResolvers, 'getProjectById'>,
 ): PullRequestStoreContext {
   const reader = createSupersedingReader()
-  /** Changes when a project is removed, so that results from before aren't used if it is added again. */
+  /** By project, a number that changes when the project is removed. If the project is added again, older results aren't used. */
   const tokens = new Map<string, number>()
   const forced = new Map<string, object>()
   let lastToken = 0

@@ -81,7 +81,7 @@ export function createPullRequestUpdates(
     keepNewer(availabilityByKey, key, availability)
     if (availability.kind === 'ok') loadMissing(projectId)
   }
-  /** Loads lists and pull requests that couldn't be loaded while the forge was unavailable. */
+  /** When the forge is available again, loads the lists and pull requests that are missing. */
   function loadMissing(projectId: string): void {
     const path = getPath(projectId)
     for (const { cwd, filter } of listListDemands()) {
@@ -97,7 +97,7 @@ export function createPullRequestUpdates(
   }
 
   const loaders: Record<PullRequestDataFamily, (projectId: string, number: number) => Promise<unknown>> = {
-    // Loaded before all others.
+    // Details are always loaded before the other parts, so there is nothing left to do.
     detail: () => Promise.resolve(),
     timeline: store.loadPullRequestTimeline,
     commits: store.loadPullRequestCommits,
@@ -113,7 +113,7 @@ export function createPullRequestUpdates(
 
   async function loadPane(id: string, cwd: string, number: number): Promise<void> {
     if (!(await store.loadPullRequest(id, number))) return
-    // The pane may have been closed meanwhile, or show another tab.
+    // Looked up again, because the pane may have been closed meanwhile, or show another of its tabs.
     const demand = listPaneDemands().find(pane => pane.cwd === cwd && pane.number === number)
     await Promise.allSettled((demand?.families ?? []).map(family => loaders[family](id, number)))
   }

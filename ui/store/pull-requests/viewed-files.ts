@@ -16,7 +16,7 @@ export type PullRequestViewedFilesOperations = Pick<
 
 interface Mark {
   viewed: boolean
-  /** Null once the forge has answered. */
+  /** The request that sends the mark to the forge. Null once the forge has answered. */
   sending: Promise<unknown> | null
 }
 
@@ -27,7 +27,9 @@ export function createPullRequestViewedFiles({
 }: PullRequestStoreContext): PullRequestViewedFilesOperations {
   const { viewedFilesByKey } = state.pullRequests
   const flights = new Map<string, Promise<void>>()
-  /** Marks that are being sent, or were sent during a running request: its reply may lack them. */
+  /**
+   * By pull request, the files that were just marked as viewed or unviewed. The reply to a running request may lack these marks.
+   */
   const marks = new Map<string, Map<string, Mark>>()
 
   const mark = (key: string, path: string, viewed: boolean) => {
@@ -35,7 +37,10 @@ export function createPullRequestViewedFiles({
     if (known)
       viewedFilesByKey[key] = markRaw({ ...known, viewedPaths: moveToEnd(known.viewedPaths, path, viewed) })
   }
-  /** Keeps marks while a request is running, as it may have begun before they arrived. */
+  /**
+   * Forgets marks that the forge has received. Not while the viewed files are being requested, as that request may have begun
+   * earlier.
+   */
   function forgetSent(key: string): void {
     const own = marks.get(key)
     if (!own || flights.has(key)) return
@@ -77,7 +82,7 @@ export function createPullRequestViewedFiles({
       mark(key, path, viewed)
       const own = marks.get(key) ?? new Map<string, Mark>()
       marks.set(key, own)
-      // Sent one after another, as two at once might arrive in the wrong order.
+      // Marks of the same file are sent one after another, because two at once might arrive in the wrong order.
       const earlier = own.get(path)?.sending
       const send = async () => {
         await earlier?.catch(() => {})

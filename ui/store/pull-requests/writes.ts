@@ -67,7 +67,8 @@ export function createPullRequestWrites(
         keepDetail(key, detail)
         const { commentsCount, updatedAt } = detail.summary
         const comments = (commentsCount ?? 0) - (before?.commentsCount ?? 0)
-        // The user's own change mustn't mark the pull request as updated, even if its pane was closed meanwhile.
+        // The pull request was up to date for the user, so it stays so after the user's own change, even if its pane was closed
+        // meanwhile.
         if (isSeen && comments <= ownComments)
           store.markPullRequestsViewed([{ projectId, number, updatedAt }])
       }
@@ -85,7 +86,7 @@ export function createPullRequestWrites(
   const plain = (command: Parameters<typeof write>[0]) => (projectId: string, number: number) =>
     write(command, projectId, number, {})
 
-  /** Shows the change immediately, and reverts it if the forge refuses. */
+  /** Changes labels, assignees or reviewers. The change is shown immediately, and reverted if the forge refuses it. */
   async function writeMetadata(
     projectId: string,
     number: number,
@@ -98,7 +99,8 @@ export function createPullRequestWrites(
       return await send()
     } catch (error) {
       undo()
-      // If two changes are refused, reverting the second one restores the first, so the pull request is reloaded.
+      // If two changes are refused, undoing the second one would bring back the first. Loading the pull request again corrects
+      // that.
       void store.loadPullRequest(projectId, number)
       throw error
     }

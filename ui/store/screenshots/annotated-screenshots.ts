@@ -17,7 +17,7 @@ export interface ScreenshotLibraryTarget {
   origin: LibraryItemOrigin
   onSaved: (item: LibraryItem) => void
 }
-/** Receives the screenshot. If null, it is queued for the next composer. */
+/** Where the screenshot goes. Null for a screenshot that waits for the next composer. */
 type Target =
   | { sessionKey: string }
   | { attach: (attachment: AiAttachment) => void }
@@ -29,9 +29,11 @@ export interface AnnotatedImage {
   height: number
 }
 
-/** Presses of the global shortcut that are closer together count as one. */
+/** If the system reports the global shortcut again within this time, in milliseconds, both count as one press. */
 const SHORTCUT_PAUSE_MS = 750
-/** Time until the closed mode picker is gone from the screen. Up to 100 ms were measured without a GPU. */
+/**
+ * How long a closed mode picker may still be visible on the screen, in milliseconds. Up to 100 ms were measured without a GPU.
+ */
 const SHOWN_MS = 250
 const NOT_IN_LIBRARY = 'Unable to save screenshot to the project Library.'
 
@@ -41,16 +43,16 @@ const screenshots = shallowReactive({
   captureSource: null as ScreenshotCapture | null,
   captureError: null as string | null,
   globalShortcutError: null as string | null,
-  /** Screenshots without a target. The next composer can take them. */
+  /** Finished screenshots that belong to no thread yet. The next composer can take them. */
   queuedScreenshots: [] as readonly ScreenshotDraft[],
 })
 let target: Target = null
-/** Whether to leave our window out of the screenshot, as the shortcut was pressed in another program. */
+/** Whether to leave our own window out of the screenshot, because the shortcut was pressed in another program. */
 let isOfAnother = false
-/** Counts the requests. Results of older ones are ignored, as a desktop may take minutes to reply, or never do. */
+/** Number of the latest screenshot request. Results of older ones are ignored, because a desktop may take minutes to reply. */
 let latest = 0
 let lastPressedAt = -Infinity
-/** The last shortcut passed to the system. Undefined after a failure, which also unregisters the previous shortcut. */
+/** The shortcut that is registered with the system. Undefined after a failure, which also unregisters the previous one. */
 let handedBinding: string | null | undefined = null
 
 const toAttachment = ({ mimeType, name, path, size }: ScreenshotDraft): AiAttachment => ({
@@ -64,7 +66,7 @@ const toAttachment = ({ mimeType, name, path, size }: ScreenshotDraft): AiAttach
   previewUrl: null,
 })
 
-/** The session, if its agent accepts images. */
+/** Returns the session if its agent accepts images, otherwise null. */
 function findSession(key: string): PageAiSession | null {
   const session = useVelmora().state.aiSessions[key]
   return session && !isOmpAgentId(session.provider) ? session : null
@@ -92,7 +94,7 @@ function attachToSession(key: string, session: PageAiSession, drafts: readonly S
 }
 
 function open(next: Target, ofAnother = false): void {
-  // Keep the screenshot being annotated, and its target.
+  // While a screenshot is being annotated, another one isn't started: it would replace the first.
   if (screenshots.annotationOpen) return
   latest++
   target = next
@@ -186,7 +188,7 @@ export function attachQueuedScreenshotsTo(attach: (attachment: AiAttachment) => 
   return queued.length
 }
 
-/** Returns false if the press is ignored, as the system may report one press several times. */
+/** Handles a press of the global shortcut. Returns false if the press is ignored, as the system may report it several times. */
 export function handleGlobalShortcutTrigger(now = Date.now(), fromOutside = false): boolean {
   if (now - lastPressedAt < SHORTCUT_PAUSE_MS) return false
   lastPressedAt = now
@@ -198,7 +200,7 @@ export async function syncGlobalShortcutBinding(binding: string | null | undefin
   const wanted = binding?.trim() || null
   if (wanted === handedBinding) return
   handedBinding = wanted
-  // The person may choose another shortcut while this call is pending.
+  // The person may choose another shortcut before this call ends. Its result is then ignored.
   const isCurrent = () => handedBinding === wanted
   try {
     await getActivePlatformAdapter().screenshot.setGlobalShortcut(

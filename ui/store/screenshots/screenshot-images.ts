@@ -3,7 +3,8 @@ import type { AnnotatedImage } from './annotated-screenshots.ts'
 
 export async function loadScreenshotImage(url: string): Promise<HTMLImageElement> {
   const image = new Image()
-  // Browsers don't allow reading a canvas on which a foreign image was drawn without this.
+  // An image from another origin must be loaded this way. Otherwise, browsers don't allow reading the canvas on which it was
+  // drawn.
   image.crossOrigin = 'anonymous'
   image.src = url
   try {

@@ -7,7 +7,7 @@ import type { SettingsSlice } from './settings-slice.ts'
 
 export interface SettingsDialogSlice {
   openSettings: (tab?: string | null) => void
-  /** Opens the settings at a field. If the field doesn't exist here, opens its tab, if any, and resolves with false. */
+  /** Opens the settings at a field. If the field doesn't exist on this device, opens only its tab, and resolves with false. */
   openSettingsAt: (field: string, options?: { projectId?: string }) => Promise<boolean>
   closeSettings: () => Promise<void>
 }
@@ -31,7 +31,7 @@ export function createSettingsDialogSlice(state: AppState, settings: SettingsSli
       state.settingsPendingField = null
       if (tab === 'inbox')
         state.inboxSettingsProjectId = state.data.projects.find(({ id }) => id === projectId)?.id ?? null
-      // Imported on demand, as the settings dialog loads the registry, too.
+      // Loaded on first use. The list of all settings is only needed once the dialog opens.
       const { findSettingsSearchEntry } = await import('@/settings/search/registry.ts')
       const entry = findSettingsSearchEntry(id, state.settingsDraft)
       if (entry && state.settingsOpen) {
@@ -51,7 +51,7 @@ export function createSettingsDialogSlice(state: AppState, settings: SettingsSli
           icon: 'i-lucide-triangle-alert',
         })
       await settings.flushSettingsAutosave()
-      // The dialog may have been opened again meanwhile.
+      // If the dialog was opened again while the settings were being saved, its new edits must stay.
       if (!state.settingsOpen) settings.syncSettingsDraftFromSaved()
     },
   }

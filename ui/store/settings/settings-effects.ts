@@ -29,7 +29,7 @@ function syncNativeColorScheme(state: AppState): void {
   )
 }
 
-/** Applies the zoom of the draft, so that the person sees it before it is saved. */
+/** Applies the zoom that is chosen in the settings dialog, so that the person sees it before it is saved. */
 function syncInterfaceZoom(state: AppState): void {
   watch(
     // Until the settings are loaded, the window keeps the zoom with which it was opened.
@@ -55,10 +55,10 @@ export function installSettingsEffects(state: AppState, colors: KitColors): void
     'apply-neutral-tone': ({ neutralTone }) => {
       colors.neutral = NEUTRAL_TONE_PALETTES[normalizeNeutralTone(neutralTone)].scale
     },
-    // The color scheme and the zoom follow the draft by themselves, so that a choice is visible before it is saved.
+    // These two follow the dialog's unsaved choice already, so there is little to do after a save.
     'apply-color-scheme': () => void useColorScheme(),
     'apply-interface-zoom': () => {},
-    // Not supported by the window.
+    // The window doesn't support this effect.
     'apply-window-vibrancy': () => {},
   }
   for (const [key, { onChange }] of Object.entries(settingsSchema.entries))

@@ -13,7 +13,7 @@ import { cloneSettings } from '@/settings/settings-snapshots.ts'
 import { validateSettings } from '@/settings/validate-settings.ts'
 import { state } from '../app/state.ts'
 
-// Computed once for the whole page, and again only when a setting changes which rows exist.
+// Computed once for the whole page. It is only computed again if a setting has changed which settings are offered.
 
 export const settingsEntries = computed(() =>
   collectSettingsSearchEntries(createSettingsSearchContext(state.settingsDraft)),
@@ -22,7 +22,7 @@ export const settingsEntriesById = computed(
   () => new Map(settingsEntries.value.map(entry => [entry.id, entry])),
 )
 export const offeredSettingsEntries = computed(() => settingsEntries.value.filter(isOfferedSettingsEntry))
-/** Entries that differ from their default and may be changed here. */
+/** Settings that differ from their default value, and that may be changed on this device. */
 export const modifiedSettingsEntries = computed(() =>
   listResettableSettingsEntries(offeredSettingsEntries.value, state.settingsDraft, isRemoteControlClient()),
 )

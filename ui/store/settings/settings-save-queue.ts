@@ -1,13 +1,13 @@
 import { computed, type ComputedRef, ref } from 'vue'
 import { SETTINGS_SAVE_STALL_MS } from '@/settings/settings-snapshots.ts'
 
-/** `isCurrent` returns false after a `reset` of the queue. */
+/** Saves the settings. `isCurrent` returns false once the queue was reset: the result must then be ignored. */
 export type SaveJob = (isCurrent: () => boolean) => Promise<void>
 
 export interface SettingsSaveQueue<T> {
-  /** Settles when the save has ended or counts as stalled. */
+  /** Adds a save to the queue. The promise settles when the save has ended or takes too long. */
   enqueue: (job: SaveJob, payload: T, coalesce?: boolean) => Promise<void>
-  /** Drops the waiting saves and resolves the promises of their callers. */
+  /** Drops the saves that haven't started. Their promises are resolved. */
   reset: () => void
   pending: ComputedRef<boolean>
   stalled: ComputedRef<boolean>
@@ -18,7 +18,7 @@ interface Save<T> {
   done: Promise<void>
   stalled: boolean
 }
-/** Saves that run one after the other. Closing the line drops those that haven't started. */
+/** Saves that run one after another. If the line is closed, those that haven't started are dropped. */
 interface Line {
   tail: Promise<void>
   closed: boolean
@@ -39,7 +39,7 @@ export function createSettingsSaveQueue<T>(areEqual: (a: T, b: T) => boolean): S
   let epoch = openEpoch()
 
   function add(job: SaveJob, payload: T): Save<T> {
-    // Don't wait for a stalled save: the new one includes its changes.
+    // If a save hangs, a new line is opened instead of waiting for it. The new save includes its changes.
     if (stalled.value > 0) {
       line.closed = true
       line = openLine()

@@ -19,7 +19,7 @@ interface Request {
 let requests: Request[] = []
 let stored: Partial<AppSettings> = {}
 let scope = effectScope()
-/** Whether the backend replies by itself. Otherwise the test settles each request. */
+/** Whether the simulated backend replies immediately. Otherwise, the test answers each request. */
 let answers = true
 
 beforeEach(() => {
@@ -138,7 +138,7 @@ test('concurrent saves only change their own settings, and a failed undo keeps t
   draft().mobilePreview = true
   void slice.flushSettingsAutosave()
   await wait(0)
-  // A change from elsewhere is stored before our save arrives, but its event comes after our reply.
+  // Another device changes a setting just before our save arrives. The event about that comes only after the reply to our save.
   stored = { ...stored, tabRailCollapsed: true }
   await requests.at(-1)!.answer()
   expect(stored).toMatchObject({ mobilePreview: true, tabRailCollapsed: true })
@@ -178,7 +178,7 @@ test('an invalid or conflicting draft isn’t saved until it is fixed; then all 
   await wait(1000)
   expect(slice.settingsSaveStatus.value).toBe('blocked')
   expect(requests).toHaveLength(0)
-  // The shortcut of a command that isn't offered causes no conflict.
+  // The shortcut belongs to a command that isn't available here, so there is no conflict.
   draft().keyboardShortcuts = { renameWorkspaceTab: 'Mod+Shift+A' }
   await wait(1000)
   expect(requests.map(({ settings }) => settings.tabRailCollapsed)).toEqual([true])

@@ -33,7 +33,7 @@ export type SettingsSaveStatus = 'blocked' | 'stalled' | 'saving' | 'error' | 'p
 interface CommitOptions {
   recordHistory?: boolean
   source?: SettingsChangeSource
-  /** The settings sent to the backend, if the record is its reply. */
+  /** If the record is the backend's reply to a save, the settings that were sent. */
   answerTo?: AppSettings
 }
 export interface SettingsSlice {
@@ -41,9 +41,9 @@ export interface SettingsSlice {
    * Applies settings that the backend has stored, either as the reply to a save or after a change elsewhere. Keeps unsaved edits.
    */
   applyCommittedSettings: (record: unknown, options?: CommitOptions) => void
-  /** Saves the draft now. Never rejects: `settingsSaveStatus` shows the result. */
+  /** Saves the edited settings immediately. Never rejects: `settingsSaveStatus` shows the result. */
   flushSettingsAutosave: (options?: { source?: SettingsChangeSource }) => Promise<void>
-  /** Reverts only the edits that block saving, and returns the reasons. */
+  /** Reverts only invalid edits, which block saving. Returns what was wrong with them. */
   dropInvalidSettings: () => string[]
   syncSettingsDraftFromSaved: () => void
   /** Applies the layout of the explorer trees and saves it immediately, without other edits. */
@@ -57,7 +57,7 @@ export interface SettingsSlice {
   settingsAfterRedo: ComputedRef<AppSettings | null>
   settingsLog: ComputedRef<readonly SettingsChange[]>
   settingsSaveStatus: ComputedRef<SettingsSaveStatus>
-  /** Clears the history and cancels all saves, for a reset of the app state. */
+  /** Clears the undo history and cancels all saves. Called when the state is reset. */
   resetSettingsSession: () => void
 }
 
@@ -66,15 +66,15 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
   const queue = createSettingsSaveQueue(settingsEqual)
   const failure = ref('')
   const retry = createRetryLadder(() => void flushSettingsAutosave())
-  /** Source of the change being saved; null for undo and redo. */
+  /** Where the change that is being saved was made. Null for undo and redo. */
   let savingFor: SettingsChangeSource | null | undefined
 
   const projectIds = () => state.data.projects.map(({ id }) => id)
   const findClashes = (settings: AppSettings) =>
     findSettingsShortcutConflicts(settings.keyboardShortcuts, getShortcutEnvironment(settings)).errors
   /**
-   * Only new conflicts block saving. A stored one may come from another device: a shortcut that is free on the desktop may be
-   * taken in a browser.
+   * Shortcuts that conflict because of an unsaved edit. Only these block saving. Conflicts in stored settings may come from
+   * another device: a shortcut that is free on the desktop may be taken in a browser.
    */
   const clashingShortcuts = computed(() => {
     const stored = findClashes(state.settings)
@@ -89,7 +89,7 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
   const submitted = computed(() =>
     settingsForSubmit(settingsSchema, normalizeAppSettings(state.settingsDraft, projectIds())),
   )
-  /** The settings stored by the backend, while `state.settings` has changes that aren't stored yet. */
+  /** What the backend has stored, if `state.settings` already has newer changes. Otherwise null. */
   const behind = shallowRef<AppSettings | null>(null)
   const stored = computed(() =>
     behind.value ? normalizeAppSettings(behind.value, projectIds()) : toRaw(state.settings),
@@ -106,7 +106,7 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     const before = toRaw(state.settings)
     const next = behind.value ? merge(stored.value, before, incoming) : incoming
     if (options.answerTo) {
-      // Apply changes made elsewhere first, so that they become a separate step of the history.
+      // Changes from elsewhere are applied first, so that they become a step of their own in the undo history.
       const own = changedSettingsKeys(settingsSchema, stored.value, options.answerTo)
       putInForce({ ...next, ...pickSettings(before, own) }, {})
     }
@@ -136,8 +136,8 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
   }
 
   /**
-   * The backend only changes the settings listed in `base`, so that it keeps changes made elsewhere that this page hasn't
-   * received yet.
+   * Sends the settings with `base`, the former values of those that were edited. The backend changes only these, and so keeps
+   * changes from elsewhere that this page hasn't received yet.
    */
   function send(wanted: AppSettings): Promise<AppSettings> {
     const changed = changedSettingsKeys(settingsSchema, stored.value, wanted)
@@ -146,7 +146,10 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
       base: pickSettings(stored.value, changed),
     })
   }
-  /** A job for the save queue. `wanted` returns the settings to save when the job starts; `undo` runs after a failure. */
+  /**
+   * Returns a job for the save queue. `wanted` is called when the job starts, and returns the settings to save. `undo` is called
+   * after a failure.
+   */
   function createSave(
     source: SettingsChangeSource | null,
     wanted: () => AppSettings | null,
@@ -196,19 +199,19 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     autosave = setTimeout(() => void flushSettingsAutosave(), SETTINGS_AUTOSAVE_DEBOUNCE_MS)
   }
   watch(() => state.settingsDraft, scheduleAutosave, { deep: true })
-  // After a restart of the backend, save what the old process hasn't stored.
+  // After a restart of the backend, saves the edits that the old process hasn't stored.
   watch(
     () => state.settingsHydrated,
     hydrated => hydrated && scheduleAutosave(),
   )
-  // Remove the settings of a removed project immediately, or the draft would always count as changed.
+  // Removes the settings of a deleted project immediately. Otherwise, there would always seem to be unsaved edits.
   watch(
     () => projectIds().join('\n'),
     () => putInForce(normalizeAppSettings(state.settings, projectIds()), { recordHistory: false }),
   )
-  // The page gets no more replies while it closes, so send unsaved changes without waiting for the queue.
+  // While the page closes, it gets no more replies. Unsaved edits are therefore sent without waiting for the queue.
   function saveBeforeLeaving(): void {
-    // Number fields and the row for a new entry apply their value on blur.
+    // Some fields only apply their value when they lose the focus.
     if (state.settingsOpen) (document.activeElement as HTMLElement | null)?.blur()
     if (!isSavable() || !hasBackend() || (!dirty.value && !queue.pending.value)) return
     send(submitted.value).catch(() => {})
@@ -216,9 +219,9 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
   if (typeof window !== 'undefined') window.addEventListener('pagehide', saveBeforeLeaving)
 
   async function step(direction: 'Undo' | 'Redo'): Promise<void> {
-    // Save first, so that the last edit becomes a step of the history. If that fails, undo discards the edit instead.
+    // The last edit is saved first, because only saved edits can be undone. If saving fails, undo discards the edit instead.
     if (dirty.value || queue.pending.value) await flushSettingsAutosave()
-    // An invalid edit also blocked saving those after it. Revert only the invalid one.
+    // An invalid edit also blocks saving the edits after it. Only the invalid one is reverted.
     if (direction === 'Undo' && blocked.value) return void dropInvalidSettings()
     if (direction === 'Undo' && !settingsEqual(submitted.value, state.settings)) {
       state.settingsDraft = cloneSettings(state.settings)
@@ -235,7 +238,7 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     state.settingsDraft = cloneSettings(target)
     if (!hasBackend()) return
     const takeBack = () => {
-      // Reverts everything except edits made during the save, here or elsewhere.
+      // The save has failed. Reverts its changes, but keeps edits that were made during the save, here or on another device.
       const earlier = merge(before, draft, stored.value)
       state.settingsDraft = merge(target, cloneSettings(state.settingsDraft), earlier)
       commit(stored.value)

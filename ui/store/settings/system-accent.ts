@@ -13,7 +13,7 @@ export interface KitColors {
   neutral: string
 }
 
-/** CSS for a palette generated from the color; null if the color is invalid. */
+/** Returns CSS variables for shades of the color. Null if the color is invalid. */
 export function buildPrimaryColorCss(hex: string): string | null {
   const palette = buildPaletteFromHex(hex)
   if (!palette) return null
@@ -25,7 +25,7 @@ export function buildPrimaryColorCss(hex: string): string | null {
 function findAccentStyle(): HTMLStyleElement | null {
   return document.head.querySelector<HTMLStyleElement>('style[data-system-accent]')
 }
-/** Applies a color of the palette, or a custom accent color with `name` as the nearest color of the palette. */
+/** Applies an accent color. `name` is a color of the palette; for a custom color, the nearest one. */
 function setResolvedPrimaryColor(
   state: AppState,
   colors: KitColors,

@@ -21,12 +21,12 @@ function create(): ColorSchemeState {
     onChanged(scheme, repaint) {
       const { classList } = document.documentElement
       if (classList.contains(scheme)) return
-      // `repaint` recalculates all styles at once, which avoids transitions. The first scheme needs none.
+      // `repaint` changes all elements at once, without transitions. It isn't needed when the page gets its first scheme.
       if (classList.contains('light') || classList.contains('dark')) repaint(scheme)
       else classList.add(scheme)
     },
   })
-  // A paired device stores its own color scheme.
+  // A paired device has a color scheme of its own, which its browser stores.
   const own = remote ? useLocalStorage('velmora-color-scheme', 'system') : null
   const read = () => (own ? normalizeColorScheme(own.value) : state.settingsDraft.colorScheme)
   function write(scheme: ColorScheme): void {
@@ -38,7 +38,7 @@ function create(): ColorSchemeState {
     set(scheme) {
       const before = read()
       write(scheme)
-      // Offers undo also after a change by shortcut or search.
+      // Undo reverts the color scheme even if it was changed by shortcut or search, outside of the settings dialog.
       noteUndoOffer(state, {
         isOpen: () => read() === scheme,
         takeBack: () => Promise.resolve(write(before)),

@@ -3,13 +3,13 @@ import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 
 export type PaintedScheme = 'dark' | 'light'
 
-/** The scheme of the operating system while `active`; null until it is known. */
+/** Returns whether the operating system is light or dark. Null until that is known, or while `active` is false. */
 export function useSystemColorScheme({
   active,
   useBackend,
 }: {
   active: Readonly<Ref<boolean>>
-  /** False on a paired device, which follows its own system. */
+  /** Whether the backend reports the scheme. False on a paired device, which follows its own system instead. */
   useBackend: boolean
 }): ComputedRef<PaintedScheme | null> {
   const query = typeof matchMedia === 'function' ? matchMedia('(prefers-color-scheme: dark)') : null

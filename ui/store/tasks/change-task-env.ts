@@ -11,13 +11,19 @@ import type { Velmora } from '../store-slices.ts'
 const labelOf = (store: Velmora, projectId: string, envId: string) =>
   store.getProjectEnvs(projectId).find(({ id }) => id === envId)?.label ?? envShortLabel(envId)
 
-/** The environment that may contain the task's work. A sub-task may use that of its parent. */
+/**
+ * Returns the worktree or folder that may contain work for the task. A sub-task may use that of its parent. Null if nothing was
+ * done yet.
+ */
 function placeOf({ state }: Velmora, task: Task): string | null {
   const tasks = state.tasks.byProject[task.projectId]?.byId ?? {}
   return isBegun(task) ? (placedTaskOf(task, tasks)?.envId ?? null) : null
 }
 
-/** Moves the task, and shows that its work stays in the former environment, where completing it won't find it. */
+/**
+ * Moves the task to another worktree. Its work stays in the old one, where completing the task won't find it, so a toast says
+ * that.
+ */
 async function change(store: Velmora, task: Task, to: () => Promise<unknown>) {
   const { id, number, projectId } = task
   const envId = placeOf(store, task)
@@ -36,7 +42,7 @@ async function change(store: Velmora, task: Task, to: () => Promise<unknown>) {
 export const assignTaskEnv = (store: Velmora, task: Task, envId: string | null): Promise<void> =>
   change(store, task, () => store.setTaskEnv(task.id, envId))
 
-/** Null if the user cancels. */
+/** Creates a new worktree for the task. Resolves with null if the user cancels. */
 export async function createTaskEnv(store: Velmora, task: Task): Promise<void | null> {
   const { id, number, projectId } = task
   const envId = placeOf(store, task)

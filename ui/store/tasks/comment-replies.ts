@@ -9,7 +9,10 @@ export interface TaskCommentReply {
   pending: boolean
   error: string | null
 }
-/** Replies by task. Stored outside the task's pane, so that a reply isn't requested twice. */
+/**
+ * By task, the replies that were requested from an agent. Stored outside the task's pane, so that opening the pane again doesn't
+ * request one twice.
+ */
 export const taskCommentReplies = reactive(new Map<string, TaskCommentReply>())
 
 export async function requestTaskCommentReply(

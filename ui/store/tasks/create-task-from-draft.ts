@@ -11,8 +11,8 @@ import type { AppState } from '@/model/app/app-state.ts'
 import type { PaneViewState } from '../workspace/panes/pane-view-state.ts'
 
 /**
- * Creates the task and shows it in the pane of the draft. If that was an overlay, it is closed, and a toast links to the task.
- * False if the draft no longer exists.
+ * Creates a task from a draft, and shows it in the draft's pane. If that pane lies above another one, it is closed, and a toast
+ * links to the task. Resolves with false if the draft no longer exists.
  */
 export async function createTaskFromDraft(
   store: Pick<TaskCommands, 'createTask'> &
@@ -48,7 +48,7 @@ export async function createTaskFromDraft(
     }
     useToastQueue().add({
       title: `Created task #${task.number}`,
-      // The user may be writing in the pane below and notice the toast late.
+      // Longer than usual, because the user may already be writing in the pane below and notice the toast late.
       duration: 10_000,
       actions: [{ label: 'Open task', color: 'neutral', variant: 'outline', onClick: open }],
     })

@@ -1,4 +1,4 @@
 import { shallowReactive } from 'vue'
 
-/** Drafts whose task is being created. A new task doesn't reuse them. */
+/** Ids of drafts from which a task is being created right now. Another new task must not use them. */
 export const draftsBeingCreated: Set<string> = shallowReactive(new Set())

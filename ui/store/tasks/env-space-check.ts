@@ -15,7 +15,7 @@ import { runWithWorktreeSpaceCheck } from '../disk-space/worktree-space-check.ts
 
 type EnvCommand = 'move_task' | 'retry_task_step' | 'create_task_env'
 
-/** Whether the command would start an agent in a new worktree. */
+/** Whether moving the task would start an agent in a new worktree, which needs disk space. */
 async function startsInNewWorktree(
   task: Task,
   status: string,
@@ -24,7 +24,7 @@ async function startsInNewWorktree(
 ): Promise<boolean> {
   const step = workflowStepForRole(roleOfStatus(state.tasks.statuses, status))
   if (!step || step === 'review') return false
-  // A sub-task uses the environment of its parent.
+  // A sub-task uses the worktree of its parent.
   let top = task
   const seen = new Set([task.id])
   while (!top.envId && top.parentId && !seen.has(top.parentId)) {
@@ -43,7 +43,7 @@ async function startsInNewWorktree(
   return !isLater && stepModeOf(project, task, step) === 'ai'
 }
 
-/** If the command would create a worktree, checks the disk space first. */
+/** Sends a command for a task. If that would create a worktree, checks the disk space first. */
 export async function runTaskCommandWithEnvCheck<N extends EnvCommand>(
   state: AppState,
   command: N,

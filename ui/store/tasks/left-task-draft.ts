@@ -4,7 +4,10 @@ import { isTaskDraftWritten } from '@/model/tasks/task-drafts.ts'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
 import { draftsBeingCreated } from './drafts-being-created.ts'
 
-/** The project's latest task draft that has text and no pane. A quotation alone doesn't count. */
+/**
+ * Returns the id of the project's latest task draft that has text, but is no longer open. A draft with nothing but a quotation
+ * doesn't count.
+ */
 export function findLeftTaskDraft(state: AppState, projectId: string): string | undefined {
   const shown = allTabs(state)
     .flatMap(({ root }) => listLayoutPanes(root))

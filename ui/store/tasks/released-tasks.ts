@@ -7,7 +7,7 @@ import { tasksBlockedBy } from '@/model/tasks/task-relations.ts'
 import type { TaskCommands } from './task-commands.ts'
 import { WORD_LIST } from './unsaved-words.ts'
 
-/** Tasks that are blocked only by this one, and whose agents start once it is done or deleted. */
+/** Returns the tasks that are only blocked by this one. When this task is done or deleted, agents start working on them. */
 export async function findReleasedTasks(
   { tasks }: AppState,
   commands: Pick<TaskCommands, 'getEffectiveProjectTaskSettings'>,
@@ -31,7 +31,10 @@ export function describeReleasedTasks(released: readonly Task[]): string {
   return `${nameTasks(released)} ${waits} for it and ${starts} now`
 }
 
-/** Restores a task. Returns a message about blocked tasks on which agents had started meanwhile; empty if there are none. */
+/**
+ * Restores a task, which blocks others again. Returns a message about agents that had started on those meanwhile, or an empty
+ * text.
+ */
 export async function bringBack(
   { tasks }: AppState,
   task: Task,

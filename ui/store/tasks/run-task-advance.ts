@@ -15,7 +15,7 @@ type Store = Pick<
   Pick<TaskMoveFlow, 'confirmTaskCompletion' | 'finishTask' | 'mayLeaveWords' | 'moveTaskWithConfirmation'>
 type Outcome = Promise<Task | null>
 
-/** Confirms what happens with the task's git changes; null if the user cancels. */
+/** Asks what to do with the task's git changes, then runs the command. Resolves with null if the user cancels. */
 async function runWithCompletionConfirmation(
   store: Store,
   taskId: string,

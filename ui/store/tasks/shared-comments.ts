@@ -10,7 +10,7 @@ const keyOf = ([, taskId, projectId]: DraftPath) => JSON.stringify([taskId, proj
 const pathOf = (key: string): DraftPath => ['task', ...(JSON.parse(key) as string[]), ...FIELD]
 const isComment = ([kind, , , ...field]: DraftPath) => kind === 'task' && field.join() === FIELD.join()
 
-/** Unsent comments on tasks, shared between devices: one begun on the phone can be finished on the computer. */
+/** Shares unsent comments on tasks between devices. A comment that was begun on the phone can be finished on the computer. */
 export function createSharedComments(state: AppState): SharedTexts {
   const drafts = useSharedDrafts()
   const { load, hear } = createSharedTexts(state, {

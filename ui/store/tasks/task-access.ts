@@ -17,7 +17,7 @@ import type { AppState } from '@/model/app/app-state.ts'
 
 type Settings = Pick<AppSettings, 'remoteControlPermissions'>
 
-/** Returns the page's permissions for tasks: all on the computer, the granted ones on a paired device. */
+/** Returns what this page may do with tasks: everything on the computer, only what was granted on a paired device. */
 export function resolveTaskAccess({ remoteControlPermissions: granted }: Settings): TaskAccess {
   const remote = isRemoteControlClient()
   const permissions = remoteControlPermissionCatalog.map(({ key }) => [

@@ -29,15 +29,15 @@ import { runTaskCommandWithEnvCheck } from './env-space-check.ts'
 type Changed = Promise<Task>
 export interface TaskMoveOptions extends Omit<TaskPlace, 'status'> {
   cancelRunningStep?: boolean
-  /** Set when a move is undone. */
+  /** Whether the move is undone, so that the task returns to its former column. */
   isWayBack?: boolean
-  /** The column in which the user saw the task, if it has been moved since. */
+  /** The column from which the user moved the task. If the task is in another column by now, the move is refused. */
   from?: string
 }
 
 export interface TaskCommands {
   createTask: (projectId: string, draft: TaskDraft) => Changed
-  /** `over` is the text being replaced, here and below. The command fails if it was changed meanwhile. */
+  /** Changes a task. `over` is the text that the user saw: if somebody has changed it meanwhile, the command fails. */
   updateTask: (
     taskId: string,
     patch: CommandPayload<'update_task'>['patch'],
@@ -55,7 +55,7 @@ export interface TaskCommands {
   previewTaskCompletion: (taskId: string) => Promise<TaskCompletionPreview>
   setTaskBlockedBy: (taskId: string, blockerIds: string[]) => Changed
   setTaskParent: (taskId: string, parentId: string | null) => Changed
-  /** Sets parent and blockers together; omitted ones stay. */
+  /** Sets the task's parent and the tasks that block it. What is omitted stays unchanged. */
   setTaskRelations: (
     taskId: string,
     relations: Omit<CommandPayload<'set_task_relations'>, 'taskId'>,
@@ -91,7 +91,7 @@ type TaskCommand = {
   [N in CommandName]: CommandPayload<N> extends { taskId: string } ? N : never
 }[CommandName]
 
-/** Adds a task's new worktree to the git views, as the backend created it. */
+/** Adds the task's worktree to the git views. The backend has created it, so they don't know it yet. */
 export function noteTaskWorktree(
   state: AppState,
   store: Pick<ProjectResolvers, 'getProjectById'> & Pick<RepositoryReads, 'refreshGitLinkedWorktrees'>,
@@ -121,7 +121,7 @@ export function createTaskCommands(
   async function runTaskMutation<N extends TaskCommand>(command: N, payload: CommandPayload<N>): Changed {
     return take((await invokeBackend(command, payload as never)) as Task)
   }
-  /** For commands that may complete the task: reports why its worktree was kept. */
+  /** Runs a command that may complete the task. If the task's worktree was kept, a toast says why. */
   async function finishing(taskId: string, run: () => Changed): Changed {
     const { workflow } = findTaskById(tasks, taskId) ?? {}
     const task = await run()

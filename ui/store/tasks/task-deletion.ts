@@ -25,7 +25,7 @@ export interface TaskDeletion {
   restoreTaskComment: (entryId: string) => Promise<TaskTimelineEntry>
   purgeDeletedTasks: (batchId: string) => Promise<void>
   offerTaskDeletionUndo: (title: string, reply: Deleted) => void
-  /** Offers Undo if a new plan has deleted sub-tasks. */
+  /** When an agent's new plan has deleted sub-tasks, shows a toast that can restore them. */
   offerSlicePlanDeletionUndo: (taskId: string, entries: readonly TaskTimelineEntry[]) => void
 }
 
@@ -39,9 +39,9 @@ export function createTaskDeletion(state: AppState, showUndoToast: ShowUndoToast
     description?: string
     batchId: string
     undo: () => unknown
-    /** Drafts about the deleted item. They are deleted only with the toast, so that Undo restores them. */
+    /** Unsent texts about the deleted item. They are deleted when the toast disappears, so that Undo can restore them. */
     drafts?: readonly DraftPath[]
-    /** Sub-tasks deleted by a plan aren't purged, as they can be restored later. */
+    /** Whether the deleted tasks are kept after the toast is gone. Those deleted by a plan can be restored later. */
     keep?: boolean
   }
   function offerDeletionUndo({ title, description = '', batchId, undo, drafts = [], keep }: Offer): void {

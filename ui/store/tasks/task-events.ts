@@ -26,7 +26,7 @@ export interface TaskEventHandlers {
   applyTaskSliceProposalsChangedEvent: (change: EventPayload<'task-slice-proposals:changed'>) => void
 }
 
-/** Closes tabs with changes of removed worktrees, as after any merge, but never the active one. */
+/** Closes tabs that show the changes of a deleted worktree, as after any merge. The active tab stays open. */
 function closeGoneWorktrees({ activeTabId, git, tabs }: AppState, store: Store, projectId: string): void {
   const isThere = (path: string) => git.linkedWorktrees[projectId]?.some(known => known.path === path)
   for (const { id, root } of tabs) {
@@ -41,7 +41,7 @@ function refreshWorktrees(state: AppState, store: Store, projectId: string): voi
     void store.refreshGitLinkedWorktrees(projectId).then(() => closeGoneWorktrees(state, store, projectId))
 }
 
-/** Reloads the git views after completing a task has changed a repository. */
+/** Completing a task may merge its work. Reloads the git data that this has changed. */
 function refreshAfterCompletion(
   state: AppState,
   store: Store,
@@ -60,7 +60,7 @@ function refreshAfterCompletion(
     void store.refreshGitStatusAfterMutation(projectId, { withWorktree: true })
 }
 
-/** An agent works in a folder that is listed as missing, so its step has created the folder again. */
+/** Whether an agent works in a worktree that is listed as missing. Its step must have created the folder again. */
 const worksInGoneFolder = ({ git }: AppState, { envId, projectId, workflow }: Task): boolean =>
   (workflow.state === 'running' || workflow.state === 'awaitingInput') &&
   !!git.linkedWorktrees[projectId]?.some(({ path, prunable }) => prunable && envId === `wt:${path}`)
@@ -81,7 +81,7 @@ export function createTaskEventHandlers(
       )
       for (const task of change.upserted) noteTaskWorktree(state, store, task)
       applyTaskChanges(tasks, change)
-      // The worktrees may have changed, too: most of these tasks have lost theirs.
+      // Most tasks that were changed elsewhere have lost their worktree, so the lists of worktrees are reloaded, too.
       for (const projectId of new Set(moved.map(task => task.projectId)))
         refreshWorktrees(state, store, projectId)
     },

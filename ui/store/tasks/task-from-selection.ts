@@ -9,7 +9,10 @@ import { resolveTaskAccess } from './task-access.ts'
 type Store = { state: AppState } & Pick<ProjectResolvers, 'getProjectIdForCwd'> &
   Pick<TaskPaneOpeners, 'openNewTaskPane'>
 
-/** The project for a task about the selection; null if there is none or tasks can't be created. */
+/**
+ * Returns the project for a new task about selected text. Null if the text belongs to no project, or if this page can't create
+ * tasks.
+ */
 export function resolveTaskProjectForContext(
   { getProjectIdForCwd, state }: Omit<Store, 'openNewTaskPane'>,
   { cwd, projectId }: ContextOrigin,
@@ -21,7 +24,7 @@ export function resolveTaskProjectForContext(
   return typeof cwd === 'string' && cwd ? getProjectIdForCwd(cwd) : null
 }
 
-/** Opens a new task that quotes the selection; false if it belongs to no project. */
+/** Opens a new task that quotes the selected text. Returns false if the text belongs to no project. */
 export function openTaskDraftFromContext(store: Store, context: PaneContext): boolean {
   const projectId = resolveTaskProjectForContext(store, context.origin)
   if (!projectId) return false

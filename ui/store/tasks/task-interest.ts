@@ -9,7 +9,10 @@ let told: Promise<void> = Promise.resolve()
 export function syncTaskInterest(): void {
   told = updateBackendInterest('tasks:changed', { projectIds: listTaskInterestProjects() })
 }
-/** Resolves once the backend knows the projects. Changes between an earlier request and that moment would never arrive. */
+/**
+ * Resolves once the backend knows for which projects this page needs events. Load tasks only afterwards, or changes in between
+ * would be missed.
+ */
 export const whenTaskInterestIsTold = (): Promise<void> => told
 function count(projectId: string, change: 1 | -1): void {
   const before = counts.get(projectId) ?? 0

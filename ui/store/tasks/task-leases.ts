@@ -1,10 +1,13 @@
 import type { AppState } from '@/model/app/app-state.ts'
 import { onAppStateReset } from '../app/state-reset.ts'
 
-/** Loaded data: a project's tasks, a task's timeline, or its slice proposals. */
+/** What a component needs: the tasks of a project, the history of a task, or an agent's proposals for sub-tasks. */
 export type TaskLeaseKind = 'project' | 'timeline' | 'proposals'
 
-/** Counts the users of loaded data. Without a live user it may miss events, so it is loaded again when needed. */
+/**
+ * Counts the components that need certain task data. Events only arrive while at least one of them is live. After that, the data
+ * may be outdated, and is loaded again when needed.
+ */
 export interface TaskLeaseRegistry {
   acquire: (kind: TaskLeaseKind, key: string, live?: boolean) => () => void
   active: (kind: TaskLeaseKind) => string[]
@@ -60,7 +63,7 @@ export function createTaskLeaseRegistry(): TaskLeaseRegistry {
 }
 
 const registries = new WeakMap<object, TaskLeaseRegistry>()
-/** Each application state has its own registry. */
+/** Returns the registry of the app state. Tests have several states. */
 export function getTaskLeaseRegistry(state: AppState): TaskLeaseRegistry {
   let registry = registries.get(state)
   if (!registry) {

@@ -20,17 +20,17 @@ import { getTaskLeaseRegistry, type TaskLeaseKind } from './task-leases.ts'
 export interface TaskLoaders {
   ensureTaskStatuses: () => Promise<void>
   ensureProjectTasks: (projectId: string, force?: boolean) => Promise<void>
-  /** Preloads the tasks of a board that is about to be rendered. Errors are left to the board. */
+  /** Loads the tasks of a board that will be opened next. Errors aren't shown here, but by the board. */
   prepareProjectTasks: (projectId: string) => void
   ensureTaskTimeline: (taskId: string, force?: boolean) => Promise<void>
-  /** Call after a review: its report is only part of the whole timeline. */
+  /** Call after a review by an agent. Only the review reports are loaded again, not the whole history. */
   refreshTaskTimelineReports: (taskId: string) => Promise<void>
   ensureTaskSliceProposals: (taskId: string, force?: boolean) => Promise<void>
-  /** Call after a reconnection: reloads everything that is in use. */
+  /** Call after a reconnection. Loads all task data that is in use again. */
   reloadLoadedTasks: () => Promise<void>
 }
 type Store = Pick<ProjectResolvers, 'getProjectById'> & Pick<RepositoryReads, 'refreshGitLinkedWorktrees'>
-/** Time limit for the board to render. */
+/** How long the data of a prepared board is kept up to date, in milliseconds. By then, the board should be visible. */
 const PREPARED_MS = 10_000
 type Apply = () => void
 type Read = (key: string) => Promise<Apply>
@@ -60,7 +60,10 @@ export function createTaskLoaders(state: AppState, store: Store): TaskLoaders {
     return flights.get(id) ?? shared(id, load)
   }
 
-  /** The backend may have created worktrees while the project wasn't subscribed. */
+  /**
+   * Tasks may have worktrees that the page doesn't know, because it got no events for the project. Reloads the list of worktrees
+   * in that case.
+   */
   function findNewWorktrees(projectId: string, list: readonly Task[]): void {
     const known = state.git.linkedWorktrees[projectId]
     const paths = new Set(known?.map(({ path }) => path))
@@ -77,7 +80,7 @@ export function createTaskLoaders(state: AppState, store: Store): TaskLoaders {
   const reads: Record<TaskLeaseKind, Read> = {
     async project(projectId) {
       const statuses = ensureTaskStatuses()
-      // Awaited in `load`. Without this, an earlier rejection would count as unhandled.
+      // The promise is awaited later, in `load`. If it were rejected before that, the error would count as unhandled.
       statuses.catch(() => {})
       await whenTaskInterestIsTold()
       const list = await invokeBackend('list_tasks', { projectId })
@@ -112,7 +115,7 @@ export function createTaskLoaders(state: AppState, store: Store): TaskLoaders {
     try {
       const apply = await reads[kind](key)
       if (isCurrent() && leases.revision(kind, key) === revision) {
-        // Applied before the statuses are awaited, as events during that time must find the tasks.
+        // The tasks are stored before waiting for the statuses, because events that arrive during that time refer to them.
         apply()
         leases.fresh(kind, key)
       }
@@ -136,7 +139,7 @@ export function createTaskLoaders(state: AppState, store: Store): TaskLoaders {
     ensureProjectTasks: (projectId, force) => ensure('project', projectId, force),
     prepareProjectTasks(projectId) {
       if (!canReadTasks(state.settings)) return
-      // Keeps the subscription until the board has its own.
+      // Receives events for the project until the board does so itself.
       const held = [registerTaskInterest(projectId), leases.acquire('project', projectId, true)]
       setTimeout(() => held.forEach(release => release()), PREPARED_MS)
       ensure('project', projectId).catch(() => {})

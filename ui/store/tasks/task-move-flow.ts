@@ -17,17 +17,17 @@ import { describeReleasedTasks, findReleasedTasks } from './released-tasks.ts'
 import { findWordsSaver, listUnsavedWords, WORD_LIST } from './unsaved-words.ts'
 import { moveWithWayBack } from './way-back.ts'
 
-/** Tasks dropped on Done. They stay in their column while the git changes of the completion are checked. */
+/** Tasks that were moved to Done, but whose git changes are still being checked. Until that ends, they stay in their column. */
 export const tasksBeingChecked: ReadonlySet<string> = shallowReactive(new Set<string>())
 
 export type TaskCompletionMode = 'approve' | 'move' | 'complete' | 'retry'
-/** Completes with the git changes, without them, or not at all. */
+/** The user's choice when a task is completed: with its git changes ("run"), without them ("skip"), or not at all (null). */
 export type TaskCompletionChoice = 'run' | 'skip' | null
 interface CompletionQuestion {
   number: number
-  /** Title and project, as another board may be visible by the time the question appears. */
+  /** The task's title and project. By the time the question appears, another board may be visible. */
   subject: string
-  /** `envId` is the environment with the task's work, which may be that of its parent. */
+  /** The task. `envId` names the worktree with its work, which may be that of its parent. */
   work: Pick<Task, 'id' | 'title' | 'projectId' | 'envId'>
   preview: TaskCompletionPreview
   mode: TaskCompletionMode
@@ -42,28 +42,34 @@ export function setTaskCompletionPresenter(present: AskCompletion): void {
 }
 
 export interface TaskMoveFlow {
-  /** "none" if there is nothing to confirm. */
+  /**
+   * Asks before a task is completed, if its git changes or unsent text matter. Resolves with "none" if there is nothing to ask
+   * about.
+   */
   confirmTaskCompletion: (taskId: string, mode: TaskCompletionMode) => Promise<TaskCompletionChoice | 'none'>
-  /** Completes the task as chosen, with Undo if possible. */
+  /** Completes the task as the user has chosen. This can be undone unless git was changed. */
   finishTask: (
     taskId: string,
     choice: TaskCompletionChoice | 'none',
     complete: () => Promise<Task>,
   ) => Promise<Task>
-  /** Asks for confirmation if there is unsaved or unsent text on the task's page. */
+  /** If the task has unsaved or unsent text, asks whether to continue. Resolves to whether the task may be changed. */
   mayLeaveWords: (taskId: string, verb: UnsavedWordsVerb) => Promise<boolean>
-  /** Null if the user cancels. */
+  /** Moves the task to another column, and asks first if that matters. Resolves with null if the user cancels. */
   moveTaskWithConfirmation: (
     taskId: string,
     status: string,
     options?: TaskMoveOptions,
-    /** A further warning for the confirmation. Without an answer to it, the task isn't moved. */
+    /** Another warning for the question. If there is no question to show it in, the task isn't moved. */
     warning?: string,
   ) => Promise<Task | null>
 }
 
 const CHANGED_MEANWHILE = 'This has changed since you read it.'
-/** Compares only the effects: warnings and the branch may change while the question is read. */
+/**
+ * Describes what completing the task would do, to notice changes while the question is open. Changed warnings or branches alone
+ * don't matter.
+ */
 const workOf = ({ branch: _, warnings: __, ...work }: TaskCompletionPreview) => JSON.stringify(work)
 
 export const isStepRunningError = (error: unknown): boolean =>
@@ -85,7 +91,7 @@ export function createTaskMoveFlow(
 ): TaskMoveFlow {
   const { tasks } = state
 
-  /** Error message if a paired device lacks permissions for the move. */
+  /** Returns an error message if a paired device may not move the task, otherwise null. */
   async function refuseMove(task: Task, status: string): Promise<string | null> {
     const access = resolveTaskAccess(state.settings)
     if (!access.remote) return null
@@ -102,7 +108,7 @@ export function createTaskMoveFlow(
   }
 
   /**
-   * Unsent text that was accepted at the approval, by task. Completing the task doesn't ask again unless the text has changed.
+   * By task, the unsent text with which the user has approved it. Completing the task only asks again if the text has changed.
    */
   const leftAtApproval = new Map<string, string>()
   const writtenOn = ({ id }: Task) =>
@@ -124,14 +130,14 @@ export function createTaskMoveFlow(
     })
     if (!answer) return false
     if (canSave && answer === true) {
-      // The user may have written more meanwhile, such as a comment.
+      // While the question was open, the user may have written more, such as a comment. What must be saved is determined again.
       const save = findWordsSaver(state, commands, findTaskById(tasks, taskId) ?? task)
       if (!save) return mayLeaveWords(taskId, verb, reason)
       await save()
     } else if (verb === 'Approve') leftAtApproval.set(taskId, writtenOn(task))
     return true
   }
-  /** Released tasks in other environments. They would start without this task's unmerged work. */
+  /** Returns those tasks that may start now, but use another worktree. They would lack this task's work until it is merged. */
   function listLeftBehind(task: Task, released: Task[]): Task[] {
     const { byId } = tasks.byProject[task.projectId]!
     const place = placedTaskOf(task, byId)
@@ -195,7 +201,7 @@ export function createTaskMoveFlow(
         choice = await ask(question(now, [news]))
       }
       if (!completionLeavesWork(shown)) return choice
-      // The choice is stored for the task, so that a retry merges, too.
+      // The choice is stored with the task. If the merge fails, a retry then merges, too.
       if (choice === 'run')
         await commands.updateTaskOverrides(taskId, { postCompletionAction: 'migrateToProject' })
       return choice === 'skip' && mode === 'approve' ? 'none' : choice
@@ -223,7 +229,7 @@ export function createTaskMoveFlow(
       checked.delete(taskId)
     }
   }
-  /** Completes the task. Undo moves it back, unless the completion has changed git. */
+  /** Completes the task. Undo moves it back, unless completing it has changed git. */
   async function finish(
     taskId: string,
     choice: TaskCompletionChoice | 'none',
@@ -238,7 +244,7 @@ export function createTaskMoveFlow(
     return complete()
   }
 
-  /** Reports that the task wasn't moved, as the agent's result may matter for the decision. */
+  /** Tells the user that the task wasn't moved. Its agent ended before the answer, and the result may matter for the decision. */
   function tellUnmoved(taskId: string): void {
     const task = findTaskById(tasks, taskId)
     const column = tasks.statuses.find(({ id }) => id === task?.status)?.label
@@ -249,7 +255,7 @@ export function createTaskMoveFlow(
       icon: 'i-lucide-info',
     })
   }
-  /** "over" if the agent ended before the answer. */
+  /** Asks whether to stop the task's agent. Resolves with "over" if the agent ended before the answer. */
   async function mayStopAgent(taskId: string): Promise<boolean | 'over'> {
     const question = (step: TaskWorkflowStep | null | undefined) => ({
       title: step ? `Stop the running ${step} agent?` : 'Stop the running agent?',
@@ -274,10 +280,10 @@ export function createTaskMoveFlow(
     let agentStart = ''
     const completes = !!task && !isWayBack && isCompletion(tasks.statuses, task, status)
     if (task) {
-      // Checked before stopping the agent or asking anything.
+      // Permissions are checked before the agent is stopped or a question is asked.
       const refusal = await refuseMove(task, status)
       if (refusal) throw new Error(refusal)
-      // The agent is stopped first, as its changes matter for the decision.
+      // The agent is stopped before the question about the task's git changes, because it may still be changing files.
       if (completes && ['running', 'awaitingInput'].includes(task.workflow.state)) {
         const mayStop = await mayStopAgent(taskId)
         if (mayStop === 'over') tellUnmoved(taskId)
@@ -309,8 +315,8 @@ export function createTaskMoveFlow(
     const mayStop = await mayStopAgent(taskId)
     if (mayStop === true) return run({ ...options, cancelRunningStep: true })
     if (!mayStop) return null
-    // If the agent has ended, the task can be moved after all. Not if another agent would start there, or if the task would be
-    // completed: nobody was asked about the work of the agent that just ended.
+    // The agent has ended by itself, so the task can be moved. There are two exceptions: if another agent would start in the new
+    // column, and if the task would be completed, because nobody was asked about the agent's work.
     if (!agentStart && !completes) moved = await unlessAtWork(options)
     if (moved !== 'atWork') return moved
     tellUnmoved(taskId)

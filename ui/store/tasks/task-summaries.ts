@@ -9,7 +9,7 @@ import { canReadTasks } from './task-access.ts'
 import { syncTaskInterest } from './task-interest.ts'
 
 const CAPABILITY = 'task-summaries-v1'
-/** With more changes than this during a request, another request is cheaper. */
+/** How many changes are kept while the list is being requested. With more, requesting it again is cheaper. */
 const MAX_QUEUED = 256
 
 export interface TaskSummaries {
@@ -17,7 +17,7 @@ export interface TaskSummaries {
   refreshTaskSummaries: () => Promise<void>
 }
 
-/** Null if the change doesn't follow the snapshot, so an earlier one was missed. */
+/** Applies a change to the stored list. Returns null if an earlier change is missing, so that the list must be loaded again. */
 function applyChange(snapshot: TaskSummarySnapshot, change: TaskSummaryChange): TaskSummarySnapshot | null {
   if (change.epoch !== snapshot.epoch || change.revision > snapshot.revision + 1) return null
   if (change.revision <= snapshot.revision) return snapshot

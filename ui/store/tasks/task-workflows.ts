@@ -5,10 +5,10 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { taskStepLabels } from '@/settings/tasks/step-labels.ts'
 import { applyAppDataChange, changeAppData } from '../workspace/base/app-data.ts'
 
-/** Automations that carry out the steps of a project's tasks. */
+/** Commands for the automations that carry out the steps of a project's tasks, such as planning or review. */
 export interface TaskWorkflowCommands {
   listTaskWorkflowHandlers: (projectId: string) => Promise<TaskWorkflowHandler[]>
-  /** Returns the automation, which can now be edited. */
+  /** Creates the project's own automation for a step, which can be edited. Resolves to that automation. */
   customizeTaskWorkflow: (projectId: string, step: TaskWorkflowStep, size: string) => Promise<Automation>
   resetTaskWorkflow: (projectId: string, step: TaskWorkflowStep, size: string) => Promise<void>
   createTaskWorkflowAutomation: (
@@ -32,7 +32,7 @@ export function createTaskWorkflowCommands(state: AppState): TaskWorkflowCommand
     },
     async createTaskWorkflowAutomation(projectId, step, size, sizeLabel) {
       const name = `Task workflow · ${sizeLabel} · ${taskStepLabels[step]}`
-      // Imported on demand: the module contains all kinds of steps, which the first window doesn't need.
+      // Loaded on first use: this module contains all kinds of steps, which the first window doesn't need.
       const { newTaskStepAutomation } = await import('@shared/automations/new-automation.ts')
       const automation = newTaskStepAutomation(projectId, name, { step, size })
       const { automations } = await changeAppData(state, invokeBackend('add_automation', { automation }))

@@ -79,7 +79,7 @@ test('tasks without a live subscription are loaded again, once for concurrent ca
   expect(backend.countCalls('list_tasks')).toBe(1)
   const { getTaskLeaseRegistry } = await import('./task-leases.ts')
   getTaskLeaseRegistry(store.state).acquire('project', 'id:/shop', true)()
-  // The task gets a worktree meanwhile, without an event.
+  // The task gets a worktree, but the page receives no event about it.
   backend.answers.list_tasks = () => [task('a', { envId: 'wt:/w' })]
   backend.answers.list_git_worktrees = () => [{ path: '/w', folder: '/w', branch: 'w' }]
   store.state.git.linkedWorktrees['id:/shop'] = []
@@ -160,8 +160,8 @@ test('a running agent is only stopped after confirmation', async () => {
   expect(cached('a')?.status).toBe('backlog')
   expect(await store.moveTaskWithConfirmation('a', 'done')).toMatchObject({ status: 'done' })
   expect(asked).toEqual(Array(2).fill('Stop the running planning agent?'))
-  // The agent may end before the answer. Then the question closes and the task is moved, unless another agent has started, or the
-  // task would be completed without a question about the agent's work.
+  // The question closes if the agent ends before the answer. The task is then moved, unless another agent has started or the task
+  // would be completed, because nobody was asked about the agent's work.
   setConfirmationPresenter((_, current) => Promise.resolve(current?.() !== null))
   for (const [status, isNextAtWork, isMoved] of [
     ['backlog', false, true],
@@ -302,7 +302,7 @@ test('moving a task to its agent asks first if there is unsaved text on it', asy
   expect(await store.moveTaskWithConfirmation('a', 'todo')).toBeNull()
   expect(asked).toEqual(['Start on #1 without your new plan and comment?'])
   expect(await store.moveTaskWithConfirmation('a', 'done')).toMatchObject({ status: 'done' })
-  // An accepted comment isn't asked about again when the task is completed.
+  // After an approval without the comment, completing the task doesn't ask about the same comment again.
   setConfirmationPresenter(({ title }) => Promise.resolve(!!asked.push(title)))
   asked.length = 0
   await store.mayLeaveWords('a', 'Approve')
@@ -391,7 +391,7 @@ test('completing a task confirms what happens with its work, and warns of tasks 
   ])
   choice = 'skip'
   expect(await store.confirmTaskCompletion('a', 'complete')).toBe('skip')
-  // The task must still be approved.
+  // Skipping the merge doesn't approve the task, so it must still be approved.
   expect(await store.confirmTaskCompletion('a', 'approve')).toBe('none')
   expect(merges()).toHaveLength(1)
   files = 0
@@ -419,7 +419,7 @@ test('a completion is confirmed again if its effects have changed', async () => 
   let targetBranch = 'main'
   setTaskCompletionPresenter(({ preview }) => {
     asked.push([preview.targetBranch, preview.warnings])
-    // Another branch is checked out while the question is read, and then an agent moves the task.
+    // While the question is open, another branch is checked out. After that, an agent moves the task.
     if (asked.length === 2) backend.emit('tasks:changed', { upserted: [inStatus('done')], removedIds: [] })
     targetBranch = 'discounts'
     return Promise.resolve('run')
@@ -452,7 +452,7 @@ test('completing a task only reports why its worktree was kept after the merge',
     [null, []],
     [merged, []],
     [{ ...merged, message }, ['The worktree stays, as a terminal is used there.']],
-    // The same result again.
+    // The same result must not be reported twice.
     [{ ...merged, message }, []],
   ] as const) {
     const done = task('a', { envId: 'wt:/w', status: 'done' })
@@ -514,7 +514,7 @@ test('quoting the same message again continues its task draft', async () => {
   const other = await quote('> The door is open')
   expect(other.draft).toMatchObject({ title: '', body: '> The door is open\n\n' })
   other.close()
-  // The second draft has no text of its own.
+  // The second draft only quotes text, so the first one is found.
   expect(store.state.tasks.drafts[findLeftTaskDraft(store.state, 'id:/shop')!]).toBe(first.draft)
   const again = await quote('> The till is locked')
   expect(again.draft).toMatchObject({ title: 'Unlock it', body: '> The till is locked\n\nBy noon.' })
@@ -537,7 +537,7 @@ test('a new task is empty, and an unfinished draft can be continued', async () =
   expect(second.draft.body).toBe('')
   expect(findLeftTaskDraft(store.state, 'id:/shop')).toBe(first.id)
 
-  // Another task is begun before the reply.
+  // The user begins another task before the backend has replied.
   second.draft.title = 'Gifts'
   backend.answers.create_task = () => ({ id: 'new', number: 9, title: 'Gifts', projectId: 'id:/shop' })
   const release = backend.hold('create_task')

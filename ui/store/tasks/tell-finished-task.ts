@@ -12,7 +12,9 @@ export type FinishedTaskStore = Pick<ProjectResolvers, 'getProjectById'> &
 
 export const finishedTaskToast = (taskId: string): string => `finished-task:${taskId}`
 
-/** Reports why the worktree of a merged task was kept. If the task isn't merged, its card says so. */
+/**
+ * After a merge, shows a toast that says why the task's worktree was kept. If the task wasn't merged, its card says so instead.
+ */
 export function tellFinishedTask(
   state: AppState,
   store: FinishedTaskStore,

@@ -28,11 +28,14 @@ function findUnsaved({ paneDrafts }: AppState, task: Task) {
     return words ? { draft, field, words } : []
   })
 }
-/** Names the unsaved or unsent texts about the task in all panes; empty if there are none. */
+/** Lists the kinds of unsaved and unsent text about the task, from all panes. Empty if there are none. */
 export const listUnsavedWords = (state: AppState, task: Task): string =>
   WORD_LIST.format(new Set(findUnsaved(state, task).map(({ words }) => words)))
 
-/** Saves the texts like their own buttons. Null if one must be sent instead, or two panes have different versions. */
+/**
+ * Returns a function that saves the texts, as their own buttons would. Null if a text must be sent instead, or if two panes have
+ * different versions.
+ */
 export function findWordsSaver(
   state: AppState,
   commands: Pick<TaskCommands, 'updateTask' | 'updateTaskPlan'>,
@@ -52,7 +55,7 @@ export function findWordsSaver(
     if (field === 'title') await commands.updateTask(task.id, { title: text.trim() }, { title: over })
     else if (field === 'plan.text') await commands.updateTaskPlan(task.id, text, over)
     else await commands.updateTask(task.id, { body: text, attachments }, { body: over })
-    // Text written during the request stays in its editor.
+    // If the user has written more during the request, that text stays in its editor.
     const now = drafts.get(paneId, path)
     if (now?.value === value) drafts.clear(part)
     else if (now) drafts.set({ paneId, path: [...part, 'known'], value: text, lifetime: {} })

@@ -4,10 +4,10 @@ import { countTasksNeedingYou } from '@/model/mobile/task-groups.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { canReadTasks } from './task-access.ts'
 
-/** Set to the project whose board was opened from a list of waiting tasks. */
+/** The project whose board was opened from a list of tasks that wait for the user. The board then shows those tasks. */
 export const boardToDecideOn = shallowRef<string | null>(null)
 
-/** Projects with tasks that wait for the user. Loaded before any board is opened. */
+/** Returns the projects with tasks that wait for the user. Works before any board is opened. */
 export function useWaitingTasks(
   countTasks = countTasksNeedingYou,
 ): ComputedRef<{ project: Project; count: number }[]> {
@@ -17,7 +17,7 @@ export function useWaitingTasks(
     () =>
       state.ready && canReadTasks(state.settings) ? state.data.projects.map(({ id }) => id).join('\n') : '',
     ids => {
-      // The statuses are needed to recognise tasks that wait for a review.
+      // Without the list of statuses, tasks that wait for a review can't be recognised.
       if (ids) store.ensureTaskStatuses().catch(() => {})
       for (const id of ids.split('\n')) if (id) store.ensureProjectTaskSummaries(id).catch(() => {})
     },

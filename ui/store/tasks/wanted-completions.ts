@@ -8,9 +8,9 @@ type Work = Pick<GitLogCommit, 'sha' | 'parents'>
 type Tasks = Pick<AppState, 'tasks'>
 interface Wanted {
   into: string | null
-  /** Column and approval of the task at that time. */
+  /** The task's column and approval when the merge was started. If they change, the task isn't completed. */
   place: string | null
-  /** Head of the work to merge, once it is known. */
+  /** The last commit of the work that must be merged, once it is known. */
   sha?: string
 }
 const KEY = 'velmora:wantedCompletions'
@@ -20,7 +20,7 @@ function placeOf({ tasks }: Tasks, taskId: string): string | null {
   const task = findTaskById(tasks, taskId)
   return task ? `${task.status} ${task.workflow.completion?.state}` : null
 }
-// Stored, as the window may be closed while conflicts are resolved.
+// Stored in the browser, because the window may be closed before the conflicts are resolved.
 function store(): void {
   const known = [...wanted].filter(([, { sha }]) => sha)
   try {
@@ -30,7 +30,7 @@ function store(): void {
 function forget(taskId: string): void {
   if (wanted.delete(taskId)) store()
 }
-/** Restores the stored entries, and removes those of tasks that are moved. */
+/** Restores the stored entries. An entry is removed when its task is moved. */
 export function followWantedCompletions(state: Tasks): void {
   try {
     const stored: unknown = JSON.parse(localStorage.getItem(KEY) ?? '{}')
@@ -43,8 +43,8 @@ export function followWantedCompletions(state: Tasks): void {
 }
 
 /**
- * Completes the task with the next merge of its work, unless the task is moved or its approval withdrawn first. Call the returned
- * function with the work once it can be merged.
+ * Completes the task as soon as its work is merged, unless the task is moved or its approval withdrawn before. Call the returned
+ * function when it is known which commit must be merged.
  */
 export function completeOnceMerged(
   state: Tasks,
@@ -58,7 +58,10 @@ export function completeOnceMerged(
     store()
   }
 }
-/** Whether this merge has merged the task's work: into the same branch, with at most one more commit for resolved conflicts. */
+/**
+ * Whether this merge contains the task's work. It must go to the expected branch, with at most one additional commit for resolved
+ * conflicts. Returns true only once.
+ */
 export function takeWantedCompletion(taskId: string, into: string, work: Work | null): boolean {
   const own = wanted.get(taskId)
   forget(taskId)

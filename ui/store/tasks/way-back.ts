@@ -13,11 +13,11 @@ import { finishedTaskToast } from './tell-finished-task.ts'
 
 const START_MS = 12_000
 
-/** Moves a task. Undo moves it back as long as it stays there and the same pane is focused. */
+/** Moves a task and offers Undo. That is possible as long as the task stays there and the same pane has the focus. */
 export function moveWithWayBack(
   state: AppState,
   { id, number, projectId, status: from, title }: Task,
-  /** `agentStart` describes the agent that starts in the new column. */
+  /** `status` is the new column. `agentStart` says which agent starts there. */
   { status: to, agentStart = '' }: { status: string; agentStart?: string },
   move: () => Promise<Task>,
   moveBack: (place: TaskPlace & { cancelRunningStep?: boolean }) => Promise<Task | null>,
@@ -37,7 +37,7 @@ export function moveWithWayBack(
   const startToast = `agent-start:${id}`
   async function takeBack(cancelRunningStep: boolean): Promise<void> {
     isTaken = true
-    // Waits for the move, as the backend might otherwise get both in the wrong order.
+    // Waits until the backend has moved the task. Otherwise, both requests might arrive in the wrong order.
     await moving.catch(() => {})
     const task = findTaskById(tasks, id)
     const place = task && resolveTaskDropPlacement(task, from, listColumn(), next?.id ?? null, 'before')
@@ -61,7 +61,7 @@ export function moveWithWayBack(
       (isMoving || findTaskById(tasks, id)?.status === to),
     takeBack: () => takeBack(false),
   })
-  /** The user may not expect that the column starts an agent, which costs money. */
+  /** Tells the user that the move has started an agent, which costs money. */
   async function tellStart(): Promise<void> {
     await moving
     const stop = () => void attempt(state, takeBack(true))

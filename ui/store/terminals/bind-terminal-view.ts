@@ -22,7 +22,7 @@ interface TerminalViewOptions {
   heldLines: () => number
   writeBytes: (bytes: Uint8Array, done: () => void) => void
   recreateRenderer: () => void
-  /** Called for input: the pane then becomes the owner of the runtime key. */
+  /** Called when the user types. If several panes show the same terminal, the one with the last input then controls it. */
   claimScriptOwner: (runtimeKey: string, paneId: string) => void
   onState: (state: TerminalPaneState) => void
   onPhase: (phase: TerminalAttachPhase) => void
@@ -32,22 +32,22 @@ interface TerminalViewOptions {
   onError: (error: unknown) => void
 }
 export interface TerminalViewBinding {
-  /** Changes when a new view is attached. */
+  /** Id of the terminal's view in the backend. It changes when a new view is attached. */
   readonly viewId: string | null
-  /** The first size attaches the view, later ones resize it. */
+  /** Sets the terminal's size. The first call attaches the view, later ones resize it. */
   syncTerminalView: (size: TerminalSize) => void
-  /** Returns the text, or null if it can't be sent. */
+  /** Sends typed text to the terminal. Returns the text, or null if it can't be sent. */
   writeTerminalData: (text: string) => string | null
   resync: () => void
   setHidden: (hidden: boolean) => void
-  /** While held, the view shows no new output. */
+  /** While true is set, the view shows no new output. */
   setHeld: (held: boolean) => void
-  /** Closes the view; the next size opens a new one. */
+  /** Closes the view. A new one is attached when the size is set again. */
   reset: () => void
   dispose: () => void
 }
 
-/** Text typed into a view that was closed before it was attached, for the next view. By pane and runtime key. */
+/** Text typed into a view that was closed before it was attached. The next view of the same pane and terminal sends it. */
 const unsent = new Map<string, string>()
 
 let counter = 0
@@ -88,7 +88,7 @@ export function bindTerminalView(options: TerminalViewOptions): TerminalViewBind
       onError,
       onInputRejected: reason => onError(new Error(terminalInputRejectionMessage[reason])),
     })
-    // Output sent during a disconnection is lost, and the backend no longer knows the view.
+    // After a reconnection, the view must be attached again: the backend has forgotten it, and the output in between is missing.
     let identity = connectivity.recoveryIdentity
     const unfollow = connectivity.onReady(() => {
       if (connectivity.recoveryIdentity === identity) return

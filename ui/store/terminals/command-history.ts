@@ -9,15 +9,20 @@ type Entries = readonly TerminalCommandHistoryEntry[]
 
 const LIMIT = 200
 
-/** Loaded history by place, until it changes, as the arrow keys read it at each press. */
+/**
+ * Loaded command histories, by terminal and project. The arrow keys read them at each press, so they are kept until a command is
+ * added.
+ */
 const held = new Map<string, Promise<Entries>>()
 
-/** Each change clears all lists, as they include commands from other terminals. */
+/** Call when a command was added. All lists are dropped, because each includes commands from other terminals. */
 export function forgetCommandHistory(): void {
   held.clear()
 }
 
-/** The terminal's commands, then those of its project, then all others; each list with the newest first. */
+/**
+ * Loads the commands that were run in the terminal, then those of its project, then all others. Each part begins with the newest.
+ */
 export function loadCommandHistory({ runtimeKey, projectId }: CommandHistoryPlace): Promise<Entries> {
   if (!hasBackend()) return Promise.resolve([])
   const key = JSON.stringify([runtimeKey, projectId])
@@ -32,7 +37,7 @@ export function loadCommandHistory({ runtimeKey, projectId }: CommandHistoryPlac
     ],
   )
   held.set(key, loading)
-  // Failed requests aren't kept, so that the next call tries again.
+  // A failed request is forgotten, so that the next call tries again.
   loading.catch(() => held.get(key) === loading && held.delete(key))
   return loading
 }

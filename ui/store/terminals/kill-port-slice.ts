@@ -7,7 +7,7 @@ import { isValidKillPort, saveLastKillPort } from './last-kill-port.ts'
 export interface KillPortSlice {
   openKillProcessOnPortDialog: () => void
   cancelKillProcessOnPortDialog: () => void
-  /** Ends the processes that listen on the port. Null if that fails; `state.error` has the reason. */
+  /** Ends the processes that listen on the port. Resolves with null on failure; `state.error` has the reason. */
   killProcessOnPort: (port: number | null) => Promise<CommandResult<'kill_processes_on_port'> | null>
 }
 

@@ -4,7 +4,7 @@ const MAX_TCP_PORT = 65535
 export function isValidKillPort(port: unknown): port is number {
   return Number.isInteger(port) && (port as number) >= 1 && (port as number) <= MAX_TCP_PORT
 }
-/** The port that was freed last; survives a reload. */
+/** Returns the port that was freed last. The browser stores it, so that the dialog can propose it again. */
 export function loadLastKillPort(): number | null {
   const port = Number(globalThis.localStorage?.getItem(KEY))
   return isValidKillPort(port) ? port : null

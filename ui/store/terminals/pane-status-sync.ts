@@ -1,5 +1,5 @@
 export interface PaneStatusSync {
-  /** Never rejects, as the next event or load corrects the statuses. */
+  /** Reloads the statuses of all terminals, scripts and threads. Never rejects, because the next event or load corrects them. */
   refreshPaneStatuses: () => Promise<void>
   refreshPaneStatusesSoon: () => void
   /** Reloads the statuses during and after an action that changes them. */

@@ -16,15 +16,15 @@ const saysTheSame = (one: PaneStatus | undefined, other: PaneStatus) =>
   one.displayStatus === other.displayStatus &&
   one.detail === other.detail &&
   one.source === other.source
-/** Replaces only changed statuses, so that computed values for others don't run. */
+/** Updates the stored statuses, but replaces only changed ones. Computed values that read others then don't run again. */
 function takeStatuses(held: Record<string, PaneStatus>, listed: ReadonlyMap<string, PaneStatus>): void {
   for (const key of Object.keys(held)) if (!listed.has(key)) delete held[key]
   for (const [key, status] of listed) if (!saysTheSame(held[key], status)) held[key] = status
 }
 
-/** Statuses of terminals, scripts and threads by runtime key, with or without a pane. */
+/** Keeps the status of each terminal, script and thread, even if no pane shows it. */
 export function createPaneStatusesSlice(state: AppState): PaneStatusesSlice {
-  /** Events received during each running request. They are newer than its list. */
+  /** One entry for each running request, with the events received since it began. These are newer than the requested list. */
   const reported = new Set<Map<string, PaneStatus>>()
   let newest: Map<string, PaneStatus>
   const arePaneStatusesKnown = ref(false)

@@ -15,7 +15,7 @@ import { createPaneStatusSync } from './pane-status-sync.ts'
 
 export interface TerminalSessionsSlice {
   loadTerminalHistories: () => Promise<void>
-  /** Applies a pane's state unless a newer one is known. */
+  /** Stores the state of a terminal's pane, unless a newer one is known. */
   handleTerminalState: (event: { state: TerminalPaneState }) => void
   /** Registers the pane in the backend without starting anything. */
   ensureTerminalPane: (paneId: string) => Promise<void>
@@ -23,26 +23,26 @@ export interface TerminalSessionsSlice {
   restartScript: (paneId: string) => Promise<void>
   /** Resolves when all processes of the script have ended. */
   stopScript: (paneId: string) => Promise<void>
-  /** Whether a start is pending, possibly until the former run has ended. */
+  /** Whether the script is about to start. It may still be waiting for its previous run to end. */
   isScriptStarting: (paneId: string) => boolean
   isScriptStopping: (paneId: string) => boolean
-  /** True until the second run has started. Stopping the script meanwhile stops that one. */
+  /** Whether a restart is in progress. Stopping the script during that time stops the new run. */
   isScriptRestarting: (paneId: string) => boolean
   runAllInActiveTab: () => Promise<void>
   restartAllInActiveTab: () => Promise<void>
   stopAllInActiveTab: () => Promise<void>
   clearTerminalPane: (paneId: string) => Promise<void>
   detachTerminalPane: (paneId: string) => Promise<void>
-  /** Removes closed panes; their processes continue. Panes that show something else by now are kept. */
+  /** Tells the backend that panes were closed. Their processes continue. Panes that show something else by now are kept. */
   detachRemovedPanes: (panes: readonly { paneId: string; key: string | null }[]) => Promise<void>
-  /** Makes this pane the owner of the runtime key, as the user has typed there. */
+  /** If several panes show the same terminal, the one in which the user types controls it. Call this at input. */
   claimScriptOwner: (runtimeKey: string, paneId: string) => void
   resetScriptStatus: (runtimeKey: string) => void
   markBackendRuntimesLost: (message: string) => void
 }
 type Command = 'start_terminal_panes' | 'restart_terminal_panes' | 'stop_terminal_panes'
 
-/** Sequence numbers are only comparable within a session. */
+/** Whether `next` is older than the stored state. States can only be compared within the same session. */
 export function isStaleTerminalPaneState(next: TerminalPaneState, held: TerminalPaneState): boolean {
   if (next.key !== held.key || next.sessionId !== held.sessionId) return false
   return next.epoch < held.epoch || (next.epoch === held.epoch && next.stateSeq <= held.stateSeq)
@@ -83,7 +83,7 @@ export function createTerminalSessionsSlice(
     if (next.sessionId) state.sessionScriptMap[next.sessionId] = next.key
   }
 
-  /** Concurrent calls for the same pane share one promise. */
+  /** Runs an action for a pane. If the same action is already running, returns its promise instead. */
   function once(
     running: Map<string, Promise<void>>,
     paneId: string,
@@ -129,7 +129,7 @@ export function createTerminalSessionsSlice(
       }
     })
   async function stopScript(paneId: string): Promise<void> {
-    // Waits for a pending start, so that the new run is stopped, not the one that a restart is ending.
+    // During a restart, waits for the new run to start, because that is the one to stop.
     if (starting.has(paneId)) await starting.get(paneId)?.catch(() => {})
     await once(stopping, paneId, async () => {
       if (state.terminalPanes[paneId]) await send('stop_terminal_panes', paneId, runOf(paneId))
@@ -137,7 +137,7 @@ export function createTerminalSessionsSlice(
   }
   const listRunnable = (withShells: boolean) =>
     listRunnablePanes(getTab(state, state.activeTabId).root, { withShells }).map(({ id }) => id)
-  /** Returns whether there were any scripts. */
+  /** Runs an action for each script of the active tab. Returns whether there were any. */
   async function forActiveScripts(work: (paneId: string) => Promise<void>): Promise<boolean> {
     const panes = listRunnable(false)
     for (const paneId of panes) await work(paneId)
@@ -174,7 +174,7 @@ export function createTerminalSessionsSlice(
         const thread = state.aiThreadSummaries[id]
         return thread?.busy ? `“${thread.title}”` : []
       })
-      // Agents aren't stopped by this command, so a toast names those at work.
+      // This command doesn't stop agents, so a toast names those that are still working.
       if (names.length)
         useToastQueue().add({
           title: 'Agents work on',

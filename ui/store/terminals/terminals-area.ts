@@ -13,7 +13,7 @@ import { createTunnelsSlice, type TunnelsSlice } from './tunnels-slice.ts'
 export interface TerminalsOperations
   extends KillPortSlice, PaneStatusesSlice, TerminalSessionsSlice, TunnelsSlice {}
 
-/** The backend refuses these requests from devices without access to terminals. That isn't an error. */
+/** Ignores the error if this device may not use terminals. The backend then refuses these requests, which is expected. */
 function allowNoTerminals(error: unknown): void {
   if (!toErrorMessage(error).includes('Remote terminals and scripts are both disabled')) throw error
 }

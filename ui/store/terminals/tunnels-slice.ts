@@ -12,7 +12,8 @@ export interface TunnelsSlice {
 }
 
 export function createTunnelsSlice(state: AppState): TunnelsSlice {
-  // Tunnels are only updated by events, as a reply could arrive after newer events.
+  // Starting or stopping a tunnel doesn't update the state. The backend's event does that, because a reply could arrive after a
+  // newer event.
   return {
     async startCloudflareTunnel(runtimeKey, sourceUrl) {
       const { key, sessionId, status } =

@@ -5,7 +5,10 @@ import { followAppData, followDashboards } from '@/model/explorer/stored-explore
 import { changedAppData } from '@/model/workspace/stored-data.ts'
 import { createStaleResultGuard } from '../../app/stale-results.ts'
 
-/** Replaces only the records that changed, so that computed values and components that read the others don't run again. */
+/**
+ * Updates projects and other stored records. Unchanged records keep their object, so that components that only read those aren't
+ * rendered again.
+ */
 export function applyAppDataChange(state: AppState, change: Partial<AppDataChange>): void {
   const changed = changedAppData(toRaw(state.data), change)
   Object.assign(state.data, changed)
@@ -13,7 +16,10 @@ export function applyAppDataChange(state: AppState, change: Partial<AppDataChang
   else if (changed.dashboards) followDashboards(state, toRaw(state.data))
 }
 
-/** Applies the records that a command returned, unless the page has reconnected to another backend meanwhile. */
+/**
+ * Waits for a command and applies the records that it returned. They are ignored if the page has meanwhile connected to another
+ * backend.
+ */
 export async function changeAppData<Change extends Partial<AppDataChange>>(
   state: AppState,
   answer: Promise<Change>,

@@ -14,14 +14,15 @@ const SAVE_DELAY_MS = 500
 type DashboardSavePayload = Omit<SavedDashboard, 'id'> & { dashboardId: string | null }
 
 export interface DashboardSaves {
-  /** Sets the tab's layout; false if it is unchanged. */
+  /** Changes the tab's layout. Returns false if the layout is the same as before. */
   changeLayout: (tab: WorkspaceTab, root: LayoutNode | null) => boolean
-  /** Call after every change to a tab's layout: renames a workspace tab, and schedules the save of a dashboard. */
+  /** Call after every change to a tab's layout. A workspace tab gets a new name; a dashboard is saved after a delay. */
   markDashboardDirty: (tab: WorkspaceTab) => void
-  /** Saves now, without the delay. Resolves to whether all of the given tabs are saved. */
+  /** Saves the dashboards in these tabs immediately. Resolves to whether all of them are saved. */
   flushDirtyDashboards: (tabs: readonly WorkspaceTab[]) => Promise<boolean>
   /**
-   * `describe` runs when the earlier writes are done, so that it sees their results. `take` runs before the next write begins.
+   * Creates or changes a dashboard. `describe` is called when all earlier saves are done, so that it sees their results. `take`
+   * is called before the next save begins.
    */
   upsertDashboard: (
     describe: () => DashboardSavePayload,
@@ -31,13 +32,16 @@ export interface DashboardSaves {
   replaceSavedDashboards: (describe: () => SavedDashboard[]) => Promise<boolean>
 }
 
-/** Sends writes of dashboards one after another, so that no save overtakes a rename or a deletion. */
+/**
+ * Saves, renames and deletes dashboards. The requests are sent one after another, so that a save can't undo a later rename or
+ * deletion.
+ */
 export function createDashboardSaves(state: AppState): DashboardSaves {
   let queue: Promise<unknown> = Promise.resolve()
   let timer: ReturnType<typeof setTimeout> | undefined
   onAppStateReset(state, () => clearTimeout(timer), { detached: true })
 
-  /** Resolves to the backend's reply, or to null if the request failed or the state was reset. */
+  /** Sends a request after all earlier ones. Resolves to the reply, or to null if the request failed or the state was reset. */
   function write<T>(
     request: () => Promise<T>,
     changeOf: (reply: T) => AppDataChange,
@@ -91,12 +95,12 @@ export function createDashboardSaves(state: AppState): DashboardSaves {
         name,
         icon,
         attachedProjectId: known?.attachedProjectId ?? null,
-        // With null, the backend would keep the environments that were saved before.
+        // An empty object, not null: with null, the backend would keep the worktrees that were saved before.
         activeEnvByProject: { ...activeEnvByProject },
         root,
       }
     })
-    // Changes made during the save keep the tab dirty: the next save writes them.
+    // If the tab was changed during the save, it remains unsaved, and the next save contains the changes.
     const isCurrent = tab.root === sent.root && tab.activeEnvByProject === sent.activeEnvByProject
     if (saved && tab.dashboardId === saved.id && isCurrent)
       Object.assign(tab, { name: saved.name, icon: saved.icon, dirty: false, readOnly: true })

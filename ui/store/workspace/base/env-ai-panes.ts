@@ -14,20 +14,23 @@ type EnvPlace = Pick<ProjectEnv, 'id' | 'rootPath'>
 export type AiLeaf = LayoutLeaf & { binding: AiBinding }
 export const isAiLeaf = (leaf: LayoutLeaf): leaf is AiLeaf => leaf.binding?.kind === 'ai'
 
-/** The pane's threads that work in the environment. */
+/** Returns the threads in this pane that work in the given folder or worktree. */
 export function threadKeysInEnv(binding: AiBinding, envId: string, envs: readonly EnvPlace[]): string[] {
   return paneThreadTabs(binding).filter(
     id => getBindingEnvId({ ...binding, ...threadContextOf(binding, id) }, envs) === envId,
   )
 }
 
-/** Threads stay in their environment: a pane that switches to another environment shows another of its threads. */
+/**
+ * Decides which thread a pane shows when the tab switches to another worktree. Threads never move: the pane shows another of its
+ * threads.
+ */
 export interface EnvAiPanes {
-  /** Chooses the one pane that switches to the environment. The other AI panes of the tab stay where they are. */
+  /** Chooses the pane that switches to the worktree. The tab's other AI panes stay as they are. */
   findPaneFor: (leaves: readonly AiLeaf[], inUse: AiLeaf, envId: string, envs: readonly EnvPlace[]) => AiLeaf
-  /** Shows the pane's latest thread in that environment, or else a new one. */
+  /** Shows the pane's latest thread in that worktree. If there is none, begins a new one. */
   enterEnv: (leaf: AiLeaf, project: Project, env: EnvPlace, envs: readonly EnvPlace[]) => LayoutLeaf
-  /** Removes the threads whose folders are gone, except those with turns or unsent text. */
+  /** Removes threads whose worktree was deleted from the pane. Threads with messages or unsent text stay. */
   leaveFolders: (
     leaf: AiLeaf,
     project: Project,
@@ -41,11 +44,11 @@ export function createEnvAiPanes(
   store: { preCreateFreshAiSession: (paneId: string, binding: AiBinding) => void },
 ): EnvAiPanes {
   const findSession = (threadId: string) => state.aiSessions[aiThreadSessionKey(threadId)]
-  /** An empty thread, created only by switching environments: it would remain as an empty tab. */
+  /** Whether the thread is empty. It was then only created by switching worktrees, and would remain as an empty tab. */
   const isUnused = (threadId: string) => isSessionUnused(findSession(threadId))
   /**
-   * A thread is kept if it has turns or unsent text: the next prompt gives it a new worktree. So is one whose session isn't
-   * loaded yet, as its unsent text isn't known.
+   * Whether a thread stays although its worktree was deleted. It does if it has messages or unsent text: its next prompt then
+   * creates a new worktree. It also does if its session isn't loaded, because the unsent text is unknown.
    */
   const goesOn = (threadId: string) =>
     !!state.aiThreadSummaries[threadId]?.turnCount ||
@@ -62,7 +65,7 @@ export function createEnvAiPanes(
   return {
     findPaneFor(leaves, inUse, envId, envs) {
       const hasOne = ({ binding }: AiLeaf) => threadKeysInEnv(binding, envId, envs).length > 0
-      // The pane returns from an environment in which its thread was never used.
+      // The pane's thread was never used, so the pane returns to its previous thread in the other worktree.
       if (inUse.binding.threadId && isUnused(inUse.binding.threadId) && hasOne(inUse)) return inUse
       const isThere = ({ binding }: AiLeaf) => getBindingEnvId(binding, envs) === envId
       const all = [inUse, ...leaves]
@@ -91,7 +94,8 @@ export function createEnvAiPanes(
       if (!dead.length) return leaf
       const left = threadsAfterClose(threads, binding.threadId, dead)
       if (!left) return begin(leaf, project, project.path, [])
-      // A thread whose worktree was gone long before was opened only to be read. A new thread begins in the project instead.
+      // The remaining thread lost its worktree long ago, and was only opened to be read. The pane begins a new thread in the
+      // project instead.
       const { cwd, projectRootPath } = threadContextOf(binding, left.threadId)
       const isOld = !!projectRootPath && !envs.some(({ rootPath }) => isPathInside(cwd, rootPath))
       if (isOld && dead.includes(binding.threadId ?? ''))

@@ -1,8 +1,8 @@
 import { shallowReactive } from 'vue'
 
-/** A reactive map: setting a key again replaces its entry. */
+/** A reactive map of registered entries. Registering a key again replaces its entry. */
 export interface KeyedEntries<T> {
-  /** The returned function removes this entry, but not a later one under the same key. */
+  /** Registers an entry. The returned function removes it, but not a later entry with the same key. */
   set: (key: string, entry: T) => () => void
   get: (key: string) => T | null
   list: () => T[]
@@ -13,7 +13,7 @@ export function createKeyedEntries<T>(): KeyedEntries<T> {
   return {
     set(key, entry) {
       const held = { entry }
-      // A replaced entry moves to the end of the list.
+      // Deleted first, so that the new entry moves to the end of the list.
       entries.delete(key)
       entries.set(key, held)
       return () => {

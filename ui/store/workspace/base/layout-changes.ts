@@ -33,14 +33,14 @@ export function showStackMember(root: LayoutNode, stackId: string, paneId: strin
     stack.panes.findIndex(({ id }) => id === paneId),
   )
 }
-/** Returns the same tree if that member is active already. */
+/** Shows another pane of a stack. Returns the same tree if that pane is already shown. */
 export function setStackIndex(root: LayoutNode, stackId: string, index: number): LayoutNode {
   const stack = findLayoutNode(root, stackId)
   if (stack?.kind !== 'stack') return root
   const activeIndex = clampStackIndex(index, stack.panes.length)
   return activeIndex === stack.activeIndex ? root : replaceNode(root, stackId, { ...stack, activeIndex })
 }
-/** Replaces splits as well, which `mapLayoutPanes` doesn't visit. */
+/** Replaces a node of the tree by its id. Unlike `mapLayoutPanes`, this also finds splits. */
 export function replaceNode(root: LayoutNode, id: string, node: LayoutNode): LayoutNode {
   if (root.id === id) return node
   if (root.kind !== 'split') return root
@@ -80,7 +80,7 @@ function findWhatIsLeft(root: LayoutNode, former: LayoutNode): LayoutNode | null
   return parts.map(part => findWhatIsLeft(root, part)).find(part => part) ?? null
 }
 
-/** Replaces the pane's binding, and drops what the leaf stored for the old one. */
+/** Shows something else in the pane. Drops what was stored for its former content. */
 export function replaceLeafContent({ id }: LayoutLeaf, binding: PaneBinding): LayoutLeaf {
   return { ...createBoundLeaf(binding), id }
 }
@@ -100,7 +100,7 @@ export function withShellLabels(root: Root, labels: Readonly<Record<string, stri
   )
 }
 
-/** Binds the anchor pane if it is empty; otherwise adds a pane beside it. Returns the pane with the binding. */
+/** Shows something in the anchor pane if that is empty. Otherwise, adds a pane beside it. Returns the pane that is used. */
 export function insertBindingBeside(
   root: Root,
   binding: PaneBinding,

@@ -16,7 +16,7 @@ import type { PaneRuntimeRelease } from './pane-runtimes.ts'
 import type { TabFocus } from './tab-focus.ts'
 import type { WorkspaceSelectors } from './workspace-selectors.ts'
 
-/** Layout trees are immutable, so snapshots share them with the state. */
+/** The layout before or after an undo step. Layout trees are immutable, so snapshots share them with the state. */
 interface LayoutHistorySnapshot {
   tabs: WorkspaceTab[]
   activeTabId: string
@@ -38,32 +38,39 @@ export interface LayoutHistory {
   canUndo: ComputedRef<boolean>
   canRedo: ComputedRef<boolean>
   /**
-   * Refused, with the ids of the panes in the way, if the step would remove a pane that is at work or a used terminal: work would
-   * go on unseen, and redo would bring back an empty terminal.
+   * Reverts the last change of tabs and panes. Refused if that would remove a pane in which something runs, or a terminal that
+   * was used: the work would continue unseen, and redo would only bring back an empty terminal. Resolves to the ids of those
+   * panes.
    */
   undo: () => Promise<readonly string[]>
   redo: () => Promise<readonly string[]>
   /**
-   * Runs a change as one undo step; nested calls join it. Returns the step's number, or null if nothing changed or the call was
-   * nested. `dashboardsBefore` is for a change that follows an awaited write of dashboards: undo restores these too, and the wait
-   * isn't part of the step.
+   * Runs a change as one undo step. Nested calls belong to the same step. Returns the step's number, or null if nothing changed
+   * or the call was nested. If a dashboard was saved before the change, pass the dashboards as they were before that: undo
+   * restores these, too.
    */
   commitHistoryMutation: (change: () => void, dashboardsBefore?: SavedDashboard[]) => number | null
-  /** Like `commitHistoryMutation`, for a change that may be asynchronous. A synchronous one is done when the call returns. */
+  /**
+   * Like `commitHistoryMutation`, but the change may be asynchronous. If it is synchronous, it is done when this function
+   * returns.
+   */
   commitHistoryMutationAsync: (change: () => MaybePromise<unknown>) => Promise<number | null>
-  /** For changes that only follow navigation: they create no undo step. */
+  /** Runs a change that creates no undo step, because it only follows navigation. */
   changeWithoutStep: (change: () => void) => void
-  /** Removes tabs whose project or folder is gone, also from all snapshots: undo can't restore them. */
+  /** Removes tabs whose project or folder is gone. They are also removed from the history, because undo couldn't restore them. */
   removeForGood: (isGone: (tab: WorkspaceTab) => boolean, remove: () => void) => void
-  /** Marks the step as one that closed panes. `putBack` restores them once there are later steps, when undo no longer would. */
+  /**
+   * Records that a step has closed panes. If there are later steps, a plain undo no longer restores the panes, but `putBack`
+   * does.
+   */
   noteClosing: (step: number | null, closed?: Omit<ClosedPanes, 'at'>) => void
   /** Whether the next undo restores closed panes. */
   canReopen: () => boolean
-  /** The panes closed last, unless they are open again. */
+  /** Returns the panes that were closed last, or null if they are open again. */
   findClosed: () => ClosedPanes | null
   /** Whether nothing was changed, undone or redone since this step. */
   isLastStep: (step: number) => boolean
-  /** `performance.now()` of the last step. */
+  /** Time of the last step, as returned by `performance.now()`. */
   lastStepAt: () => number
 }
 
@@ -77,7 +84,7 @@ function equal(a: unknown, b: unknown): boolean {
   )
 }
 
-/** Undo restores what a pane shows and its title, but keeps its current view, such as the scroll position. */
+/** Returns a layout from the history for undo. Panes that are still open keep their current view, such as the scroll position. */
 function withCurrentViews(
   root: LayoutNode | null,
   find: (paneId: string) => LayoutLeaf | null,
@@ -124,7 +131,7 @@ export function createLayoutHistory(
 
   const closings = new WeakSet<LayoutHistorySnapshot>()
   const copies = new WeakMap<WorkspaceTab, WorkspaceTab>()
-  /** Snapshots share the copy of an unchanged tab. */
+  /** Copies a tab for a snapshot. If the tab hasn't changed, the copy of the previous snapshot is used again. */
   function copyTab(tab: WorkspaceTab): WorkspaceTab {
     const current = toRaw(tab)
     const known = copies.get(current)
@@ -143,7 +150,7 @@ export function createLayoutHistory(
     savedShellIds: [...state.explorer.savedShellIds],
     shellLabels: { ...state.explorer.shellLabels },
   })
-  /** Moving the focus or switching tabs alone is no undo step. */
+  /** Whether both snapshots have the same tabs and panes. Moving the focus or switching tabs alone is no undo step. */
   function isSameLayout(before: LayoutHistorySnapshot, after: LayoutHistorySnapshot): boolean {
     const { activeTabId, focusedPaneByTab, recentTabIds } = before
     return equal(before, { ...after, activeTabId, focusedPaneByTab, recentTabIds })
@@ -173,7 +180,7 @@ export function createLayoutHistory(
     const removed = runtimes.snapshotPaneBindings()
     const find = (paneId: string) => findPaneNode(state, paneId)?.leaf ?? null
     const edits = new Map(state.tabs.map(({ id, templateEdit }) => [id, templateEdit]))
-    // A save under way would write the layout that is being undone.
+    // If a dashboard is being saved right now, the save contains the layout that is being undone.
     const unsaved = new Set(state.tabs.flatMap(({ dirty, id }) => (dirty ? id : [])))
     const tabs = snapshot.tabs.map(tab => ({
       ...tab,
@@ -198,12 +205,12 @@ export function createLayoutHistory(
     const active = findWorkspaceTab(state, state.activeTabId)
     const paneId = active && getPreferredPaneId(state, active)
     if (paneId && findLeaf(active.root, paneId)) focus.requestPaneFocus(paneId)
-    // Dashboards that changed, or whose save was under way, are saved again as restored.
+    // Dashboards that have changed are saved again with the restored layout. So are those that were being saved.
     state.tabs.filter(({ dirty, id }) => dirty || unsaved.has(id)).forEach(saves.markDashboardDirty)
     runtimes.queuePaneDetach(removed())
     return true
   }
-  /** The panes whose work would continue without a pane after the restore. */
+  /** Returns the panes that undo must not remove, because their work would continue without a pane. */
   function listPanesToKeep(target: LayoutHistorySnapshot): string[] {
     const [now, then] = [state.tabs, target.tabs].map(tabs => getPaneBindingMap(tabs.map(({ root }) => root)))
     const stays = new Set([...then!.values()].flatMap(listRuntimeKeys))

@@ -5,12 +5,12 @@ import { listRuntimeKeys, type PaneRuntime } from '@/model/workspace/panes/pane-
 import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
-/** More lines would fill half of a phone's screen. */
+/** How many names of closed panes the toast lists. More would fill half of a phone's screen. */
 const MAX_LISTED = 4
 
 interface LayoutStep {
   title: string
-  /** Names of what was closed; the toast lists the first ones. */
+  /** Names of everything that was closed. The toast only lists the first ones. */
   description: readonly string[]
   /** The step's number in the layout history; null if there is nothing to undo. */
   step: number | null
@@ -18,17 +18,17 @@ interface LayoutStep {
   panes?: readonly string[]
   /** Threads and terminals that are no longer shown. */
   gone: readonly PaneRuntime[]
-  /** Restores only what this step closed, when later steps make a plain undo impossible. */
+  /** Restores only what this step has closed. Used when later steps make a plain undo impossible. */
   putBack: () => unknown
 }
 
-/** An agent whose turn has ended with an open question doesn't run: it waits. */
+/** Says how a closed thread goes on. If its agent has ended its turn with a question, it doesn't run, but waits. */
 export const tellUnfinished = (thread: Pick<AiThreadSummary, 'busy'> | undefined): string =>
   thread?.busy === false ? 'waits for you' : 'still runs'
 
 /**
- * Adds to the names of closed panes that their thread or command still runs, or that a prompt wasn't sent. Background threads of
- * a pane get a name too. Returns the ids of those that still run.
+ * Completes the names of closed panes: whether their thread or command still runs, or that a prompt wasn't sent. A pane's
+ * background threads get a name, too. Returns the ids of those that still run.
  */
 export function noteLeftRunning(
   context: Pick<WorkspaceContext, 'getOpenPanesForScript' | 'isAtWork' | 'state'>,
@@ -39,7 +39,7 @@ export function noteLeftRunning(
     listRuntimeKeys(pane).flatMap(key => {
       const id = key === pane.key ? pane.paneId : key
       const session = context.state.aiSessions[key]
-      // A thread without turns appears in no list, so its unsent prompt would be lost.
+      // A thread without messages appears in no list, so the user must learn here that its prompt wasn't sent.
       const words = session?.turns.length === 0 && session.composer?.text.trim()
       if (words) names.set(id, `“${truncateAtWord(words, 60)}” not sent`)
       if (!context.isAtWork(key) || context.getOpenPanesForScript(key).length) return []
@@ -63,20 +63,21 @@ export function showUndoToastFor(
   const undo = async () => {
     if (context.isLastStep(step)) {
       await context.undo()
-      // On a phone, a tab is shown only once it is activated.
+      // A phone doesn't show the restored tab until it is activated.
       const { activeTabId } = context.state
       if (gone.some(({ paneId }) => findPaneNode(context.state, paneId)?.tab.id === activeTabId))
         context.activateTab(activeTabId)
       return
     }
     await putBack()
-    // `putBack` may have skipped panes whose tab is gone. Releases their threads and terminals.
+    // `putBack` skips panes whose tab is gone. Their threads and terminals are then released.
     return finalize()
   }
   const isBack = () => panes.every(id => findPaneNode(context.state, id))
   const others = description.length - MAX_LISTED
   const told = others > 1 ? [...description.slice(0, MAX_LISTED), `${others} others`] : description
   const offer = { title, description: told.join(', '), finalize, undo }
-  // A pane that was only emptied is in the layout already, so `isBack` would end the offer at once.
+  // If the pane was only emptied, it still exists. `isBack` would then be true from the start and remove the toast, so it is left
+  // out.
   context.showUndoToast(isBack() ? offer : { ...offer, isBack })
 }

@@ -10,13 +10,15 @@ export type Direction = 'back' | 'forward'
 
 export interface NavigationHistory {
   currentLocation: () => Location | null
-  /** Call after moving, with the location before. */
+  /** Call after showing another pane, with the location that was shown before. */
   recordNavigation: (previous: Location | null) => void
   pruneNavigationHistory: () => void
   canNavigate: (direction: Direction) => boolean
-  /** Removes and returns the latest location that still exists and is wanted. */
+  /**
+   * Removes the latest location from the history and returns it. Skips locations that no longer exist or that `isWanted` rejects.
+   */
   popLocation: (direction: Direction, isWanted?: (location: Location) => boolean) => Location | null
-  /** Adds a location to the opposite list after going back or forward. */
+  /** Call after going back or forward. Adds the location that was left to the opposite list. */
   pushLocation: (direction: Direction, location: Location | null) => void
 }
 

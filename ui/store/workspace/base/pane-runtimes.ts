@@ -12,7 +12,7 @@ import type { SessionLifecycle } from '../../ai/sessions/session-lifecycle.ts'
 import type { TerminalSessionsSlice } from '../../terminals/terminal-sessions-slice.ts'
 
 export interface PaneRuntimeRelease {
-  /** Remembers what all panes show. The returned function lists what is no longer shown. */
+  /** Records what all panes show. The returned function lists the threads and terminals that are no longer shown since then. */
   snapshotPaneBindings: () => () => PaneRuntime[]
   /** Releases threads and terminals of closed panes, unless they are shown again. Running agents and scripts continue. */
   queuePaneDetach: (gone: readonly PaneRuntime[]) => void

@@ -29,22 +29,28 @@ import type { WorkspaceSelectors } from './workspace-selectors.ts'
 export type WorktreeEnv = ProjectEnv<GitLinkedWorktree>
 
 export interface ProjectEnvs {
-  /** The project's own checkout, then its worktrees. */
+  /** Returns the places where the project can be worked on: its own folder, then its worktrees. */
   getProjectEnvs: (projectId: string) => WorktreeEnv[]
   getActiveEnvId: (tabId: string, projectId: string) => string
   getTabEnvProjects: (tabId: string) => Project[]
   listThreadPanes: (tabId: string, projectId: string) => AiLeaf[]
-  /** The pane's project. A command that ran in a removed worktree is found by its binding for the project's own folder. */
+  /** Returns the pane's project. If the pane's command ran in a worktree that was removed, the project is still found. */
   getPaneProject: (leaf: LayoutLeaf) => Project | null
-  /** The environment in which a pane works and new panes beside it start; null without a project. */
+  /** Returns the folder or worktree in which a pane works, and in which new panes beside it start. Null without a project. */
   getPaneEnvLocation: (tabId: string, paneId: string) => EnvLocation | null
-  /** The pane's worktree was removed, but its thread or terminal can still be read. */
+  /** Whether the pane's worktree was removed. Its thread or terminal can still be read. */
   isWorktreeGone: (binding: PaneBinding | null) => boolean
-  /** Status of everything that the tab has open in the environment, also of hidden panes; null if there is nothing. */
+  /**
+   * Returns the combined status of everything that the tab has open in this folder or worktree, even in hidden panes. Null if
+   * there is nothing.
+   */
   getEnvDisplayStatus: (tabId: string, projectId: string, envId: string) => string | null
-  /** Moves the binding to the environment in which the tab shows its project, unless it names one itself. */
+  /**
+   * Returns what a new pane shows, moved to the worktree that the tab uses for the project. If a worktree is given already, that
+   * one stays.
+   */
   bindInTab: (tab: WorkspaceTab, binding: PaneBinding) => PaneBinding
-  /** The tab with the environment of one of its panes, for panes that open beside that one. */
+  /** Returns the tab as if it used the worktree of this pane. New panes beside that one then open in the same worktree. */
   tabSeenFrom: (tab: WorkspaceTab, paneId: string | null) => WorkspaceTab
 }
 
@@ -69,7 +75,7 @@ export function createProjectEnvs(
     if (!project) return null
     const envs = getProjectEnvs(project.id)
     const own = getPaneEnvId(leaf, tab, project.id, envs)
-    // The terminal's worktree is gone: new panes beside it start in the tab's environment.
+    // If a terminal's worktree was deleted, new panes beside it start in the worktree that the tab uses.
     const isGone = state.git.linkedWorktrees[project.id] && !findEnv(envs, own)
     const envId = isGone && isTerminalBinding(leaf.binding) ? envIdOf(tab, project.id) : own
     const rootPath = findEnv(envs, envId)?.rootPath ?? worktreePathOfEnvId(envId) ?? project.path
@@ -95,7 +101,7 @@ export function createProjectEnvs(
     getPaneEnvLocation,
     isWorktreeGone(binding) {
       const project = getProjectForBinding(binding)
-      // The worktrees haven't been read yet.
+      // Until the list of worktrees is loaded, none counts as removed.
       if (!project || !state.git.linkedWorktrees[project.id]) return false
       if (isTerminalBinding(binding)) return !findEnv(getProjectEnvs(project.id), getBindingEnvId(binding))
       if (binding?.kind !== 'ai' || !binding.projectRootPath) return false
@@ -117,7 +123,7 @@ export function createProjectEnvs(
       return statuses.length ? aggregateScriptStatus(statuses) : null
     },
     bindInTab(tab, binding) {
-      // The thread gets a new worktree.
+      // The thread will get a new worktree of its own.
       if (binding.kind === 'ai' && binding.target === 'newWorktree') return binding
       const projectId = getProjectForBinding(binding)?.id
       const env = projectId && findEnv(getProjectEnvs(projectId), envIdOf(tab, projectId))
@@ -126,11 +132,11 @@ export function createProjectEnvs(
         : binding
     },
     tabSeenFrom(tab, paneId) {
-      // An empty pane takes the environment of the nearest pane with a binding.
+      // New panes beside an empty pane use the worktree of the nearest pane that isn't empty.
       const isEmpty = !!paneId && findLeaf(tab.root, paneId)?.binding === null
       const beside = isEmpty ? listByNearness(tab.root, paneId).find(({ binding }) => binding)?.id : paneId
       const place = beside && getPaneEnvLocation(tab.id, beside)
-      // The worktree is gone, so nothing can open in it.
+      // The pane's worktree was deleted, so nothing can open there.
       if (!place || !findEnv(getProjectEnvs(place.projectId), place.envId)) return tab
       return { ...tab, activeEnvByProject: { ...tab.activeEnvByProject, [place.projectId]: place.envId } }
     },

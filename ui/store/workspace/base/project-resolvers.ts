@@ -11,7 +11,7 @@ import { type EnvLocation, isSameEnvLocation } from '@/model/workspace/panes/pan
 import { computedEach } from '../../app/computed-each.ts'
 
 export type OwnedScript = ProjectScript & { projectId: string }
-/** A path inside a project or one of its worktrees. */
+/** A path inside a project or one of its worktrees, relative to that folder. */
 export interface WorkspacePlace extends EnvLocation {
   relativePath: string
 }
@@ -21,13 +21,18 @@ export interface ProjectResolvers {
   getScriptById: (scriptId: string) => OwnedScript | null
   getProjectById: (projectId: string | null | undefined) => Project | null
   getProjectForCwd: (path: string | null | undefined) => Project | null
-  /** Depends only on the projects' folders, so that other changes of a project don't cause a recomputation. */
+  /**
+   * Returns the id of the project that contains the path. It only depends on the projects' folders, so other changes of a project
+   * cause no recomputation.
+   */
   getProjectIdForCwd: (path: string | null | undefined) => string | null
   getProjectForBinding: (binding: PaneBinding | null) => Project | null
   getLayoutProject: (root: LayoutNode | null) => Project | null
-  /** The project chosen for a saved dashboard, or else that of its layout. */
+  /** Returns the project that was chosen for a saved dashboard. Without a choice, it is the project of the panes in it. */
   getDashboardProject: (dashboardId: string | null | undefined) => Project | null
-  /** Null for paths outside of all projects, and for the projects' own folders. */
+  /**
+   * Finds the worktree that contains the path. Null for paths outside of all projects, and for those in a project's own folder.
+   */
   resolveWorkspaceLocation: (path: string | null | undefined) => WorkspacePlace | null
 }
 
@@ -40,11 +45,11 @@ function ownedScripts(projectId: string, groups: readonly ScriptGroup[]): Map<st
 export function createProjectResolvers(state: AppState): ProjectResolvers {
   const projects = computed(() => new Map(state.data.projects.map(project => [project.id, project])))
   const scriptsOf = computedEach(({ id: projectId, scriptGroups }: Project) =>
-    // Scripts are always replaced as a whole. Making each of thousands reactive would be slow.
+    // `toRaw`, because making each of thousands of scripts reactive would be slow. Scripts are always replaced as a whole.
     ownedScripts(projectId, toRaw(scriptGroups)),
   )
   const allScripts = computed(() => new Map(state.data.projects.flatMap(project => [...scriptsOf(project)])))
-  /** Custom scripts, whose ids don't begin with the project's id. */
+  /** Scripts that the user has added. Their ids don't begin with the project's id, so they are found here. */
   const customScripts = computed(
     () =>
       new Map(
@@ -68,14 +73,20 @@ export function createProjectResolvers(state: AppState): ProjectResolvers {
     return isSame ? before : now
   })
 
-  /** Reads the project from the script's id, so that the scripts of other projects aren't computed. */
+  /**
+   * Finds the project of a script from the beginning of the script's id, so that the scripts of other projects needn't be
+   * computed.
+   */
   const findScriptProject = (id: string) => projects.value.get(id.slice(0, id.indexOf(':')))
   function getScriptById(id: string): OwnedScript | null {
     const project = findScriptProject(id)
     return (project ? scriptsOf(project) : customScripts.value).get(id) ?? null
   }
   const getProjectById = (id: string | null | undefined) => (id && projects.value.get(id)) || null
-  /** Caches lookups by path until the folders change: every thread asks after each of its changes. */
+  /**
+   * Results of earlier lookups by path. They are kept until the folders change, because every thread looks up its project after
+   * each change.
+   */
   const knownPaths = computed(() => ({ roots: roots.value, found: new Map<string, string | null>() }))
   function getProjectIdForCwd(path: string | null | undefined): string | null {
     if (!path) return null
@@ -92,7 +103,7 @@ export function createProjectResolvers(state: AppState): ProjectResolvers {
   function getProjectForBinding(binding: PaneBinding | null): Project | null {
     if (binding?.kind === 'script') {
       const script = getScriptById(binding.scriptId)
-      // The script may be missing on the current branch while it still runs.
+      // The branch that is checked out may lack the script, although it still runs. Its id then identifies the project.
       return (script ? getProjectById(script.projectId) : findScriptProject(binding.scriptId)) ?? null
     }
     const byId = binding && 'projectId' in binding ? getProjectById(binding.projectId) : null

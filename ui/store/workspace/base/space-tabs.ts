@@ -21,33 +21,36 @@ import type { WorkspaceSelectors } from './workspace-selectors.ts'
 
 export type SpaceBackOrigin = { kind: 'inbox' } | { kind: 'space'; projectId: string }
 
-/** The assignment of tabs to the projects' spaces, and the active space. */
+/**
+ * Each project has a space, which shows only the project's tabs. This decides which tabs belong to which space, and which space
+ * is active.
+ */
 export interface SpaceTabs {
-  /** The active space's project; null for the space of all projects. */
+  /** Id of the project whose space is active. Null if the tabs of all projects are shown. */
   activeSpace: ComputedRef<string | null>
-  /** The project that is being cloned, if its space is active. `activeSpace` is null then. */
+  /** The project that is being cloned, if its space is active. Until it is cloned, `activeSpace` is null. */
   pendingProject: ComputedRef<PendingProjectSpace | null>
-  /** Key of the project or pending project to whose space new tabs belong. */
+  /** Returns the key of the project to whose space new tabs belong. The project may still be being cloned. */
   openSpaceKey: () => string | null
   visibleTabs: ComputedRef<WorkspaceTab[]>
   isTabVisible: (tabId: string) => boolean
-  /** The project whose space must be entered to see the tab; null if the active one shows it. Also for closed tabs. */
+  /** Returns the project whose space must be activated to see the tab, which may be closed. Null if the active space shows it. */
   findSpaceElsewhere: (tab: WorkspaceTab) => string | null
   tabsOfSpace: (projectId: string | null) => WorkspaceTab[]
   /** Whether the tab shows only this project, or is an empty tab of its space. */
   isTabOfOneProject: (tab: WorkspaceTab, projectId: string) => boolean
-  /** All projects. The tab's own space comes first: an empty tab works there. */
+  /** Returns all projects for a choice in this tab. The project of the tab's space comes first. */
   listProjectsFor: (tab: WorkspaceTab | null) => Project[]
-  /** Target of the back button after a tab was opened from the inbox or from another space. */
+  /** Where the back button leads after a tab was opened from the inbox or from another space. */
   spaceBackOrigin: Ref<SpaceBackOrigin | null>
-  /** The space that was left automatically to show a tab. */
+  /** The project whose space was left automatically, because a tab of another project had to be shown. */
   lastAutoSwitchFrom: Ref<string | null>
-  /** Activates a space, and remembers the current tab of the one before. */
+  /** Activates a space, and remembers which tab was active in the previous one. */
   enterSpace: (projectId: string | null) => void
   switchForTab: (tabId: string) => void
-  /** If the active space has no tabs, gives it an empty one: an existing one without a space, or a new one. */
+  /** Makes sure that the active space has a tab. If there is none, it gets an empty one, which may be new. */
   ensureSpaceTab: () => void
-  /** Assigns a new tab to its project's space, or else to the active one. */
+  /** Assigns a new tab to the space of its project. Without a project, it belongs to the active space. */
   pinNewTabToActiveSpace: (tab: WorkspaceTab, projectId?: string | null) => void
 }
 
@@ -60,7 +63,7 @@ export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors):
   onAppStateReset(state, () => (spaceBackOrigin.value = null), { detached: true })
 
   const { isMobile } = useLayoutMode()
-  /** A phone has no rail to choose a space on, so it lists all projects. */
+  /** A phone can't switch between spaces, so it always shows the tabs of all projects. */
   const activeSpace = computed(
     () => (isMobile.value ? null : selectors.getProjectById(state.projectSpaces.active)?.id) ?? null,
   )
@@ -73,8 +76,8 @@ export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors):
   )
 
   const listProjects = computedEach(({ dashboardId, root, activeEnvByProject }: WorkspaceTab): string[] => {
-    // A command in a worktree is matched by its folder, which works only once the worktrees are loaded. Until then the tab's
-    // environments identify the project.
+    // A command's project is found by its folder. For a worktree, that only works once the worktrees are loaded. Until then, the
+    // worktrees that the tab uses identify the project.
     const byEnv = new Map(Object.entries(activeEnvByProject ?? {}).map(([id, envId]) => [envId, id]))
     const shown = listLayoutPanes(root).map(
       ({ binding }) => selectors.getProjectForBinding(binding)?.id ?? byEnv.get(getBindingEnvId(binding)),
@@ -90,13 +93,16 @@ export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors):
     state.tabs.filter(tab => isProjectInSpace(tab, projectsOfTab(tab.id), projectId))
   const visibleTabs = computed<WorkspaceTab[]>(before => {
     const tabs = tabsOfSpace(shownSpace())
-    // Returns the same array if nothing changed: a new one makes the tab strip render and measure again.
+    // Returns the same array if nothing changed. A new one would make the tab strip render and measure again.
     return before && sameList(before, tabs) ? before : tabs
   })
   const visibleIds = computed(() => new Set(visibleTabs.value.map(({ id }) => id)))
   const isTabVisible = (tabId: string) => visibleIds.value.has(tabId)
 
-  /** A tab used in the space of all projects also becomes the last tab of its projects' spaces. */
+  /**
+   * Remembers the last tab of the active space. If the tabs of all projects are shown, it also becomes the last tab of its
+   * projects' spaces.
+   */
   function noteLastTab(tabId: string): void {
     if (!isTabVisible(tabId)) return
     const space = openSpaceKey()

@@ -13,11 +13,11 @@ import type { SpaceTabs } from './space-tabs.ts'
 
 interface FocusOptions {
   skipNavigationHistory?: boolean
-  /** Keeps the Ctrl+Tab cycle going. */
+  /** The tab is activated with Ctrl+Tab. The order of tabs stays the same until Ctrl is released. */
   fromCycle?: boolean
-  /** Doesn't move the keyboard focus, for example away from a pressed button. */
+  /** Activates the pane without moving the keyboard focus, for example away from a pressed button. */
   keepKeyboard?: boolean
-  /** Activated automatically because the tab before was closed: the inbox stays open. */
+  /** The tab is only activated because the one before was closed. The inbox then stays open. */
   isLeftOver?: boolean
 }
 
@@ -25,7 +25,7 @@ export interface TabFocus {
   selectTab: (tabId: string, options?: FocusOptions) => void
   activateTab: (tabId: string, options?: FocusOptions) => void
   focusPane: (tabId: string, paneId: string, options?: FocusOptions) => void
-  /** Moves the keyboard focus into the pane, or into the overlay on top of it. */
+  /** Moves the keyboard focus into the pane. If another pane lies above it, that one gets the focus. */
   requestPaneFocus: (paneId: string) => void
   togglePaneFullscreen: (tabId: string, paneId: string) => void
   exitPaneFullscreen: () => void
@@ -44,7 +44,7 @@ export function createTabFocus(
 ): TabFocus {
   const { isMobile } = useLayoutMode()
   let focusCounter = 0
-  /** The pane focused last in a glance or an overlay. */
+  /** The pane that was last focused outside of the tabs, in a pane shown above others. */
   let transientPaneId = ''
 
   function normalizeRecentTabIds(): void {
@@ -61,7 +61,7 @@ export function createTabFocus(
   }
   function requestPaneFocus(wanted: string): void {
     const { paneId } = frontPaneOver(state, { tabId: '', paneId: wanted })
-    // On a phone, focusing an input would open the on-screen keyboard over half of the page.
+    // On a phone, the on-screen keyboard would open and cover half of the page.
     if (!isMobile.value) state.paneFocusRequest = { paneId, token: ++focusCounter }
   }
 
@@ -88,7 +88,7 @@ export function createTabFocus(
       if (changed && !options.keepKeyboard) requestPaneFocus(paneId)
       state.focusedTransientTabId = tabId
       transientPaneId = paneId
-      // The pane below an overlay becomes the tab's focused pane.
+      // If the pane lies above another one, the lowest pane becomes the tab's focused pane.
       const host = listOverlayReturnChain(state, { tabId, paneId }).at(-1)!
       if (isTransientTabId(host.tabId)) return
       state.focusedPaneByTab[host.tabId] = host.paneId
@@ -106,7 +106,7 @@ export function createTabFocus(
     if (state.fullscreenPane?.tabId === tabId) state.fullscreenPane.paneId = paneId
     if (changed && !options.keepKeyboard) requestPaneFocus(paneId)
     navigation.recordNavigation(previous)
-    // Focus that moves automatically, as when a tab closes, doesn't count as a visit.
+    // If the focus moves automatically, for example because a tab closes, that doesn't count as a visit.
     if (!options.skipNavigationHistory) shownPane.value = { tabId, paneId }
   }
   function activateTab(tabId: string, options?: FocusOptions): void {

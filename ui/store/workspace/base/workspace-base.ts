@@ -97,7 +97,7 @@ export function createWorkspaceBase(
       canUndo,
       lastStepAt,
       redo,
-      // Archiving a thread also closes its pane. The toast's own undo restores both.
+      // A toast may have an undo of its own, which reverts more: for an archived thread, it also unarchives the thread.
       async undo() {
         const takeBack = undoOfferedSince(state, lastStepAt())
         if (!takeBack) return history.undo()

@@ -27,7 +27,7 @@ export interface WorkspaceSelectors extends ProjectResolvers {
   activeTab: ComputedRef<WorkspaceTab | null>
   activePaneId: ComputedRef<string | null>
   activeScriptId: ComputedRef<string | null>
-  /** Visible panes, including glances and overlays. */
+  /** Ids of the panes that are visible, including those shown above others. */
   visiblePaneIds: ComputedRef<ReadonlySet<string>>
   visibleAiThreadIds: ComputedRef<ReadonlySet<string>>
   dashboards: ComputedRef<readonly SavedDashboard[]>
@@ -38,29 +38,29 @@ export interface WorkspaceSelectors extends ProjectResolvers {
   getPaneBinding: (paneId: string) => PaneBinding | null
   getPaneScriptId: (paneId: string) => string | null
   getPaneTitle: (paneId: string) => string
-  /** The name of the pane that shows or showed this terminal or thread; null if there was none. */
+  /** Returns the name of the pane that shows a terminal or thread, or that has shown it. Null if there was none. */
   getNameOfRuntime: (runtimeKey: string) => string | null
-  /** Panes in tabs that show the script, terminal or thread with this runtime key. */
+  /** Returns the panes that show a script, terminal or thread. */
   getOpenPanesForScript: (key: string) => readonly PaneAddress[]
   getFirstOpenScriptPane: (key: string) => PaneAddress | null
   getScriptRuntime: (key: string) => ScriptRuntimeEntry | null
   getScriptDisplayStatus: (key: string) => string
-  /** A command runs, or an agent is in a turn, even if it waits for an answer. */
+  /** Whether a command runs, or an agent is in a turn. An agent that waits for an answer counts, too. */
   isAtWork: (runtimeKey: string) => boolean
-  /** At work, or a terminal in which a command has run: a new one would lack its output. */
+  /** Whether something runs, or a command has run in a terminal. A new terminal would lack its output. */
   isInUse: (runtimeKey: string) => boolean
-  /** Runtime keys with this status, in both spellings of script ids. */
+  /** Returns the keys of everything with this status. A script is listed twice: with and without the prefix "script:". */
   listKeysWithStatus: (status: string) => string[]
-  /** Keys of terminals at a location: the open ones, and closed ones that still run. */
+  /** Returns the terminals of a folder: the open ones, and closed ones in which something still runs. */
   listShellKeys: (locationKey: string) => readonly string[]
   getShellStatus: (locationKey: string) => string
-  /** Combined status of all panes in the saved layout, open or not. */
+  /** Returns the combined status of all panes in a saved dashboard, whether it is open or not. */
   getDashboardStatus: (dashboardId: string) => string
   getTabLabel: (tabId: string) => string | null
   getTabDisplayStatus: (tabId: string) => string | null
 }
 
-/** Returns the former value if nothing changed, so that computed values that depend on it don't run again. */
+/** Returns the previous value if both lists have the same members. Computed values that depend on it then don't run again. */
 function keepEqual<T>(before: T | undefined, now: T, listOf: (value: T) => readonly unknown[]): T {
   return before !== undefined && sameList(listOf(before), listOf(now)) ? before : now
 }
@@ -78,7 +78,7 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
       listVisibleLayoutPanes(tab?.root ?? null),
     )
     const shown = new Set([...(below ?? []), ...panes.map(({ id }) => id)])
-    // Overlays are visible only while their pane is.
+    // A pane above another one is only visible while that one is.
     for (const { hostPaneId, tab } of paneOverlays)
       if (shown.has(hostPaneId)) for (const { id } of listVisibleLayoutPanes(tab.root)) shown.add(id)
     return keepEqual(before, shown, ids => [...ids])
@@ -109,7 +109,7 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
       [...map].flatMap(([key, panes]) => [key, ...panes.flatMap(({ tabId, paneId }) => [tabId, paneId])]),
     )
   })
-  /** Closed terminals in which a command runs, or ran until the backend stopped. */
+  /** Terminals without a pane in which a command runs, or ran until the backend stopped. */
   const closedShellKeys = computed<readonly string[]>(before => {
     const cutOff = Object.values(state.paneStatuses).flatMap(({ detail, key }) =>
       detail === LOST_WORK ? key : [],
@@ -129,7 +129,7 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     }
     return byPlace
   })
-  /** Status by runtime key, in both spellings of script ids. Computed once, because whole lists of scripts read it. */
+  /** The status of everything that runs, by key. Computed once, because whole lists of scripts read it. */
   const statuses = computed(() => {
     const keys = new Set([...Object.keys(state.paneStatuses), ...Object.keys(state.scriptRuntime)])
     return new Map(
@@ -143,7 +143,7 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     [...statuses.value].flatMap(([key, status]) => (status === wanted ? key : []))
   const getScriptDisplayStatus = (key: string) =>
     statuses.value.get(key) ?? (isGitPaneBusy(state, key) ? 'running' : 'idle')
-  /** Status of a runtime key that may be a thread's; null for archived threads. */
+  /** Returns the status of a script, terminal or thread. Null for archived threads. */
   function openStatus(key: string): string | null {
     if (!key.startsWith('ai:')) return getScriptDisplayStatus(key)
     const thread = state.aiThreadSummaries[key.slice('ai:'.length)]
@@ -161,29 +161,34 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     return keepEqual(before, statuses, map => [...map].flat())
   })
 
-  /** All checkouts of a project share one runtime key, but their panes have different names. */
+  /**
+   * Returns a key under which the pane's name is stored. Commit panes of the same project differ by folder, although they share
+   * one runtime key.
+   */
   const nameKeyOf = ({ binding, id }: Pick<LayoutLeaf, 'binding' | 'id'>) =>
     binding?.kind === 'gitCommit' ? `gitCommit:${binding.cwd}` : getBindingRuntimeKey(binding, id)
-  /** Name of the pane's content, and details to distinguish panes of the same name. */
+  /** Returns the pane's name, and details that distinguish it from panes of the same name. */
   const ownNameOf = computedEach((pane: Pick<LayoutLeaf, 'binding' | 'id' | 'titleOverride'>) => {
     const key = nameKeyOf(pane)
-    // Tasks have a number, and threads keep the title that lists of threads show.
+    // Tasks and threads need no details: tasks have a number, and threads keep the title that lists show.
     const isListed = pane.binding?.kind === 'task' || pane.binding?.kind === 'ai'
     if (!key || pane.titleOverride?.trim() || isListed) return []
-    // A running script that the current branch lacks keeps its former name.
+    // The branch that is checked out may lack a script that still runs. The script then keeps its former name.
     if (pane.binding?.kind === 'script' && !getScriptById(pane.binding.scriptId)) return []
     const name = paneBindingTitle(state, pane.binding, getScriptById)
     const details = listBindingDetails(state, pane.binding, getScriptById)
     const kind = isTerminalBinding(pane.binding) ? 'terminal' : pane.binding?.kind
     return { key, name, kind, details }
   })
-  /** On a phone: the computer's names of terminals, so that "shop 2" is the same terminal on both. */
+  /**
+   * Names that the computer has given to its terminals. A phone uses them, too, so that "shop 2" is the same terminal on both.
+   */
   const shellsOfComputer = computed(() =>
     state.activity.items.flatMap(({ binding, key, ownName }) =>
       isRemoteControlClient() && binding?.kind === 'shell' && ownName ? { binding, key, ownName } : [],
     ),
   )
-  /** Terminals without a pane here, such as those started on a phone. Their names are taken, too. */
+  /** Terminals without a pane on this page, such as those started on a phone. No other terminal may get the same name. */
   const shellsElsewhere = computed(() =>
     (isRemoteControlClient() ? shellsOfComputer.value : state.activity.items).flatMap(({ binding, key }) =>
       binding?.kind !== 'shell' || openPanesByKey.value.has(key)
@@ -193,14 +198,17 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
   )
   const named = computed(() => [...panes.value.values(), ...shellsElsewhere.value].flatMap(ownNameOf))
   /**
-   * All named terminals and panes so far, in order of appearance. Keys sort by their time of creation, so a restart keeps the
-   * order.
+   * All panes and terminals that had a name so far, in order of appearance. Their keys sort by time of creation, so the order
+   * stays the same after a restart.
    */
   const known = computed<ReadonlyMap<string, NamedThing>>(before => {
     const things = named.value.toSorted((a, b) => (a.key < b.key ? -1 : 1))
     return new Map([...(before ?? []), ...things.map(thing => [thing.key, thing] as const)])
   })
-  /** Numbered names such as "shop 2". A terminal keeps its number while others come and go, and while it runs without a pane. */
+  /**
+   * Names with a number where needed, such as "shop 2". A terminal keeps its number when others are closed, and while it runs
+   * without a pane.
+   */
   const distinct = computed<ReadonlyMap<string, string>>(before => {
     const open = new Set(named.value.map(({ key }) => key))
     const listed = new Set(state.activity.items.map(({ key }) => key))
