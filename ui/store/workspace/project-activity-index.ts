@@ -11,7 +11,10 @@ import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
 import type { WorkspaceSelectors } from './base/workspace-selectors.ts'
 
 export interface ProjectActivityIndex {
-  /** For null, attention for everything without a project. Returns the same object as long as nothing changed. */
+  /**
+   * Returns what needs attention in a project, or outside of all projects for null. Returns the same object as long as nothing
+   * has changed.
+   */
   getProjectAttention: (projectId: string | null) => ProjectAttention
 }
 
@@ -21,7 +24,10 @@ export function createProjectActivityIndex(
   state: AppState,
   { getScriptById, getProjectForBinding, getProjectForCwd, getProjectIdForCwd }: WorkspaceSelectors,
 ): ProjectActivityIndex {
-  /** Project by runtime key, so that a changed status needs one lookup. Scripts aren't included: they know their project. */
+  /**
+   * The project of each terminal and thread, by runtime key. A changed status then needs only one lookup. Scripts are missing
+   * here, because they know their project.
+   */
   const owners = computed(() => {
     const byKey = new Map<string, string | null>()
     for (const { root } of allTabs(state))
@@ -29,13 +35,13 @@ export function createProjectActivityIndex(
         for (const shown of [binding, ...Object.values(envBindings ?? {})])
           if (shown && RUNNABLE.includes(shown.kind))
             byKey.set(getBindingRuntimeKey(shown, id), getProjectForBinding(shown)?.id ?? null)
-    // Terminals and scripts that run without a pane.
+    // Adds terminals and scripts that run without a pane.
     for (const { key, kind, binding, cwd } of state.activity.items)
       if (RUNNABLE.some(known => known === kind) && !byKey.has(key) && !getScriptById(key))
         byKey.set(key, (getProjectForBinding(binding ?? null) ?? getProjectForCwd(cwd))?.id ?? null)
     return byKey
   })
-  /** Undefined if the key is unknown. */
+  /** Returns the project of a terminal, thread or script. Undefined if the key is unknown. */
   function ownerOf(key: string): string | null | undefined {
     const owner = owners.value.get(key)
     return owner === undefined ? getScriptById(key)?.projectId : owner

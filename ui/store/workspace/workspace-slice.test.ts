@@ -64,7 +64,7 @@ beforeEach(async () => {
 const active = (): WorkspaceTab => store.activeTab.value!
 const paneIds = (tab = active()) => listLayoutPanes(tab.root).map(({ id }) => id)
 async function openShell(): Promise<string> {
-  // Terminals are numbered by the time of their creation in milliseconds.
+  // Terminals are numbered by their time of creation in milliseconds, so two must not be created in the same one.
   await new Promise(resolve => setTimeout(resolve, 2))
   await store.newTerminalInActiveTab()
   return store.activePaneId.value!
@@ -253,7 +253,7 @@ test('a dashboard is saved after changes, and its deletion can be undone', async
   expect(backend.stored.data.dashboards).toHaveLength(1)
   expect(active().dashboardId).toBe('d1')
 
-  // After the deletion, its panes can also be reopened as a workspace.
+  // After the dashboard was deleted, its panes can also be reopened as a normal tab.
   await store.promptDeleteDashboard()
   store.reopenClosedWorkspace(store.state.recentlyClosedWorkspaces[0]!.id)
   expect(active()).toMatchObject({ kind: 'workspace', name: 'Build' })
@@ -415,7 +415,7 @@ test('undo never hides running work, and skips steps that only changed the focus
   store.state.scriptRuntime[key] = { ...runtime, ownerPaneId: b }
   expect(await store.undo()).toEqual([b])
   expect(paneIds()).toEqual([a, b])
-  // A shell in which a command has run would be replaced by an empty one.
+  // A command has run in this terminal. Redo could only bring back an empty one, so undo must not close it.
   store.state.scriptRuntime[key] = { ...runtime, sessionKind: 'shell', lastExitSuccess: true, ownerPaneId: b }
   expect(await store.undo()).toEqual([b])
   store.state.scriptRuntime[key] = { ...runtime, status: 'exited', ownerPaneId: b }
@@ -530,7 +530,7 @@ test.each(['addAiThreadTab', 'newAiThreadInPane'] as const)(
 
 test('undo triggers the action of a visible toast, unless something was changed after it', async () => {
   const [undo, finalize] = [vi.fn<() => void>(), vi.fn<() => void>()]
-  // Imported here to get the instance of the opened page.
+  // Imported here, because each test page has its own instance of the modules.
   const { createUndoToastManager } = await import('../app/undo-toasts.ts')
   const offer = () =>
     createUndoToastManager(store.state, useToastQueue)({ title: 'Archived', description: '', undo, finalize })

@@ -3,7 +3,7 @@ import { state } from '../../app/state.ts'
 import { createWorkspaceDrafts, type DraftPath, type WorkspaceDraftCatalog } from './workspace-drafts.ts'
 
 let shared: WorkspaceDraftCatalog | undefined
-/** Drafts are shared by all components of the page. */
+/** Returns the unsent texts of the whole page. All components share them. */
 export const useSharedDrafts = (): WorkspaceDraftCatalog =>
   (shared ??= effectScope(true).run(() => createWorkspaceDrafts(state))!)
 

@@ -12,7 +12,7 @@ import { onAppStateReset } from '../../app/state-reset.ts'
 
 export type { DraftPath }
 export interface WorkspaceDraftEntry extends StoredPaneDraft {
-  /** Identity of the draft: stays the same from the first input until it is cleared. */
+  /** Identifies the draft: the same object from the first input until the draft is cleared. */
   lifetime: object
 }
 const MAX_LEFT = 50
@@ -23,22 +23,25 @@ export interface WorkspaceDraftCatalog {
   /** Deletes the drafts whose path begins with this one, in all panes. */
   clear: (path: DraftPath) => void
   /**
-   * Runs `end` and returns a function that restores all drafts it deleted, unless there is newer text; null if it deleted none.
+   * Runs `end`, which may delete drafts. Returns a function that restores them, except where there is newer text. Null if no
+   * draft was deleted.
    */
   clearBy: (end: () => void) => (() => boolean) | null
 }
 
 /**
- * Unsent text in panes, kept outside of the components, which unmount. A closed pane's drafts stay while its tab exists, and
- * return with the pane. Drafts about something, such as a comment on a task, also appear in the next pane that shows it. Overlays
- * have a new pane id each time, so their drafts are stored under the pane below.
+ * Keeps unsent text of panes, which would be lost when their components unmount. If a pane is closed, its drafts stay as long as
+ * its tab, and return with the pane. A draft about something, such as a comment on a task, also appears in the next pane that
+ * shows the task. A pane that is shown above another one gets a new id each time, so its drafts are stored under the pane below.
  */
 export function createWorkspaceDrafts(state: AppState): WorkspaceDraftCatalog {
   const drafts = shallowReactive(new Map<string, WorkspaceDraftEntry>())
-  /** Drafts of closed panes by subject, the latest last. */
+  /** Drafts of closed panes, by what they are about. The latest is last. */
   const left = shallowReactive(new Map<string, WorkspaceDraftEntry>())
   const homes = new Map<string, string>()
-  /** Pane below an overlay, by the overlay's pane id. Kept after the overlay is closed or moved to a tab. */
+  /**
+   * For a pane that was shown above another one, the id of the pane below. Kept after the upper pane is closed or moved to a tab.
+   */
   const keepers = new Map<string, string>()
   function keeperOf(paneId: string): string {
     const known = keepers.get(paneId)
@@ -51,7 +54,9 @@ export function createWorkspaceDrafts(state: AppState): WorkspaceDraftCatalog {
   }
   const idOf = (paneId: string, path: DraftPath) =>
     JSON.stringify([isSharedByPanes(path) ? '' : keeperOf(paneId), ...path])
-  /** The subject of a terminal's draft is the terminal, not the pane: the next pane that shows it continues the draft. */
+  /**
+   * Returns what the draft is about. A terminal's draft belongs to the terminal: the next pane that shows it continues the draft.
+   */
   const aboutOf = (path: DraftPath) => JSON.stringify(path[0] === 'terminal-prompt' ? path.slice(0, 3) : path)
   function leave(draft: WorkspaceDraftEntry): void {
     const about = aboutOf(draft.path)
@@ -67,9 +72,9 @@ export function createWorkspaceDrafts(state: AppState): WorkspaceDraftCatalog {
       const { paneId } = draft
       const shown = findPaneNode(state, paneId)
       if (shown) homes.set(paneId, shown.tab.id)
-      // A closed pane's draft is kept for the next pane with this subject.
+      // The pane was closed. Its draft is kept for the next pane about the same thing.
       else if (!hasWriter(paneId) && (outlivesPane(draft) || !findTab(state, homes.get(paneId) ?? ''))) {
-        // Stored first, so that watchers never see the draft as deleted.
+        // Stored in `left` before it is deleted here, so that watchers never miss it.
         if (outlivesPane(draft)) leave(draft)
         drafts.delete(id)
       }
@@ -87,7 +92,7 @@ export function createWorkspaceDrafts(state: AppState): WorkspaceDraftCatalog {
       if (!ready) return
       for (const draft of state.paneDrafts)
         drafts.set(idOf(draft.paneId, draft.path), { ...toRaw(draft), lifetime: {} })
-      // Some drafts belong to panes that were closed before the window was.
+      // Stored drafts may belong to panes that were closed before the window was.
       forgetClosed()
     },
     { immediate: true, flush: 'sync' },

@@ -37,9 +37,9 @@ interface ReuseOptions {
 
 type ThreadPlace = Pick<AiBinding, 'cwd' | 'projectRootPath' | 'target'>
 
-/** An AI pane shows one thread and keeps others as thread tabs. */
+/** The threads in an AI pane. It shows one of them, and has a small tab for each. */
 export interface AiThreadTabs {
-  /** Begins a new thread in the pane; by default in the folder of the current one. */
+  /** Begins a new thread in the pane, by default in the same folder as the current thread. */
   addAiThreadTab: (tabId: string, paneId: string, place?: ThreadPlace) => void
   activateAiThreadTab: (tabId: string, paneId: string, threadId: string) => void
   closeAiThreadTabs: (tabId: string, paneId: string, threadIds: readonly string[]) => void
@@ -53,18 +53,18 @@ export interface AiThreadTabs {
     placement: 'before' | 'after',
   ) => void
   /**
-   * The pane's thread has moved to another environment: switches the tab to it, unless another pane of the project is focused. In
-   * that case the tab switches when the thread is focused.
+   * Call when the pane's thread has moved to another worktree. The tab switches to that worktree, too. If another pane of the
+   * project has the focus, the tab only switches when the thread is focused.
    */
   followShownAiThread: (tabId: string, paneId: string) => void
-  /** After panes or threads were closed, switches the tab to the environment of a remaining thread or pane. */
+  /** Call after panes or threads were closed. The tab switches to the worktree of a remaining thread or pane. */
   leaveClosedThreads: (tabId: string, closed: readonly (PaneBinding | null)[]) => void
   /**
-   * Removes archived threads from all panes. A pane without other threads gets a new one. Returns a function that puts them back,
-   * except in panes changed since; null if no pane showed them.
+   * Removes archived threads from all panes. A pane without other threads gets a new one. Returns a function that puts the
+   * threads back, except in panes that were changed since. Null if no pane showed them.
    */
   closeArchivedAiThreads: (threadIds: readonly string[]) => (() => void) | null
-  /** False when there is no other thread to show. */
+  /** Shows the next or previous thread of the active pane. Returns false if there is no other thread. */
   cycleAiThreadTab: (direction: 'next' | 'previous') => boolean
   newAiThreadInPane: (tabId: string, paneId: string) => void
   reuseAiPaneForThread: (
@@ -75,7 +75,7 @@ export interface AiThreadTabs {
     label: string,
     options?: ReuseOptions,
   ) => void
-  /** Creates the session of a new pane's thread before the pane renders, so that its composer is ready at once. */
+  /** Creates the session of a new thread before its pane is rendered. The composer can then be used immediately. */
   preCreateFreshAiSession: (paneId: string, binding: AiBinding) => void
 }
 
@@ -89,13 +89,16 @@ export function createAiThreadTabs(
   const findSession = (threadId: string) => state.aiSessions[aiThreadSessionKey(threadId)]
 
   const isInUse = (threadId: string) => isSessionInUse(findSession(threadId))
-  /** The thread from which a new one was begun. If the new one is closed unused, the pane returns to it. */
+  /**
+   * By id of a new thread, the thread that was shown before it. If the new thread is closed unused, the pane returns to the other
+   * one.
+   */
   const begunFrom = new Map<string, string>()
   function findOrigin(threadId: string | null): string | undefined {
     return state.aiThreadSummaries[threadId ?? '']?.turnCount ? undefined : begunFrom.get(threadId ?? '')
   }
 
-  /** Changes the pane's binding as one undo step; `change` returns null to leave it. */
+  /** Changes what an AI pane shows, as one undo step. `change` returns null to leave it as it is. */
   function edit(
     tabId: string,
     paneId: string,
@@ -117,7 +120,8 @@ export function createAiThreadTabs(
   function followShownThread(tabId: string, thread: AiBinding): void {
     const project = getProjectForBinding(thread)
     if (!project) return
-    // The worktree is gone. Another worktree's changes would look like those of this thread.
+    // The thread's worktree was deleted. The tab switches to the project's own folder, because the changes of another worktree
+    // would look like those of this thread.
     const isGone = context.isWorktreeGone(thread)
     const envId = isGone ? LOCAL_ENV_ID : getBindingEnvId(thread, context.getProjectEnvs(project.id))
     setActiveEnv(tabId, project.id, envId, { keepPanes: true })
@@ -129,7 +133,7 @@ export function createAiThreadTabs(
     )
     leaveClosedThreads(tab.id, [former])
   }
-  /** Switches to the environment of a remaining thread, or, if there is none, of the focused pane. */
+  /** Switches the tab to the worktree of a remaining thread. If there is none, to that of the focused pane. */
   function leaveClosedThreads(tabId: string, closed: readonly (PaneBinding | null)[]): void {
     const focused = state.focusedPaneByTab[tabId]
     for (const binding of closed) {
@@ -149,7 +153,7 @@ export function createAiThreadTabs(
         })
     }
   }
-  /** The focused thread, and whether its worktree is missing: that may be created again while the thread is shown. */
+  /** The focused thread, and whether its worktree is missing. The worktree may be created again while the thread is shown. */
   const shownPlace = computed(() => {
     const { paneId = '', tabId = '' } = shownPane.value ?? {}
     const tab = findWorkspaceTab(state, tabId)
@@ -158,7 +162,7 @@ export function createAiThreadTabs(
   })
   watch(shownPlace, ({ isGone, tabId, thread }, before) => {
     if (!thread || thread.threadId !== before.thread?.threadId || isGone === before.isGone) return
-    // The new worktree is still being created.
+    // The thread's new worktree is still being created, so there is nothing to switch to.
     if (thread.target === 'newWorktree' && thread.cwd === thread.projectRootPath) return
     context.changeWithoutStep(() => followShownThread(tabId, thread))
   })
@@ -170,17 +174,17 @@ export function createAiThreadTabs(
     const options = { skipRecovery: true, target, projectRootPath, ...set }
     store.ensureAiSession(getBindingRuntimeKey(binding, paneId)!, provider, cwd, label, threadId, options)
   }
-  /** A new thread can't begin in a removed worktree, so it begins in the project's folder. */
+  /** If the thread's worktree was deleted, the new thread begins in the project's own folder instead. */
   function leaveGoneWorktree(binding: AiBinding): Partial<Pick<AiBinding, 'cwd' | 'target'>> {
     return context.isWorktreeGone(binding)
       ? { cwd: getProjectForBinding(binding)!.path, target: 'local' }
       : {}
   }
-  /** Fields of a new thread, with the default agent if the pane follows the settings. */
+  /** Returns the fields of a new thread in the pane. If the pane follows the settings, the thread gets the default agent. */
   function freshFields(binding: AiBinding) {
     const { followsDefaultProvider, provider } = binding
     const { defaultAiModel, defaultAiProvider } = state.settings
-    // The pane's label may still be the title of the former thread.
+    // The label is set again, because it may still be the title of the previous thread.
     const label = `AI · ${getProjectForBinding(binding)?.name ?? 'Agent'}`
     const own = { ...leaveGoneWorktree(binding), label }
     return followsDefaultProvider
@@ -219,7 +223,7 @@ export function createAiThreadTabs(
       const made = createAiBinding(agent, cwd, label, threadId, { projectRootPath })
       const contextChanged = isElsewhere(former, made, isFresh)
       const shown = former?.kind === 'ai' && former.threadId ? findSession(former.threadId) : undefined
-      // A thread without turns or unsent text is replaced, not kept as a tab.
+      // The shown thread is replaced if it has neither messages nor unsent text. Otherwise it stays as a tab.
       const isReplaced = isFresh || (!!shown && !isSessionInUse(shown))
       const threadTabs = threadTabsForReuse(former, made.threadId!, { contextChanged, isReplaced })
       const next = withThreadContexts(former?.kind === 'ai' ? former : null, {
@@ -228,7 +232,7 @@ export function createAiThreadTabs(
       })
       changeLayout(
         tab,
-        // An AI pane keeps its other fields, such as the width of the subagents' panel.
+        // If the pane was an AI pane before, it keeps its other fields, such as the width of the subagents' panel.
         replaceLeaf(tab.root!, paneId, () =>
           former?.kind === 'ai' ? { ...leaf, binding: next } : replaceLeafContent(leaf, next),
         ),
@@ -239,7 +243,7 @@ export function createAiThreadTabs(
         context.queuePaneDetach([{ paneId, key, aiThreadKeys: key.startsWith('ai:') ? [key] : [] }])
       if (isFresh) preCreateFreshAiSession(paneId, next)
       focusPane(tabId, paneId)
-      // `focusPane` requests the keyboard focus only if another pane was focused.
+      // Needed if the pane already had the focus: `focusPane` then doesn't move the keyboard focus.
       requestPaneFocus(paneId)
     })
   }
@@ -283,7 +287,7 @@ export function createAiThreadTabs(
         const thread = state.aiThreadSummaries[id]
         const words = state.aiSessions[aiThreadSessionKey(id)]?.composer?.text.trim()
         if (isAtWork(id)) return { id, name: thread!.title }
-        // A thread without turns appears in no list, so its unsent prompt would be lost.
+        // A thread without messages appears in no list, so the toast must mention its unsent prompt.
         return words && !thread?.turnCount ? { id, name: truncateAtWord(words, 60) } : []
       })
       if (!missed.length) return
@@ -342,7 +346,7 @@ export function createAiThreadTabs(
           const isSame =
             now?.threadId === next.threadId && String(paneThreadTabs(now)) === String(paneThreadTabs(next))
           if (!tab || !isSame) return []
-          // If text was written in the replacement thread, keeps that thread as a tab.
+          // If the user has written in the thread that replaced the archived one, that thread stays as a tab.
           const begun = [next.threadId!].filter(id => !paneThreadTabs(former).includes(id) && isInUse(id))
           const threads = [...paneThreadTabs(former), ...begun]
           const back = begun.length && switchPaneThread(former, former.threadId!, findSession, threads)
@@ -370,7 +374,7 @@ export function createAiThreadTabs(
       if (!tabId || !paneId || threads.length < 2 || at < 0) return false
       const step = direction === 'next' ? 1 : threads.length - 1
       activateAiThreadTab(tabId, paneId, threads[(at + step) % threads.length]!)
-      // Moves the keyboard focus to the new thread's composer or question.
+      // Moves the keyboard focus to the composer or question of the thread that is now shown.
       requestPaneFocus(paneId)
       return true
     },

@@ -12,8 +12,8 @@ export type Whereabouts = Pick<WorkspaceSelectors, 'activePaneId' | 'activeTab'>
   Pick<ProjectEnvs, 'bindInTab' | 'tabSeenFrom'>
 
 /**
- * Rows of lists, such as scripts, don't name an environment: the pane opens in that of the active pane, or else of the tab. A
- * phone shows no pane beside its lists, so there it opens in the project's own folder.
+ * Decides where a pane opens from a list, such as the list of scripts. It uses the worktree of the active pane, or else that of
+ * the tab. A phone shows no pane beside its lists, so there it is the project's own folder.
  */
 export function bindHere<T extends PaneBinding>(store: Whereabouts, binding: T): T {
   const tab = useLayoutMode().isMobile.value ? null : store.activeTab.value
@@ -26,12 +26,12 @@ export const dragFromHere = (store: Whereabouts, binding: PaneBinding): Workspac
   envId: getBindingEnvId(bindHere(store, binding)),
 })
 type Envs = Pick<ProjectEnvs, 'getProjectEnvs'>
-/** The environment in which the project's rows open. */
+/** Returns the worktree or folder in which panes open from the project's lists. */
 export function findEnvHere(store: Whereabouts & Envs, project: Project): WorktreeEnv | null {
   const envId = getBindingEnvId(bindHere(store, createProjectShellBinding(project)))
   return findEnv(store.getProjectEnvs(project.id), envId)
 }
-/** Label of the worktree in which the project's rows open; null for the project's own folder. */
+/** Returns the name of the worktree in which panes open from the project's lists. Null if that is the project's own folder. */
 export function findWorktreeHere(store: Whereabouts & Envs, project: Project): string | null {
   const env = findEnvHere(store, project)
   return env?.kind === 'worktree' ? env.label : null

@@ -9,7 +9,7 @@ import type { WorkspaceContext } from '../base/workspace-context.ts'
 
 export interface DetachedPanes {
   releaseDetachedPane: (root: LayoutNode) => void
-  /** Moves the pane of a glance or overlay into a tab: a new one, or beside the panes of an existing one. */
+  /** Moves a pane that is shown above others into a tab. The tab may be new, or have other panes. */
   adoptDetachedPane: (
     leaf: LayoutLeaf,
     to: { newWorkspace: { activeEnvByProject: Record<string, string> | null } } | { targetTabId?: string },

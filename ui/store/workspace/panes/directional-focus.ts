@@ -10,7 +10,7 @@ const REMEMBERED_PANES = 50
 /** Moves the focus from the active pane to a neighbour. Returns false if there is none. */
 export interface DirectionalFocus {
   focusPaneInDirection: (direction: PaneDirection) => boolean
-  /** Wraps around at both ends. */
+  /** Shows the next or previous pane of a stack. After the last pane comes the first. */
   switchStackTab: (direction: 'left' | 'right') => boolean
 }
 
@@ -18,7 +18,7 @@ export function createDirectionalFocus(
   { activeTab, focusPane, state }: Pick<WorkspaceContext, 'activeTab' | 'focusPane' | 'state'>,
   { setStackActiveIndex }: Pick<PaneOperations, 'setStackActiveIndex'>,
 ): DirectionalFocus {
-  /** Recently focused panes, the latest first: it wins between two equally near neighbours. */
+  /** Ids of recently focused panes, the latest first. If two neighbours are equally near, the one focused last is chosen. */
   let recentPanes: string[] = []
   watch(
     () => state.focusedPaneByTab[state.activeTabId],

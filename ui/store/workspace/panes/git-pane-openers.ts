@@ -24,7 +24,7 @@ export interface GitPaneOpeners {
   openGitCommitPaneInDedicatedTab: OfRepository
   addGitCommitPaneToActiveTab: OfRepository
   openGitCommitDiffPaneInDedicatedTab: OfRepository<[commitSha: string, options?: { path?: string }]>
-  /** If `branches` is set, a reused graph switches to them. */
+  /** Opens the graph of commits. If `branches` is set, a graph that is already open switches to them. */
   openGitCommitGraphPaneInDedicatedTab: OfRepository<[branches?: Branches]>
   openGitRefDiffPaneInDedicatedTab: OfRepository<[refs: Refs]>
   openGitFileHistoryPaneInDedicatedTab: OfRepository<[path: string]>
@@ -59,7 +59,7 @@ export function createGitPaneOpeners(openPane: OpenPane): GitPaneOpeners {
     openGitRefDiffPaneInDedicatedTab: (...place) => dedicated(createGitRefDiffBinding(...place)),
     openGitFileHistoryPaneInDedicatedTab: (...place) => dedicated(createGitFileHistoryBinding(...place)),
     openGitBlamePaneInDedicatedTab: (...place) => dedicated(createGitBlameBinding(...place)),
-    // Opening another worktree doesn't replace the one that is shown, as work there may be in progress.
+    // The pane of another worktree isn't reused, because work there may be in progress.
     openGitWorktreePaneInDedicatedTab: (...place) =>
       openPane({
         binding: createGitWorktreeBinding(...place),

@@ -1,9 +1,12 @@
-/** Why the current click or key press opens a glance: because of the setting, or because of Alt. */
+/**
+ * Why a click or key press opens a glance, which is a pane for a quick look above the workspace. Either the setting says so, or
+ * Alt is held.
+ */
 export type GlanceIntent = 'default' | 'modifier'
 
 interface GlanceIntentOptions {
   enabled: () => boolean
-  /** Plain clicks open a glance, and clicks with Alt don't. */
+  /** Whether a plain click opens a glance. A click with Alt then doesn't. */
   byDefault: () => boolean
 }
 
@@ -12,12 +15,12 @@ const ACTIVATION_KEYS = ['Enter', ' ', 'Spacebar']
 
 let options: GlanceIntentOptions | null = null
 let pending: GlanceIntent | null = null
-/** Alt was held during an earlier event of this gesture, so the default glance is cancelled. */
+/** Whether Alt was held at the beginning of this click. It then opens no glance, even if Alt was released since. */
 let isRefused = false
 let isFromSidebar = false
 let reset: ReturnType<typeof setTimeout> | undefined
 
-/** Resets after all handlers of the gesture's last event have run. */
+/** Forgets the click or key press once all its handlers have run. */
 function scheduleReset(): void {
   clearTimeout(reset)
   reset = setTimeout(() => {
@@ -29,7 +32,7 @@ function scheduleReset(): void {
 const isWithin = (event: Event, selector: string) =>
   event.target instanceof Element && event.target.closest(selector) !== null
 
-/** Called by `trackGlanceIntent` for pointer events, and by the window's only key listener for key presses. */
+/** Call for each pointer event and key press, so that the panes that it opens know whether to open as a glance. */
 export function noteGlanceGesture(event: Event): void {
   if (!options?.enabled()) return
   if (event instanceof KeyboardEvent && !ACTIVATION_KEYS.includes(event.key)) return
@@ -37,7 +40,7 @@ export function noteGlanceGesture(event: Event): void {
     isFromSidebar = true
     scheduleReset()
   }
-  // Clicks and keys in a terminal belong to the program that runs in it.
+  // In a terminal, clicks and keys belong to the program that runs there.
   if (isWithin(event, '.xterm, [data-terminal-surface]')) return
   const byDefault = options.byDefault()
   const { altKey } = event as MouseEvent | KeyboardEvent
@@ -66,13 +69,13 @@ export function takePendingGlanceIntent(): GlanceIntent | null {
 export function peekGlanceIntent(): GlanceIntent | null {
   return pending
 }
-/** For clicks that aren't tracked, such as those in a terminal. */
+/** Returns whether this event should open a glance. For clicks that aren't tracked, such as those in a terminal. */
 export function getGlanceIntentForEvent({ altKey }: MouseEvent | KeyboardEvent): GlanceIntent | null {
   if (!options?.enabled()) return null
   if (options.byDefault()) return altKey ? null : 'default'
   return altKey ? 'modifier' : null
 }
-/** Runs `open` with the intent of a gesture that has ended meanwhile. */
+/** Calls `open` as if the click that caused it was still being handled. */
 export function withGlanceIntent<T>(intent: GlanceIntent | null, open: () => T): T {
   pending = intent
   try {
@@ -84,7 +87,7 @@ export function withGlanceIntent<T>(intent: GlanceIntent | null, open: () => T):
 export function wasSidebarActivation(): boolean {
   return isFromSidebar
 }
-/** A shortcut counts as a click in the sidebar: what it opens must become visible. */
+/** Call when a shortcut is used. It counts as a click in the sidebar: what it opens must not stay hidden behind a glance. */
 export function noteCommandActivation(): void {
   isFromSidebar = true
   scheduleReset()

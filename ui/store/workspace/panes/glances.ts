@@ -17,9 +17,12 @@ import type { WorkspaceContext } from '../base/workspace-context.ts'
 
 export interface Glances {
   isGlanceOpen: ComputedRef<boolean>
-  /** Opens a glance. A thread that a glance already shows is brought to the front instead. */
+  /**
+   * Opens a pane for a quick look above the workspace. If such a pane already shows the thread, it is brought to the front
+   * instead.
+   */
   openGlance: (binding: PaneBinding, options?: { callerThreadId?: string }) => PaneAddress
-  /** Closes the glance; without an id, the topmost one. Glances above it stay open. */
+  /** Closes a glance, or the topmost one if no id is given. Others above it stay open. */
   dismissGlance: (tabId?: string) => void
   returnToGlance: (tabId: string) => void
   dismissAllGlances: () => void
@@ -35,7 +38,7 @@ const leafOf = ({ tab }: Pick<Glance, 'tab'>): LayoutLeaf | null =>
 export function createGlances(context: WorkspaceContext, operations: Needs): Glances {
   const { state, focusPane, requestPaneFocus } = context
 
-  /** Null for the project's own folder: that is the default. */
+  /** Returns the worktree that the pane's tab must use. Null for the project's own folder, which is the default. */
   function envOf(binding: PaneBinding): WorkspaceTab['activeEnvByProject'] {
     const project = context.getProjectForBinding(binding)
     const envs = project ? context.getProjectEnvs(project.id) : []

@@ -2,7 +2,7 @@ import { bindLeaf } from '@shared/workspace/layout-tree.ts'
 import type { PaneViewState } from './pane-view-state.ts'
 
 export interface LibraryPaneView {
-  /** A field that is left out keeps its value; null selects nothing. */
+  /** Changes what a library pane shows. A field that is left out keeps its value. `selectedArtifactId: null` selects nothing. */
   updateLibraryPaneView: (
     paneId: string,
     view: { selectedArtifactId?: string | null; listSize?: number | null },

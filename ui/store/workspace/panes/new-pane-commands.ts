@@ -27,18 +27,18 @@ type Opened = Promise<OpenedPane | null>
 
 export interface NewPaneCommands {
   resolveWorkspaceOpenContext: (tab: WorkspaceTab | null) => WorkspaceOpenContext
-  /** A new terminal, even if others are open at the same location. */
+  /** Describes a new terminal, even if others are already open in the same folder. */
   createFreshProjectShellBinding: (project: Project, cwd: string) => ShellBinding
   newTerminalInActiveTab: () => Opened
   newAiPaneInActiveTab: () => Opened
-  /** Begins a thread in the environment of the given pane, and switches the active tab to it. */
+  /** Begins a thread in the worktree of the given pane. The active tab switches to that worktree. */
   newAiPaneForPane: (tabId: string, paneId: string) => Opened
   newAiWorktreePaneInActiveTab: () => Opened
   newGitCommitPaneInActiveTab: () => Opened
   newGitCommitGraphPaneInActiveTab: () => Opened
   newAiPaneInDedicatedTab: () => Opened
   newAiWorktreePaneInDedicatedTab: () => Opened
-  /** Binds the pane if it is empty; otherwise opens beside it. */
+  /** Opens a terminal in the given pane if that is empty, otherwise beside it. */
   newTerminalInPane: (tabId: string, paneId: string) => Opened
   newAiPaneInPane: (tabId: string, paneId: string) => Opened
 }
@@ -46,11 +46,12 @@ export interface NewPaneCommands {
 type Needs = Pick<NewPaneCommands, 'createFreshProjectShellBinding'> &
   Pick<SessionMarks, 'getPreferredAiPaneAgent'>
 
-/** Bindings of the commands for new panes; null if the command needs a project and there is none. */
+/** What each command for a new pane opens. Null if the command needs a project and there is none. */
 export const newPaneBindings = {
   terminal: ({ project, cwd }, store) => project && store.createFreshProjectShellBinding(project, cwd),
   ai: ({ cwd, label }, store) => createAiBinding(store.getPreferredAiPaneAgent(), cwd, label),
-  // Starts in the project's folder: if it named another worktree, the new thread would join the work there.
+  // The thread starts in the project's folder, and gets a new worktree with its first prompt. If another worktree was given here,
+  // the thread would join the work there.
   aiWorktree({ project, cwd, label }, store) {
     const projectRootPath = project?.path ?? cwd
     const place = { target: 'newWorktree', projectRootPath } as const
@@ -86,13 +87,14 @@ export function createNewPaneCommands(
     const root = tab?.root ?? null
     const panes = listLayoutPanes(root)
     const gone = panes.find(({ binding }) => context.isWorktreeGone(binding))
-    // The active pane's project counts first, since the binding of a task or an automation has no folder to find it by.
+    // The active pane's project comes first. A pane with a task or an automation has no folder from which the project could be
+    // found.
     const inUse = tab && panes.find(({ id }) => id === getPreferredPaneId(state, tab))
     const home = context.getProjectForBinding((gone ?? inUse)?.binding ?? null)
     const projects = [...(home ? [home] : []), ...context.listProjectsFor(tab)]
     const cwd = findTabFolder(root, projects, context.isWorktreeGone)
     const project = context.getProjectForCwd(cwd) ?? projects[0] ?? null
-    // A pull request's binding has no folder, and the active pane may work in another environment than its neighbours.
+    // If the active pane works in another worktree than its neighbours, new panes use the same worktree.
     const used = tab && context.getPaneEnvLocation(tab.id, getPreferredPaneId(state, tab) ?? '')
     const roots = project ? context.getProjectEnvs(project.id).map(({ rootPath }) => rootPath) : []
     const isThere = used && roots.includes(cwd) && roots.includes(used.rootPath)
@@ -106,11 +108,11 @@ export function createNewPaneCommands(
   ) {
     const binding = newPaneBindings[kind](where, store)
     if (!binding) return null
-    // Adds the terminal's row to the explorer at once.
+    // The new terminal immediately gets a row in the explorer.
     const rememberShell = binding.kind === 'shell' ? ({ binding, when: 'onCreate' } as const) : undefined
     return openPane({ binding, placement, rememberShell })
   }
-  /** Beside or below the focused pane if both remain large enough; otherwise in a new tab. */
+  /** Decides where a new pane opens: beside or below the focused pane if both remain large enough, otherwise in a new tab. */
   function placeInActiveTab(tab: WorkspaceTab, kind: NewPaneKind): PanePlacement {
     const { collapsed, size } = state.explorerPane
     const { innerWidth, innerHeight } =

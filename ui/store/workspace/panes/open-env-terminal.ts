@@ -34,14 +34,14 @@ export function showEnvTerminal(store: Store, projectId: string, envId: string):
   if (open) store.focusPane(open.tabId, open.paneId)
   else openEnvTerminal(store, projectId, envId)
 }
-/** Switches a tab to an environment. If none of its panes can follow, shows a terminal there instead. */
+/** Switches a tab to a worktree. If none of its panes can switch, opens a terminal there instead. */
 export function showEnv(store: Switching, tabId: string, projectId: string, envId: string): void {
   const tab = findWorkspaceTab(store.state, tabId)
   const isShown = listLayoutPanes(tab?.root ?? null).some(
     pane => followsEnv(pane.binding) && store.getPaneProject(pane)?.id === projectId,
   )
   if (tab && (isShown || !tab.root)) store.setActiveEnv(tab.id, projectId, envId)
-  // An environment that is active already is chosen again to bring its tab to the front.
+  // If the worktree was active already, the user wants to see its tab.
   if (tab && isShown) return store.activateTab(tab.id)
   if (tab?.root) return showEnvTerminal(store, projectId, envId)
   const project = store.getProjectById(projectId)

@@ -5,7 +5,7 @@ import type { OverlayType, PaneAddress } from '@/model/workspace/state.ts'
 import type { PaneActivation } from './pane-activation.ts'
 import type { PullRequestOpenOptions } from './pane-view-state.ts'
 
-/** A chosen place: a pane, or an empty tab. */
+/** Where to open a pane: in an existing pane, or in an empty tab. */
 export interface PaneTarget {
   tabId: string
   paneId?: string
@@ -25,29 +25,29 @@ export type PanePlacement =
 export interface OpenPaneRequest {
   binding: PaneBinding
   placement: PanePlacement
-  /** The open panes that may be reused instead of a new one. */
+  /** Which kinds of open panes may be used instead of a new one. */
   reuse?: {
     anyOpenPane?: boolean
     dedicated?: boolean
     git?: boolean
     ai?: boolean
-    /** Called if the found pane may be busy with something unfinished: returns another one, or null for a new pane. */
+    /** Called if an open pane was found that may be busy. Returns the pane to use, or null for a new one. */
     findFree?: (found: PaneAddress) => PaneAddress | null
   }
-  /** With false, a new tab is opened in the background. */
+  /** Whether the pane gets the focus. If false, a new tab is opened in the background. */
   focus?: boolean
   activation?: PaneActivation
   source?: PaneAddress
-  /** A new pane starts its command unless this is "never". */
+  /** With "never", a new pane doesn't start its command. */
   effects?: { autoRunCommand?: 'never' }
-  /** Adds the shell's row to the explorer: always, or only if a new pane is created. */
+  /** Adds the terminal to the explorer. `when` limits that, for example to newly created panes. */
   rememberShell?: { binding: ShellBinding; when: 'beforeCommit' | 'onCreate' | 'always' }
-  /** A reused pane takes over the request's binding, for example its branches. */
+  /** Whether an open pane that is reused changes to what was requested, for example to other branches. */
   retargetOnHit?: boolean
 
-  // The fields below are read by the hooks of one kind of pane.
+  // Each of these fields is only read for one kind of pane.
   callerThreadId?: string
-  /** The project whose AI pane may be reused. */
+  /** Folder of the project whose AI pane may be reused. */
   aiProjectCwd?: string
   pullRequestOptions?: PullRequestOpenOptions
   taskSeed?: TaskSeed

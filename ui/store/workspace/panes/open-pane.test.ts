@@ -55,7 +55,7 @@ test('a script opened from a list runs in the worktree of the active tab; for ag
   expect(store.getActiveEnvId(store.state.activeTabId, 'p')).toBe('wt:/w')
   const own = await store.openScriptInDedicatedTab('s', { inCheckout: true })
   expect(store.getPaneBinding(own!.paneId)).toEqual({ kind: 'script', scriptId: 's' })
-  // The script now opens in the active pane's environment, not in that of its tab.
+  // The active pane now uses the project's own folder, while its tab uses a worktree. The script opens where the pane is.
   const tabId = store.state.tabs[0]!.id
   store.activateTab(tabId)
   store.pinPaneEnv(tabId, store.activePaneId.value!, 'local')
@@ -125,7 +125,7 @@ test('a terminal beside the changes of a worktree starts in that worktree', asyn
 test('a terminal row in the explorer shows the open terminal of its location, or the one that runs without a pane', async () => {
   const row = createProjectShellBinding(project)
   const { paneId } = (await store.openShellInNewDedicatedTab(row))!
-  // The second terminal, without an instance id, was opened later and is named "Shop 2".
+  // Two terminals are open in this folder. The row opens the first one, not "Shop 2".
   await store.openShellInNewTab(row)
   await store.openScriptInDedicatedTab('s')
   expect(await store.openShellInDedicatedTab(row)).toMatchObject({ paneId, created: false })
@@ -141,7 +141,7 @@ test('terminals keep their numbered names after a restart', async () => {
   const names = (page: Velmora) =>
     page.state.tabs.flatMap(({ root }) => listLayoutPanes(root)).map(({ id }) => [id, page.getPaneTitle(id)])
   await store.newTerminalInActiveTab()
-  // The second terminal's key sorts before that of the first.
+  // Terminals are numbered in the order of their creation, although the second one's key sorts before that of the first.
   await store.openShellInNewTab(createProjectShellBinding(project))
   const before = names(store)
   expect(before.map(([, name]) => name)).toEqual(['Shop', 'Shop 2'])
@@ -226,7 +226,7 @@ test('a new worktree switches the thread of the tab, or, if there is none, its i
   const commit = createGitCommitBinding('p', '/p', 'Git')
   await store.openPane({ binding: commit, placement: { mode: 'activeTab' } })
   await make()
-  // The changes stay, as a commit message may be in progress.
+  // The commit pane stays in its folder, because a commit message may be in progress.
   expect(panes().map(({ binding }) => binding)).toMatchObject([
     { cwd: '/w' },
     { kind: 'gitCommit', cwd: '/p' },
@@ -240,7 +240,7 @@ test('a new worktree switches the thread of the tab, or, if there is none, its i
     { cwd: '/p' },
     { kind: 'ai', cwd: '/w' },
   ])
-  // The thread that moved is focused.
+  // The thread that moved to the new worktree has the focus.
   expect(store.activePaneId.value).toBe(thread.paneId)
 })
 
@@ -271,7 +271,7 @@ test('a tab is reused only for the same content, or as the settings allow', asyn
   const commit = (cwd: string) => via(store.openGitCommitPaneInDedicatedTab('p', cwd, 'Git'))
   expect([await commit('/p'), await commit('/w')]).toEqual(['created', 'gitReuse'])
   expect(panes()[0]!.binding).toMatchObject({ kind: 'gitCommit', cwd: '/w' })
-  // The pane keeps showing the project in the worktree.
+  // The pane switches to the worktree, and is reused for the project there.
   await commit('/p')
   store.setActiveEnv(store.state.activeTabId, 'p', 'wt:/w')
   expect(await commit('/p')).toBe('gitReuse')
@@ -313,7 +313,7 @@ test('a thread loses its permissions with its worktree, and nothing new opens th
   expect(shown()).toMatchObject({ cwd: '/p' })
   expect(shown()).not.toHaveProperty('permissionMode')
 
-  // The old thread is reopened to be read.
+  // The old thread, whose worktree is gone, is opened again to be read. New terminals don't start in its worktree.
   store.updateLeaf(paneId, leaf => ({ ...leaf, binding }))
   await store.newTerminalInActiveTab()
   const shell = panes().find(pane => pane.binding?.kind === 'shell')
@@ -355,7 +355,7 @@ test('threads of a project share a pane, unless the settings give each a tab of 
   expect(await open('/p')).toEqual({ ...first, created: false, via: 'aiReuse' })
   expect(panes()[0]!.binding).toMatchObject({ cwd: '/p', threadContexts: { two: { cwd: '/w' } } })
   expect((await open('/elsewhere', 'three'))!.via).toBe('aiReuse')
-  // An empty pane takes the new thread first.
+  // If the active pane is empty, the new thread opens there instead of joining the others.
   store.splitTabPane(store.state.activeTabId, store.activePaneId.value!, 'vertical')
   const room = store.activePaneId.value
   expect(await open('/p')).toMatchObject({ paneId: room, via: 'placed' })
@@ -410,7 +410,7 @@ test('a pane opened by an agent beside the active one takes neither the focus no
   expect(store.activePaneId.value).toBe(here)
   expect(store.state.paneFocusRequest).toBe(request)
   await store.openArtifact('clock', 'Clock', { focus: false })
-  // The second pane takes its space from the first artifact, not from the active pane.
+  // The second artifact's pane opens beside the first one, so that the active pane doesn't get smaller again.
   expect(
     panes()
       .map(({ id }) => id)

@@ -26,7 +26,7 @@ import type { OverlayPlacer, OverlayRequest } from './pane-overlays.ts'
 import type { PanePlacer } from './pane-placement.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
-/** A gesture such as a middle click always opens a new tab, whatever the request says. */
+/** If the pane is opened by a middle click or a similar gesture, it always opens in a new tab, whatever the request says. */
 function withInheritedActivation(request: OpenPaneRequest): OpenPaneRequest {
   const activation = request.activation ?? getCurrentPaneActivation()
   return activation
@@ -45,14 +45,17 @@ export function createOpenPaneResolver(
 ): OpenPane {
   const { state } = context
 
-  /** An open AI pane of the same project, in any of its environments. */
+  /** Finds an open AI pane of the same project, in any of its worktrees. */
   function findAiPaneForReuse(binding: AiBinding, projectCwd: string): PaneAddress | null {
     const project = context.getProjectForBinding({ ...binding, cwd: projectCwd })
     const isSameProject = (shown: AiBinding) =>
       project ? context.getProjectForBinding(shown)?.id === project.id : shown.cwd === projectCwd
     return findReusableAiPane(state, isSameProject, ({ cwd }) => cwd === binding.cwd)
   }
-  /** A new thread goes into an empty active pane before it joins others: such a pane was just made for it. */
+  /**
+   * Returns the active pane if it is empty. A new thread opens there before it joins others, because the user has probably just
+   * created that pane for it.
+   */
   function findEmptyPane({ binding, callerThreadId, reuse }: OpenPaneRequest): PaneAddress | null {
     const tab = context.activeTab.value
     const isNewThread = binding.kind === 'ai' && reuse?.ai && callerThreadId === undefined
@@ -60,7 +63,7 @@ export function createOpenPaneResolver(
     const leaf = paneId ? findLeaf(tab!.root, paneId) : null
     return leaf && !leaf.binding ? { tabId: tab!.id, paneId: leaf.id } : null
   }
-  /** Adds the thread to an AI pane of its project, if the settings allow it. */
+  /** Opens the thread in an AI pane of its project, if there is one and the settings allow it. */
   function joinAiPane({ aiProjectCwd, binding, reuse, ...request }: OpenPaneRequest): OpenedPane | null {
     const isWanted = reuse?.ai && state.settings.aiReuseProjectPane !== 'never'
     if (!isWanted || binding.kind !== 'ai' || binding.target === 'newWorktree') return null
@@ -81,7 +84,7 @@ export function createOpenPaneResolver(
     return { ...found, created: false, via: 'aiReuse' }
   }
 
-  /** The tab that gets the new pane; null for a new tab. */
+  /** Returns the tab that gets the new pane. Null if a new tab is needed. */
   function targetTab(placement: PanePlacement): WorkspaceTab | null {
     if (placement.mode === 'paneTarget') return getTab(state, placement.target.tabId)
     return placement.mode === 'activeTab' ? context.activeTab.value : null
@@ -100,7 +103,7 @@ export function createOpenPaneResolver(
     }
     if (reuse.dedicated && hooks.isDedicatedTo) {
       const shows = (shown: PaneBinding) => hooks.isDedicatedTo!(shown, binding)
-      // Panes in a tab with other panes are found as well, except for git panes, which have their own setting.
+      // The pane may also be in a tab with others. Git panes are an exception, because they have their own setting.
       const alsoBeside = !hooks.reuseFamily || hasAnyTemplateDefault(state.data)
       const found = findDedicatedPane(state.tabs, context.activeTab.value, shows, alsoBeside)
       if (found) return { ...found, via: 'dedicated' }
@@ -119,18 +122,19 @@ export function createOpenPaneResolver(
     }
     return null
   }
-  /** Puts the new tab in place of the active one if that is empty and unnamed, as it would remain unused. */
+  /** If the active tab is empty and has no name, the new tab replaces it, because it would remain unused. */
   function replaceEmptyTab(opened: WorkspaceTab): void {
     const front = context.activeTab.value
     const isWaiting =
       front?.kind === 'workspace' && !front.root && !front.templateEdit && AUTOMATIC_NAME.test(front.name)
-    // The new tab is in another space: this one needs its empty tab.
+    // The new tab belongs to another project's space. The active space keeps its empty tab.
     if (!isWaiting || !context.isTabVisible(opened.id)) return
     const others = state.tabs.filter(({ id }) => id !== opened.id)
     state.tabs = others.map(tab => (tab.id === front.id ? opened : tab))
   }
   /**
-   * The pane opened last in the background. The next one is placed beside it, so that the active pane isn't made smaller again.
+   * The pane that was opened last in the background. The next one opens beside it, so that the active pane isn't made smaller
+   * again.
    */
   let besidePaneId = ''
   function placeOnTab(
@@ -146,7 +150,7 @@ export function createOpenPaneResolver(
         : placer.placeBindingOnTab(tab, binding, null, 'right')
     }
     const anchor = getPreferredPaneId(state, tab)
-    // An empty active pane is filled first.
+    // If the active pane is empty, the new one opens there.
     if (anchor && !findLeaf(tab.root, anchor)?.binding)
       return placer.assignBindingToPane(tab.id, anchor, binding)
     if (placement.mode !== 'activeTab' || placement.defaultTemplateGate === false)
@@ -162,7 +166,7 @@ export function createOpenPaneResolver(
     const { placement, rememberShell, focus = true } = request
     const tab = targetTab(placement)
     const named = context.resolveBindingLabel(request.binding)
-    // Open panes are compared with the binding as it would be in this tab, which may show a worktree.
+    // In this tab, the requested pane may belong in a worktree. Open panes are searched for the one that works there.
     const anchor =
       placement.mode === 'paneTarget' ? placement.target.paneId : tab && getPreferredPaneId(state, tab)
     const binding = tab ? context.bindInTab(context.tabSeenFrom(tab, anchor ?? null), named) : named
@@ -179,11 +183,11 @@ export function createOpenPaneResolver(
     ): OpenedPane => {
       const opening = { address, binding, request, via }
       if (created) hooks.onPanePlaced?.(opening)
-      // Placing a pane, or reusing a git pane, has focused it already.
+      // If the pane is new, or a git pane was reused, it has the focus already.
       if (focus && via !== 'placed' && via !== 'gitReuse') context.focusPane(address.tabId, address.paneId)
-      // The pane may be active already while the keyboard focus is elsewhere.
+      // A reused pane may be active, while the keyboard focus is elsewhere.
       if (focus && !created) context.requestPaneFocus(address.paneId)
-      // With `focus: false`, returns the focus to the pane that had it.
+      // With `focus: false`, the pane that had the focus before gets it back.
       const isLeft = via === 'placed' && before !== null && before !== address.paneId
       if (isLeft && activeTabId === address.tabId && findLeaf(getTab(state, activeTabId).root, before)) {
         context.focusPane(activeTabId, before, { keepKeyboard: true, skipNavigationHistory: true })
@@ -220,7 +224,10 @@ export function createOpenPaneResolver(
     })
   }
 
-  /** A pane whose opening waits, for example for a question about its template. A second click must find it, not open another. */
+  /**
+   * A pane that is still being opened, for example while a question about its template is open. A second click waits for it,
+   * instead of opening another pane.
+   */
   let waiting: Promise<unknown> | null = null
 
   return async asked => {

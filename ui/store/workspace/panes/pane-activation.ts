@@ -1,4 +1,4 @@
-/** How a gesture such as a middle click opens panes: in a new tab, focused or in the background. */
+/** How a middle click or similar gesture opens panes: in a new tab, which gets the focus or stays in the background. */
 export interface PaneActivation {
   focus: boolean
 }
@@ -8,7 +8,7 @@ let current: PaneActivation | null = null
 export function getCurrentPaneActivation(): PaneActivation | null {
   return current
 }
-/** Applies to all panes that `open` opens synchronously. */
+/** Calls `open`. All panes that it opens before its first `await` open in this way. */
 export function withPaneActivation<T>(activation: PaneActivation, open: () => T): T {
   const previous = current
   current = activation

@@ -15,7 +15,7 @@ import type { WorkspaceContext } from '../base/workspace-context.ts'
 export interface PaneDialogs {
   createCustomScriptInActiveTab: () => void
   createCustomScriptInPane: (tabId: string, paneId: string) => void
-  /** The pane is created only when the form is saved. */
+  /** Opens the dialog for a custom script. Its pane is created only when the dialog is saved. */
   createCustomScriptForPaneTarget: (target: PaneTarget, cwd: string) => void
   editCustomScript: (paneId: string) => void
   confirmCustomScript: () => Promise<void>
@@ -38,7 +38,7 @@ export function createPaneDialogs(context: WorkspaceContext, openPane: OpenPane)
     const cwd = findPaneFolder(binding, context.listProjectsFor(tab))
     createCustomScriptForPaneTarget({ tabId: tab.id, paneId }, cwd)
   }
-  /** The environment of the entered folder. Without it, the script would move to the environment of its tab. */
+  /** Returns the worktree of the entered folder. Without it, the script would move to the worktree that its tab uses. */
   function findEnvId(cwd: string): string | undefined {
     const project = context.getProjectForBinding(createCustomScriptBinding({ cwd }))
     return findEnvOfFolder(project ? context.getProjectEnvs(project.id) : [], cwd)?.id
@@ -50,7 +50,7 @@ export function createPaneDialogs(context: WorkspaceContext, openPane: OpenPane)
     const found = findPaneNode(state, paneId)
     const shown = found?.leaf.binding
     if (!found || shown?.kind !== 'customScript') return
-    // An edited command is run by the shell, so the former program's arguments no longer apply.
+    // An edited command is run by the shell. The former program and its arguments no longer apply.
     const { args: _, program: __, purpose: ___, ...inShell } = shown
     const kept = fields.command === shown.command ? shown : inShell
     const envId = fields.cwd === shown.cwd ? shown.envId : findEnvId(fields.cwd)
@@ -94,7 +94,7 @@ export function createPaneDialogs(context: WorkspaceContext, openPane: OpenPane)
       else {
         const binding = createCustomScriptBinding({ ...fields, envId: findEnvId(cwd) })
         const placement = { mode: 'paneTarget', target: { ...target, tabId } } as const
-        // The script is only run on request.
+        // A new custom script doesn't start until the user runs it.
         await openPane({ binding, placement, effects: { autoRunCommand: 'never' } })
       }
     },
@@ -112,7 +112,7 @@ export function createPaneDialogs(context: WorkspaceContext, openPane: OpenPane)
       commitHistoryMutation(() => {
         state.explorer.shellLabels[key] = name
         const labels = state.explorer.shellLabels
-        // Saved dashboards get the labels when they are opened, so they needn't be saved now.
+        // Only open tabs are renamed. Saved dashboards get the new names when they are opened.
         for (const tab of state.tabs) {
           tab.root = layoutValue(withShellLabels(tab.root, labels))
           if (tab.kind === 'workspace') tab.name = workspaceTabTitle(state, tab)

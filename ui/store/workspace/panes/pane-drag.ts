@@ -5,20 +5,21 @@ import type { PaneAddress } from '@/model/workspace/state.ts'
 
 export type WorkspaceDrag =
   | { kind: 'tab'; tabId: string }
-  /** A pane or, by its id, a whole stack. */
+  /** A dragged pane, or a whole stack of panes, which is named by its own id. */
   | { kind: 'pane'; tabId: string; paneId: string }
   /**
-   * `envId` is the environment of the list from which the binding was dragged. `from` is the AI pane from which a thread tab was
-   * dragged.
+   * Something that opens a pane when it is dropped, such as a script. `envId` is the worktree of the list from which it was
+   * dragged. `from` is the AI pane, if one of its threads was dragged.
    */
   | { kind: 'binding'; binding: PaneBinding; envId?: string; from?: PaneAddress }
-  /** A row of the explorer that is being reordered. */
+  /** A row of the explorer that is being moved to another place in its list. */
   | { kind: 'explorer'; row: 'project' | 'dashboard'; id: string }
 
-// Drops are read from here, not from `dataTransfer`: data from outside of the window could otherwise name a command to run.
+// Drop handlers read what is being dragged from here, not from `dataTransfer`. Otherwise, data from outside of the window could
+// name a command to run.
 export const workspaceDrag = shallowRef<WorkspaceDrag | null>(null)
 
-/** Drags that can be dropped on a tab. */
+/** What can be dropped on a tab. */
 export type PaneDropPayload = Extract<WorkspaceDrag, { kind: 'pane' | 'binding' }>
 export function readPaneDropPayload(): PaneDropPayload | null {
   const { value: drag } = workspaceDrag
@@ -30,13 +31,16 @@ export function containsDragSource(element: Element): boolean {
   return element.contains(source)
 }
 
-/** If the dragged element is removed, the page gets no "dragend". A pointer event also proves that the drag is over. */
+/**
+ * Events that end a drag. If the dragged element is removed, the page gets no "dragend", but the next pointer event proves that
+ * the drag is over.
+ */
 const DRAG_END_EVENTS = ['dragend', 'drop', 'pointerdown', 'pointermove'] as const
 let end = (): void => {}
-/** Ends the drag for the workspace while the browser's drag continues. */
+/** Ends the drag for the workspace, even if the browser's own drag continues. */
 export const endWorkspaceDrag = (): void => end()
 
-/** `event` is null for lists with their own drag handling. */
+/** Call when something is dragged. `event` is null for lists with their own drag handling. */
 export function startWorkspaceDrag(
   event: DragEvent | null,
   drag: WorkspaceDrag,
@@ -45,16 +49,16 @@ export function startWorkspaceDrag(
   if (event) {
     if (!event.dataTransfer) return
     event.dataTransfer.effectAllowed = drag.kind === 'binding' && !drag.from ? 'copy' : 'move'
-    // Some systems start no drag without data.
+    // On some systems, a drag only starts if it contains data.
     event.dataTransfer.setData('application/x-velmora-drag', drag.kind)
-    // The default image, a whole pane header, would hide the drop target.
+    // By default, the whole header of a pane is drawn at the pointer, which would hide the place to drop it.
     const image = (event.currentTarget as Element | null)?.querySelector('[data-drag-image]')
     if (image) event.dataTransfer.setDragImage(image, -12, -12)
   }
   end()
   source = from
   const remove = () => DRAG_END_EVENTS.forEach(name => window.removeEventListener(name, handleEnd, true))
-  // Browsers cancel a drag if the page changes during "dragstart".
+  // Deferred, because browsers cancel a drag if the page changes during "dragstart".
   const begin = setTimeout(() => {
     workspaceDrag.value = drag
     for (const name of DRAG_END_EVENTS) window.addEventListener(name, handleEnd, true)
@@ -67,14 +71,17 @@ export function startWorkspaceDrag(
     source = null
     end = () => {}
   }
-  // Drop handlers read `workspaceDrag`, so it is cleared after them.
+  // Handlers of "drop" still read `workspaceDrag`, so it is cleared after them.
   function handleEnd({ type }: Event): void {
     if (type === 'drop') setTimeout(end)
     else end()
   }
 }
 
-/** The wanted drop effect, or the other one if only that is allowed: a forbidden effect would prevent the drop. */
+/**
+ * Returns the wanted drop effect. If only the other one is allowed, returns that, because a forbidden effect would prevent the
+ * drop.
+ */
 export function pickDropEffect(
   { dataTransfer }: Pick<DragEvent, 'dataTransfer'>,
   wanted: 'copy' | 'move',

@@ -26,5 +26,5 @@ const bus = {
     for (const handler of new Set(globalHandlers)) handler(key, event)
   },
 }
-/** Events of panes by runtime key, for subscribers that need no stored state. */
+/** Returns the bus for events of terminals and threads. For subscribers that don't need the stored state. */
 export const usePaneEventBus = (): typeof bus => bus

@@ -19,20 +19,22 @@ export interface PaneOpening<K extends PaneBindingKind> {
 }
 type PaneHook<K extends PaneBindingKind> = (opening: PaneOpening<K>) => unknown
 
-/** How one kind of pane differs when it is opened. */
+/** What one kind of pane does differently when it is opened. */
 export interface PaneKindHooks<K extends PaneBindingKind> {
-  /** For `anyOpenPane`: finds a pane by runtime key, or with `findOpenPane` otherwise. */
+  /**
+   * These two find an open pane for requests with `anyOpenPane`: by its runtime key, or if there is none, with `findOpenPane`.
+   */
   reuseRuntimeKey?: (binding: BindingOf<K>) => string | null
   findOpenPane?: (binding: BindingOf<K>, tabs: readonly WorkspaceTab[]) => PaneAddress | null
-  /** For `dedicated`: whether a pane with the binding `shown` answers a request for `wanted`. */
+  /** For requests with `dedicated`: whether an open pane that shows `shown` can be used for `wanted`. */
   isDedicatedTo?: (shown: PaneBinding, wanted: BindingOf<K>) => boolean
-  /** Panes of one family may be reused for each other, if the settings allow it. */
+  /** Panes of the same family may be used in place of each other, if the settings allow it. */
   reuseFamily?: 'git' | 'ai'
   onPanePlaced?: PaneHook<K>
   afterOpen?: PaneHook<K>
-  /** Runs for a new pane after its undo step is complete; skipped for requests with `autoRunCommand: 'never'`. */
+  /** Called for a new pane, once it can be undone. Not called if the request has `autoRunCommand: 'never'`. */
   afterCreateCommitted?: PaneHook<K>
-  /** Applies the request's options to a reused pane. */
+  /** Called when an open pane is reused. Applies what the request wants to show there. */
   retargetOnDedupeHit?: PaneHook<K>
 }
 export type PaneKindTable = { [K in PaneBindingKind]?: PaneKindHooks<K> }

@@ -24,11 +24,12 @@ type Others = Parameters<typeof createPaneKindHooks>[0] &
   Parameters<typeof createNewPaneCommands>[2]
 
 /**
- * Wraps everything that opens panes: opens a glance instead if the gesture asks for one, and keeps glances out of layout changes.
+ * Wraps all functions that open panes. If the click asks for a glance, which is a pane for a quick look above the workspace, that
+ * is opened instead.
  */
 export function createPaneNavigation(inner: Operations & Others, state: AppState): Partial<Operations> {
   const kinds = createPaneKindHooks(inner, error => recordError(state, 'workspace', error))
-  /** Closes the glances after a click in the sidebar, as they would cover what it opens. */
+  /** After a click in the sidebar, closes the glances, because they would cover what the click opens. */
   function leaveGlances(): void {
     if (state.glances.length && wasSidebarActivation()) inner.dismissAllGlances()
   }
@@ -41,7 +42,7 @@ export function createPaneNavigation(inner: Operations & Others, state: AppState
       if (opened && activation.focus) inner.dismissAllGlances()
       return opened
     }
-    // Panes opened in the background leave glances open.
+    // A pane that is opened in the background doesn't close the glances above the workspace.
     const isBehind = request.focus === false
     const isOrdinary = intent === 'default' && (mode === 'newTab' || isBehind)
     if (!intent || mode === 'paneTarget' || isOrdinary) {
@@ -57,7 +58,9 @@ export function createPaneNavigation(inner: Operations & Others, state: AppState
     return { ...address, created: true, via: 'glance' }
   }
 
-  /** With `onlyByModifier`, the setting for glances doesn't apply: the command explicitly opens a new tab. */
+  /**
+   * With `onlyByModifier`, only Alt opens a glance. The setting doesn't apply, because the command explicitly opens a new tab.
+   */
   const newPane =
     (command: keyof NewPaneCommands & `new${string}Tab`, kind: NewPaneKind, onlyByModifier = false) =>
     async () => {
@@ -100,7 +103,7 @@ export function createPaneNavigation(inner: Operations & Others, state: AppState
       const activation = getCurrentPaneActivation()
       const intent = takePendingGlanceIntent()
       if (activation || !intent || findAiPaneForThread(state.tabs, entry.id)) {
-        // With an activation, the thread may open in a background tab.
+        // If a middle click opens the thread in a background tab, the glances above the workspace stay.
         if (!activation) leaveGlances()
         return inner.openAiThreadFromHistory(entry)
       }
@@ -109,7 +112,7 @@ export function createPaneNavigation(inner: Operations & Others, state: AppState
       return inner.openGlance(binding, { callerThreadId: id })
     },
     activateTab(tabId, options) {
-      // Activating an overlay, such as a task over its board, activates the tab or glance below it.
+      // If a pane above another one is activated, such as a task above its board, the tab below becomes active.
       const { tabId: below } = listOverlayReturnChain(state, { tabId, paneId: '' }).at(-1)!
       if (isGlanceTabId(below)) inner.returnToGlance(below)
       else if (!isTransientTabId(below)) leaveGlances()
@@ -124,7 +127,7 @@ export function createPaneNavigation(inner: Operations & Others, state: AppState
     reopenLastClosedWorkspace() {
       const before = inner.activePaneId.value
       inner.reopenLastClosedWorkspace()
-      // The glances stay if no pane was reopened.
+      // If there was nothing to reopen, the glances above the workspace stay.
       if (inner.activePaneId.value !== before) leaveGlances()
     },
     cycleRecentTabs: toWorkspace(inner.cycleRecentTabs),
@@ -132,7 +135,7 @@ export function createPaneNavigation(inner: Operations & Others, state: AppState
     navigateForward: toWorkspace(inner.navigateForward),
     closeTabPane(tabId, paneId, options) {
       if (isGlanceTabId(tabId)) return inner.dismissGlance(tabId)
-      // Closing the last pane closes its tab, too, unless it is the only tab.
+      // Closing the last pane of a tab closes the tab, too, unless it is the only one.
       const root = findTab(state, tabId)?.root
       const isAlone = root?.kind === 'terminal' && root.id === paneId
       const others = inner.visibleTabs.value.filter(({ id }) => id !== tabId)

@@ -38,7 +38,9 @@ type PullRequestFields = FieldsOf<PullRequestBinding>
 export interface PaneOpeners extends GitPaneOpeners, TaskPaneOpeners {
   openPane: OpenPane
   openScript: (scriptId: string) => Opened
-  /** With `inCheckout`, runs in the project's own folder even if the active tab shows a worktree. */
+  /**
+   * Opens a script in its own tab. With `inCheckout`, it runs in the project's own folder even if the active tab uses a worktree.
+   */
   openScriptInDedicatedTab: (scriptId: string, options?: { inCheckout?: boolean; focus?: boolean }) => Opened
   openScriptInNewTab: (scriptId: string) => Opened
   addScriptToActiveDashboard: (scriptId: string) => Opened
@@ -46,14 +48,14 @@ export interface PaneOpeners extends GitPaneOpeners, TaskPaneOpeners {
   openShellInNewTab: (shell: ShellFields) => Opened
   openShellInNewDedicatedTab: (shell: ShellFields) => Opened
   openCustomScriptInDedicatedTab: (script: FieldsOf<CustomScriptBinding>) => Opened
-  /** Runs a command and resolves to its terminal session; rejects if none was started. */
+  /** Runs an automation's command in a pane. Resolves to its terminal session, and rejects if none was started. */
   openAutomationShellPane: (script: CommandFields & { focus?: boolean }) => Promise<TerminalPaneState>
-  /** Openers of automation panes resolve to null if the automation no longer exists. */
+  /** These open the pane of an automation. They resolve to null if the automation no longer exists. */
   openAutomationPane: (automationId: string, mode?: 'activeTab' | 'dedicated') => Opened
   openAutomationPaneInDedicatedTab: (automationId: string) => Opened
   openAutomationPaneInActiveTab: (automationId: string) => Opened
   openLibraryContentPaneInDedicatedTab: (projectId: string | null, label: string, type?: string) => Opened
-  /** In the active tab or in a new one, depending on the settings. */
+  /** Opens an artifact in the active tab or in a new one, depending on the settings. */
   openArtifact: (artifactId: string, label?: string, options?: { focus?: boolean }) => Opened
   openPullRequestPaneInDedicatedTab: (fields: PullRequestFields, options?: PullRequestOpenOptions) => Opened
   openPullRequestPaneInActiveTab: (fields: PullRequestFields, options?: PullRequestOpenOptions) => Opened
@@ -80,7 +82,10 @@ export function createPaneOpeners(
 
   const shellBinding = (shell: ShellFields) =>
     store.resolveBindingLabel(createShellBinding(shell)) as ShellBinding
-  /** The existing terminal of a location: preferably one at work, even without a pane, then one with this name. */
+  /**
+   * Finds an existing terminal in the folder: first one in which something runs, even without a pane, then one with the same
+   * name.
+   */
   function findShellThere(binding: ShellBinding): ShellBinding {
     const keyOf = (shell: ShellBinding) => getBindingRuntimeKey(shell, '')
     if (binding.instanceId) return binding
@@ -115,7 +120,7 @@ export function createPaneOpeners(
       }),
     openScriptInDedicatedTab(scriptId, { inCheckout = false, focus } = {}) {
       const binding = createScriptBinding(scriptId)
-      // `anyOpenPane` finds the script in a tab with other panes as well.
+      // With `anyOpenPane`, a pane that shows the script is also found in a tab with others.
       const reuse = { dedicated: true, anyOpenPane: true }
       return dedicated(inCheckout ? binding : bindHere(store, binding), { reuse, focus })
     },

@@ -47,13 +47,13 @@ import type { WorkspaceContext } from '../base/workspace-context.ts'
 import { noteLeftRunning, showUndoToastFor } from '../base/layout-undo-toast.ts'
 
 interface CloseOptions {
-  /** With false, there is no toast with Undo, and terminals are released at once. */
+  /** If false, no toast offers Undo, and the closed terminals are released immediately. */
   undoToast?: boolean
 }
 
 export interface PaneOperations {
   setSplitRatio: (tabId: string, splitId: string, ratio: number) => boolean
-  /** Adds an empty pane, which gets the focus unless `focus` is false. */
+  /** Splits a pane, and adds an empty one beside it. The new pane gets the focus unless `focus` is false. */
   splitTabPane: (
     tabId: string,
     paneId: string,
@@ -72,8 +72,8 @@ export interface PaneOperations {
   ) => void
   movePaneToNewTab: (tabId: string, paneId: string, position?: TabPosition) => void
   /**
-   * Drops a binding on a pane, or on an empty tab if `paneId` is null. `envId` is the environment of the list from which it was
-   * dragged: the new pane works there.
+   * Opens what was dropped on a pane, or on an empty tab if `paneId` is null. `envId` is the worktree of the list from which it
+   * was dragged: the new pane works there.
    */
   dropScriptOnTab: (
     tabId: string,
@@ -87,7 +87,7 @@ export interface PaneOperations {
   closeTabPane: (tabId: string, paneId: string, options?: CloseOptions) => void
   closeTabPanes: (tabId: string, paneIds: readonly string[], options?: CloseOptions) => void
   clearPaneScript: (tabId: string, paneId: string, options?: CloseOptions) => void
-  /** Sets the pane's title. Entering the default title removes the custom one. */
+  /** Sets the pane's title. If the default title is entered, the custom one is removed. */
   renamePane: (paneId: string, name: string) => void
 }
 
@@ -118,16 +118,19 @@ export function createPaneOperations(
     return changed
   }
 
-  /** The visible pane of a stack, or the pane itself. Read before a move, which may dissolve the stack. */
+  /**
+   * Returns the visible pane of a stack, or the pane itself if it isn't in one. Call this before a move, which may dissolve the
+   * stack.
+   */
   const shownIn = (tabId: string, paneId: string) =>
     resolveVisiblePaneId(findLayoutNode(findTab(state, tabId)?.root ?? null, paneId))
 
-  /** The pane from whose thread tabs the binding was dragged. */
+  /** If a thread was dragged out of an AI pane, returns that pane. */
   function findOrigin(binding: PaneBinding): PaneAddress | undefined {
     const drag = workspaceDrag.value
     return drag?.kind === 'binding' && drag.binding === binding ? drag.from : undefined
   }
-  /** A thread tab dropped on the header of another AI pane of the project joins its thread tabs. */
+  /** If a thread is dropped on the header of another AI pane of the same project, it is added to the threads there. */
   function joinThreads(tabId: string, paneId: string, binding: PaneBinding): boolean {
     const from = findOrigin(binding)
     const shown = context.getPaneBinding(paneId)
@@ -141,7 +144,7 @@ export function createPaneOperations(
     )
     return true
   }
-  /** Runs a drop as one undo step, and reports errors. A dragged thread tab is removed from its former pane. */
+  /** Runs a drop as one undo step, and shows errors. A dragged thread is removed from the pane it came from. */
   function drop(binding: PaneBinding, place: () => MaybePromise<unknown>): void {
     const from = findOrigin(binding)
     function leave(): void {
@@ -178,7 +181,7 @@ export function createPaneOperations(
       changeLayout(target, insertIntoLayout(target.root, anchor, zone, moving, beforeTabId))
       state.focusedPaneByTab[sourceTabId] = getPreferredPaneId(state, source)
       focusPane(targetTabId, shown)
-      // A tab that lost its last pane by the move is closed.
+      // The move may have left the source tab empty. It is then closed, unless it is a dashboard.
       if (source.root || source.kind === 'dashboard') return
       const index = state.tabs.findIndex(({ id }) => id === sourceTabId)
       state.tabs.splice(index, 1)
@@ -197,7 +200,7 @@ export function createPaneOperations(
         if (current && getBindingRuntimeKey(current.leaf.binding, paneId) === key) continue
         const tab = current?.tab ?? findTab(state, tabId) ?? getTab(state, newWorkspace().tabId)
         context.exitFullscreenBeforeTabMutation(tab.id)
-        // The pane shows something else by now, so its former content is added beside it.
+        // If the pane shows something else by now, its former content is added beside it.
         const back = shown ? createBoundLeaf(pane.binding) : pane
         const root = shown
           ? insertIntoLayout(tab.root, paneId, 'header', back)
@@ -223,14 +226,15 @@ export function createPaneOperations(
       const focused = state.focusedPaneByTab[tabId]
       const next = change(tab.root!)
       if (next === tab.root) return
-      // A pane that is only cleared stays in full screen.
+      // Full screen only ends if a pane is removed, not if it is just cleared.
       if (listLayoutPanes(next).length < listLayoutPanes(tab.root).length)
         context.exitFullscreenBeforeTabMutation(tabId)
       const titles = [
         context.getTabLabel(tabId),
         ...listLayoutPanes(former).map(({ binding }) => binding && 'label' in binding && binding.label),
       ]
-      // The tab can be reopened with its panes after the empty tab is closed, too.
+      // The tab loses its last pane. It is recorded with its panes now, so that it can still be reopened after the empty tab is
+      // closed.
       if (
         !next &&
         undoToast &&
@@ -241,7 +245,7 @@ export function createPaneOperations(
         state.recentlyClosedWorkspaces = pushClosedWorkspaces(state.recentlyClosedWorkspaces, [closed])
       }
       changeLayout(tab, next)
-      // An empty tab isn't named after its former panes.
+      // If the tab was named after its panes, it gets a new name once it is empty.
       if (!tab.root && tab.kind === 'workspace' && titles.includes(tab.name))
         tab.name = nextWorkspaceName(state.tabs, tabId)
       if (!focused || !findLeaf(tab.root, focused)) {
@@ -257,7 +261,7 @@ export function createPaneOperations(
     })
     const back = () => putBack(tabId, former, paneIds)
     context.noteClosing(step, {
-      // If the tab itself was closed since, reopening restores the tab first.
+      // If the whole tab was closed since, reopening restores the tab first, and not these panes.
       isGone: () => !!findTab(state, tabId) && paneIds.some(paneId => !findPaneNode(state, paneId)),
       putBack: back,
     })

@@ -31,20 +31,20 @@ export interface OpenHostCandidate {
 export type OverlayRequest = OpenPaneRequest & { placement: OverlayPlacement }
 
 export interface PaneOverlays {
-  /** Panes that can show this as an overlay now; the focused pane and those below it come first. */
+  /** Lists the open panes above which the requested pane can be shown. The focused pane and those below it come first. */
   listOpenHostCandidates: (request: OpenPaneRequest) => OpenHostCandidate[]
-  /** Closes the overlay and those above it; with `only`, these stay. */
+  /** Closes a pane that is shown above another one, and those above it. With `only`, the latter stay. */
   dismissPaneOverlay: (tabId: string, only?: boolean) => void
   returnToPaneOverlay: (tabId: string) => void
-  /** Moves the overlay into a new tab. Returns null, and shows an error, if that fails. */
+  /** Moves a pane that is shown above another one into a new tab. Returns null, and shows an error, if that fails. */
   expandPaneOverlay: (tabId: string) => PaneAddress | null
   dismissAllPaneOverlays: () => void
   findPaneAddress: (paneId: string) => PaneAddress | null
 }
 export interface OverlayPlacer {
-  /** The request with its host pane; null if the pane belongs in the layout. */
+  /** Adds the pane above which the request is shown. Null if the requested pane doesn't belong above another one. */
   resolveOverlayRequest: (request: OpenPaneRequest) => OverlayRequest | null
-  /** Null if the host is gone or covered. */
+  /** Shows the requested pane above its host. Null if the host is closed or covered. */
   placePaneOverlay: (request: OverlayRequest) => OpenedPane | null
   uncoverPane: (paneId: string) => void
 }
@@ -110,7 +110,7 @@ export function createPaneOverlays(
       .toSorted((a, b) => placeOf(a.host) - placeOf(b.host))
   }
 
-  // When panes move or close, updates the address of each overlay's host, or closes the overlay with it.
+  // When panes are moved or closed, each pane above another one must follow it, or be closed with it.
   watch(
     () =>
       state.paneOverlays.length
@@ -187,7 +187,7 @@ export function createPaneOverlays(
       const request = state.paneFocusRequest
       if (returnElement)
         void nextTick(() => nextTick()).then(() => {
-          // If another pane was focused meanwhile, the focus stays there.
+          // The focus returns to the element that had it, unless another pane was focused meanwhile.
           const isMeant = state.paneFocusRequest === request
           if (isMeant && returnElement.isConnected && !returnElement.closest('[inert]'))
             returnElement.focus({ preventScroll: true })

@@ -18,26 +18,28 @@ export interface PanePlacer {
   createWorkspaceForBinding: (
     binding: PaneBinding,
   ) => MaybePromise<{ workspace: WorkspaceTab; paneId: string }>
-  /** Places the binding beside the anchor, or beside the first pane. */
+  /** Adds a pane to the tab, beside the anchor pane or else beside the first one. */
   placeBindingOnTab: (
     tab: WorkspaceTab,
     binding: PaneBinding,
     anchorPaneId: string | null,
     zone: DropZone,
   ) => MaybePromise<string | null>
-  /** Places the binding beside the focused pane, without applying the project's default template. */
+  /** Adds a pane beside the focused one. The project's default template isn't applied. */
   placeBindingRaw: (tab: WorkspaceTab, binding: PaneBinding) => string
-  /** Uses the pane if it is empty or `replace` is set; otherwise opens beside it. */
+  /** Shows something in the given pane if that is empty or `replace` is set. Otherwise adds a pane beside it. */
   assignBindingToPane: (tabId: string, paneId: string, binding: PaneBinding, replace?: boolean) => string
-  /** Shows another binding of the same repository in an open git pane. */
+  /** Switches an open git pane to something else of the same repository. */
   reuseGitPane: (tabId: string, paneId: string, binding: PaneBinding) => void
-  /** Adds a dragged binding to a pane, or to the tab if `paneId` is null. */
+  /** Adds what was dropped on a pane, or on the tab if `paneId` is null. */
   dropBinding: (
     tab: WorkspaceTab,
     paneId: string | null,
     zone: DropZone,
     binding: PaneBinding,
-    /** Environment of the list it was dragged from; by default that of the drop target applies. */
+    /**
+     * The worktree of the list from which it was dragged. By default, the new pane uses that of the pane on which it was dropped.
+     */
     envId?: string,
   ) => MaybePromise<string | null>
 }
@@ -61,8 +63,8 @@ export function createPanePlacer(context: WorkspaceContext): PanePlacer {
   }
 
   /**
-   * A binding for the project's folder is moved to the pane's environment, which its header shows. One for a worktree stays
-   * there.
+   * Moves what a pane will show to the pane's worktree, which its header names. If something belongs to a certain worktree
+   * already, it stays there.
    */
   function bindInPane(tab: WorkspaceTab, { id }: LayoutLeaf, binding: PaneBinding): PaneBinding {
     const project = context.getProjectForBinding(binding)
@@ -70,7 +72,7 @@ export function createPanePlacer(context: WorkspaceContext): PanePlacer {
     return isMeant ? binding : context.bindInTab(context.tabSeenFrom(tab, id), binding)
   }
 
-  /** Templates leave placeholders where the project lacked something. A new pane takes a matching one. */
+  /** A template leaves placeholders for what the project lacked. If a new pane matches one of them, it opens there. */
   function fillTemplatePlaceholder(
     tab: WorkspaceTab,
     paneId: string | null,

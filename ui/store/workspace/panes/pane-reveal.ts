@@ -1,15 +1,15 @@
 import { shallowReactive, toRaw } from 'vue'
 
-/** Asks a pane to scroll to a part of its content, as soon as it is mounted and ready. */
+/** Asks a pane to scroll to a part of its content. The pane does so as soon as it is mounted and ready. */
 export interface PaneRevealRequest {
-  /** The part, such as "attention" or "lastTurn", as defined by the pane's component. */
+  /** Names the part, such as "attention" or "lastTurn". The pane's component defines these names. */
   target: string
   focus: boolean
   onRevealed?: () => void
 }
 const requests = new WeakMap<object, Map<string, PaneRevealRequest>>()
 
-/** Pending requests by pane id, at most one each. */
+/** Returns the requests that panes haven't carried out yet, by pane id. Each pane has at most one. */
 export function getPaneRevealRequests(state: object): Map<string, PaneRevealRequest> {
   const owner = toRaw(state)
   const known = requests.get(owner) ?? shallowReactive(new Map<string, PaneRevealRequest>())

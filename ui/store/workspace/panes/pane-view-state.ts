@@ -25,9 +25,9 @@ export interface PullRequestOpenOptions {
 }
 type View<Field extends keyof LayoutLeaf> = NonNullable<LayoutLeaf[Field]>
 
-/** View state of panes. Saved with the tab, but not part of undo. */
+/** How panes show their content, for example the width of a side panel. Saved with the tab, but not undone. */
 export interface PaneViewState {
-  /** Changes a pane in any tab, glance or overlay; false if it doesn't exist. */
+  /** Changes a pane, even if it is shown above others. Returns false if it doesn't exist. */
   updateLeaf: (paneId: string, edit: (leaf: LayoutLeaf) => LayoutLeaf) => boolean
   getTerminalViewMode: (paneId: string) => View<'terminalViewMode'> | null
   setTerminalViewMode: (paneId: string, mode: View<'terminalViewMode'>) => boolean
@@ -41,16 +41,19 @@ export interface PaneViewState {
   setPullRequestDiffLayout: (paneId: string, layout: View<'pullRequestDiffLayout'> | null) => void
   setPullRequestChat: (paneId: string, chat: View<'pullRequestChat'> | null) => void
   applyPullRequestOpenOptions: (paneId: string, options: PullRequestOpenOptions) => void
-  /** Merges the fields into the present ones; null resets them. */
+  /** Changes the panel of an agent's subagents. Fields that are left out keep their value; null resets all. */
   setAiSubagentPane: (paneId: string, change: Partial<AiSubagentPaneState> | null) => void
   setGitCommitSplit: (paneId: string, split: View<'gitCommitSplit'> | null) => void
   setTaskBoardSubTasks: (paneId: string, shown: boolean) => void
   updateTaskPane: (paneId: string, binding: TaskBinding) => void
   updateBrowserPage: (paneId: string, page: { url: string; title?: string | null }) => void
   updateArtifactLabel: (paneId: string, label: string) => void
-  /** Renames a branch in all panes that show it. No undo step, as undo wouldn't rename the branch. */
+  /**
+   * Call after a branch was renamed. All panes that show it get the new name. This is no undo step, as undo wouldn't rename the
+   * branch.
+   */
   followBranchRename: (projectId: string, before: string, after: string) => void
-  /** The view of a graph or blame pane can be undone, unlike other view state. */
+  /** Changes the view of a graph of commits. Unlike other view state, that of graph and blame panes can be undone. */
   updateGitCommitGraphPane: (
     paneId: string,
     change: Partial<Pick<GitCommitGraphBinding, 'branchMode' | 'branchRefs'>>,
@@ -77,7 +80,7 @@ export function createPaneViewState({
   const keep = (paneId: string, view: Partial<LayoutLeaf>) => {
     updateLeaf(paneId, leaf => ({ ...leaf, ...view }))
   }
-  /** Does nothing if the pane shows another kind by now. */
+  /** Changes what the pane shows, unless it shows something of another kind by now. */
   function rebind<K extends PaneBindingKind>(
     paneId: string,
     kind: K,

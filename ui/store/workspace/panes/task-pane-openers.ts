@@ -26,13 +26,13 @@ interface TaskPaneOptions {
 
 export interface TaskPaneOpeners {
   openTaskPane: (projectId: string, taskId: string, options?: TaskPaneOptions) => Opened
-  /** Opens a new task, or the unfinished one that is open for the project. */
+  /** Opens a pane for a new task. If the project has an unfinished draft in an open pane, that one is used. */
   openNewTaskPane: (projectId: string, seed?: TaskSeed, options?: TaskPaneOptions) => Opened
   openTaskBoardPane: (projectId: string) => Opened
 }
 
 export function createTaskPaneOpeners(openPane: OpenPane, state: AppState): TaskPaneOpeners {
-  /** An open draft of the project that is empty, or in the pane shown last. Other drafts with text aren't continued. */
+  /** Finds a draft of the project that can be continued: one that is empty, or in the pane that was shown last. */
   function findDraftId(projectId: string): string | undefined {
     const isMeant = (paneId: string, draftId: string) => {
       const draft = state.tasks.drafts[draftId]
@@ -44,7 +44,10 @@ export function createTaskPaneOpeners(openPane: OpenPane, state: AppState): Task
           if (!draftsBeingCreated.has(binding.draftId) && isMeant(id, binding.draftId)) return binding.draftId
     return undefined
   }
-  /** A draft that began with the same quote and still contains it, so that quoting again doesn't start a second one. */
+  /**
+   * Finds a draft that began with the same quotation and still contains it, so that quoting the text again doesn't start a second
+   * draft.
+   */
   function findDraftAbout(projectId: string, quote: string): string | undefined {
     const { draftProjects, draftQuotes, drafts } = state.tasks
     const begun = joinTaskDraftBody('', quote)

@@ -10,7 +10,9 @@ export interface TerminalFoldState {
   setTerminalFoldedBlocks: (paneId: string, blockIds: readonly string[]) => void
 }
 
-/** Blocks are often folded one after another, so the layout is only updated after a pause. */
+/**
+ * Stores which blocks of a terminal's output are folded. People often fold several, so the layout is only updated after a pause.
+ */
 export function createTerminalFoldState(
   { state }: Pick<WorkspaceContext, 'state'>,
   { updateLeaf }: Pick<PaneViewState, 'updateLeaf'>,

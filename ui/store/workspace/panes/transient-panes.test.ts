@@ -89,16 +89,16 @@ test('a task opened from the board in front is an overlay, which moves and close
   const first = await store.openTaskPane('p', 't1')
   expect(first).toMatchObject({ via: 'paneOverlay', created: true })
   expect(store.state.focusedTransientTabId).toBe(first!.tabId)
-  // The overlay covers the board, so it can't host another one; but the same task is found again.
+  // The task already covers the board, so another task couldn't be shown there. But the same task is found again.
   const source = { tabId: board.tabId, paneId: board.paneId }
   expect(await store.openTaskPane('p', 't1', { source })).toMatchObject({ ...first, created: false })
-  // The focus returns to the board, as after the inbox closes, and must go to the overlay above it.
+  // The focus returns to the board, for example when the inbox closes. It must go to the task above the board.
   store.requestPaneFocus(board.paneId)
   expect(store.state.paneFocusRequest?.paneId).toBe(first!.paneId)
 
   const empty = store.newWorkspace().tabId
   const { tabId, paneId } = first!
-  // The overlay is visible only in the tab of its board.
+  // The task is only visible in the tab of its board, so that tab must be activated.
   for (const goThere of [() => store.activateTab(tabId), () => store.focusPane(tabId, paneId)]) {
     goThere()
     expect([store.state.activeTabId, store.state.focusedTransientTabId]).toEqual([board.tabId, tabId])
@@ -118,7 +118,7 @@ test('a task opened from the board in front is an overlay, which moves and close
   store.activateTab(tab)
   await store.openTaskPane('p', 't3')
   expect(store.state.paneOverlays).toHaveLength(1)
-  // Requesting the board closes the task above it.
+  // Opening the board closes the task that covers it.
   expect(await store.openTaskBoardPane('p')).toMatchObject({ paneId: board.paneId, created: false })
   expect([store.state.paneOverlays.length, store.activePaneId.value]).toEqual([0, board.paneId])
   await store.openTaskPane('p', 't3')

@@ -21,42 +21,43 @@ import type { WorkspaceContext } from '../base/workspace-context.ts'
 
 export interface EnvSwitching {
   /**
-   * Switches a tab to another environment of the project. If the tab has an AI pane, only that one switches; otherwise all panes
-   * that aren't pinned. Running terminals continue in their environment.
+   * Switches a tab to another worktree of the project, or to the project's own folder. If the tab has an AI pane, only that pane
+   * switches; otherwise all panes that aren't pinned. Running terminals continue where they are.
    */
   setActiveEnv: (
     tabId: string,
     projectId: string,
     envId: string,
     options?: {
-      /** Set when the tab only follows a focused thread: the panes keep their environments. */
+      /** Set when the tab only follows a thread that got the focus. The panes then stay in their worktrees. */
       keepPanes?: boolean
       /**
-       * The environment was just created, so only idle terminals switch to it. A commit message in progress, for example, stays.
+       * Set when the worktree was just created. Only idle terminals then switch to it, because other panes may contain unfinished
+       * work, such as a commit message.
        */
       isNew?: boolean
     },
   ) => void
   /**
-   * Creates an environment and switches the tab to it, unless another one was chosen meanwhile. Panes in use stay. If no pane can
-   * switch, a toast leads to the new environment.
+   * Creates a worktree and switches the tab to it, unless the user has chosen another one meanwhile. Panes in use stay where they
+   * are. If no pane can switch, a toast leads to the new worktree.
    */
   enterNewEnv: (
     tabId: string,
     projectId: string,
     make: () => Promise<string | null>,
   ) => Promise<string | null>
-  /** Moves a pane to an environment of its project and pins it there; null unpins it. */
+  /** Moves a pane to a worktree of its project and pins it there, so that it no longer switches with the tab. Null unpins it. */
   pinPaneEnv: (
     tabId: string,
     paneId: string,
     envId: string | null,
-    /** With false, the pane isn't pinned, so it switches with the tab next time. */
+    /** If false, the pane is moved, but not pinned. It then switches with the tab next time. */
     options?: { isKept?: boolean },
   ) => void
   /**
-   * Moves panes from removed worktrees to the project's own folder. `former` are the environments known before. Terminals stay
-   * until another environment is chosen, so that their next command doesn't run in an unexpected folder.
+   * Moves panes from deleted worktrees to the project's own folder. `former` lists the worktrees that were known before.
+   * Terminals stay until the user chooses another worktree, so that their next command doesn't run in an unexpected folder.
    */
   leaveRemovedEnvs: (projectId: string, former: readonly WorktreeEnv[]) => void
 }
@@ -74,7 +75,10 @@ export function createEnvSwitching(
   function chooseEnv(tab: WorkspaceTab, projectId: string, envId: string): void {
     tab.activeEnvByProject = normalizeActiveEnvMap({ ...tab.activeEnvByProject, [projectId]: envId })
   }
-  /** A removed worktree's path may be unknown, so its panes switch by way of the project's own folder. */
+  /**
+   * Moves a pane from one worktree to another. If the old one was deleted, its path may be unknown, so the pane first moves to
+   * the project's own folder.
+   */
   function switchEnv(
     leaf: LayoutLeaf,
     from: string,
@@ -87,10 +91,10 @@ export function createEnvSwitching(
       ? switchLeafEnv(switchLeafEnv(leaf, from, local, roots), local.id, env, roots)
       : switchLeafEnv(leaf, from, env, roots)
   }
-  /** The folder whose changes are the tab's only content. */
+  /** If the tab only shows the changes of a folder, returns that folder. */
   const changesOf = ({ dashboardId, root }: WorkspaceTab) =>
     !dashboardId && root?.kind === 'terminal' && root.binding?.kind === 'gitCommit' ? root.binding.cwd : null
-  /** Closes tabs that, after their worktree was removed, show the same changes as another tab. */
+  /** Closes tabs that show the same changes as another tab, because their own worktree was deleted. */
   function closeTwins(cameHome: readonly WorkspaceTab[]): void {
     const twins = new Set<string>()
     const isShown = (folder: string | null, besides: string) =>
@@ -122,7 +126,10 @@ export function createEnvSwitching(
     if (!local || !project) return
     const activeIds = allTabs(state).map(tab => tab.activeEnvByProject?.[projectId])
     const gone = new Set([...former.map(({ id }) => id), ...activeIds].filter(id => isGone(envs, id)))
-    /** A command in a removed worktree is matched by its environment id, as its folder no longer belongs to a project. */
+    /**
+     * Whether a pane belongs to this project. If its worktree was deleted, the folder no longer tells, but the worktree's id
+     * does.
+     */
     function isOfProject(binding: PaneBinding | null): boolean {
       const own = getProjectForBinding(binding)
       return own ? own.id === projectId : gone.has(getBindingEnvId(binding))
@@ -162,7 +169,7 @@ export function createEnvSwitching(
       invokeBackend('release_env_terminal_runtimes', { envId, onlyIfGone: true }).catch(context.setError)
   }
 
-  // Undo, or reopening a tab or dashboard, may restore a worktree that was removed since.
+  // Undo, or reopening a tab or dashboard, may bring back a worktree that was deleted since. The tab must leave it again.
   watch(
     () =>
       state.tabs.flatMap(({ activeEnvByProject }) =>
@@ -173,7 +180,7 @@ export function createEnvSwitching(
     projectIds => new Set(projectIds).forEach(id => leaveRemovedEnvs(id, [])),
   )
 
-  /** The focused AI pane, or else one that works in the tab's environment. */
+  /** Returns the AI pane with the focus. If no AI pane has it, returns one that works in the tab's worktree. */
   function findThreadInUse(tabId: string, projectId: string): AiLeaf | undefined {
     const threads = context.listThreadPanes(tabId, projectId)
     const active = context.getActiveEnvId(tabId, projectId)
@@ -188,7 +195,7 @@ export function createEnvSwitching(
     else state.focusedPaneByTab[tab.id] = id
   }
 
-  /** A running command would be hidden by switching to another environment. */
+  /** Whether the pane is a terminal in which no command runs. Switching to another worktree would hide a running one. */
   function isIdleTerminal({ id, binding }: LayoutLeaf): boolean {
     const key = getBindingRuntimeKey(binding, id)
     return isTerminalBinding(binding) && (!key || paneDisplayStatus(state, key) !== 'running')
@@ -261,8 +268,8 @@ export function createEnvSwitching(
       const thread = findThreadInUse(tabId, projectId)
       const threadId = thread?.binding.threadId
       const session = threadId && state.aiSessions[aiThreadSessionKey(threadId)]
-      // The thread has prompts already, and the next message may be half written. Showing another thread in its place would send
-      // the message there.
+      // The thread has messages already, and the user may be writing the next one. If another thread took its place, that message
+      // would go there.
       if (session && isSessionBegun(session) && isMade) {
         offerWay(tabId, env, true)
         return envId

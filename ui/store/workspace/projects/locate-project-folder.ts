@@ -8,10 +8,10 @@ import type { RelocateProjectResult } from './projects-slice.ts'
 const home = ref('')
 let isAsked = false
 
-/** Asks for the new folder of a moved project, and shows the result in a toast. */
+/** For a project whose folder was moved: asks for the new folder, and shows the result in a toast. */
 export function useLocateProjectFolder(): {
   home: Readonly<Ref<string>>
-  /** With `quiet`, the caller reports errors. */
+  /** Asks for the new folder. With `quiet`, errors aren't shown, because the caller does that. */
   locate: (projectId: string, quiet?: boolean) => Promise<RelocateProjectResult>
 } {
   const store = useVelmora()

@@ -18,7 +18,7 @@ function readPixels(image: HTMLImageElement): Uint8ClampedArray | null {
   return context.getImageData(0, 0, SIDE, SIDE).data
 }
 
-/** Classifies an image once; null if it can't be read. */
+/** Determines how a logo must be shown, for example with which background. The result is null if the image can't be read. */
 function classifyLogoImage(src: string): void {
   if (looks.has(src) || loading.has(src)) return
   const image = new Image(SIDE, SIDE)
@@ -40,7 +40,7 @@ function classifyLogoImage(src: string): void {
   image.src = src
 }
 
-/** The logo's classification; null until it is known. */
+/** Returns how a logo must be shown. Null until that is known. */
 export function lookOfLogo(src: string): LogoClassification | null {
   classifyLogoImage(src)
   return looks.get(src) ?? null

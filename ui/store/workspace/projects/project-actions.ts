@@ -40,11 +40,11 @@ export interface ProjectActionState {
   hasGitSnapshot: boolean
   canInitGitRepository: boolean
   syncing: boolean
-  /** Number of threads that "archive all" would archive; 0 where no threads are listed. */
+  /** How many threads "archive all" would archive. 0 in lists that show no threads. */
   archivableThreads: number
 }
 
-/** Open panes for a project. Lists outside of the workspace supply their own. */
+/** Functions that open panes for a project. Lists outside of the workspace pass their own. */
 export interface ProjectOpeners {
   openTerminal: (project: Project) => unknown
   newAiSession: (project: Project) => unknown
@@ -266,8 +266,8 @@ const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
 ]
 
 /**
- * `newItem` is the action that the shortcut for a new item runs in this list. Shortcuts of explorer rows are shown only if
- * `isRow`.
+ * Builds the menu of a project. `newItem` is the action that the list's shortcut for a new item runs. Shortcuts are only shown if
+ * the project is a row of the explorer (`isRow`).
  */
 export function buildProjectActionMenu(
   state: ProjectActionState,
@@ -285,7 +285,7 @@ export function buildProjectActionMenu(
       })),
   )
 }
-/** The short menu of a row that has buttons for the other actions. */
+/** Actions of the short menu, for rows that have buttons for the other actions. */
 const TILE_ACTIONS: readonly (readonly ProjectActionType[])[] = [
   ['openStashDialog', 'openStashPalette'],
   [
@@ -296,7 +296,7 @@ const TILE_ACTIONS: readonly (readonly ProjectActionType[])[] = [
     'removeProject',
   ],
 ]
-/** The short menu of a project. Stashes are only included in lists of repositories. */
+/** Builds the short menu of a project. Only lists of repositories include the actions for stashes. */
 export function buildProjectTileMenu(
   state: ProjectActionState,
   withStashes = false,

@@ -7,7 +7,7 @@ export type PathKind = 'folder' | 'file'
 type PathPresenter = (defaultPath: string | null, kind: PathKind) => Promise<string | null>
 let askForPath: PathPresenter = () => Promise.resolve(null)
 
-/** Sets the dialog that asks for a path on systems without a file dialog. */
+/** Sets the dialog in which a path can be typed. It is used on systems without a file dialog. */
 export function setPathPresenter(presenter: PathPresenter): void {
   askForPath = presenter
 }
@@ -20,7 +20,7 @@ async function pick(
   try {
     return await choosing
   } catch (error) {
-    // Errors from the host lose their `name`, so only the message identifies them.
+    // The host's error can only be recognised by its message, because its `name` is lost on the way here.
     if (!String(error).includes('DialogUnavailableError')) throw error
     return askForPath(defaultPath, kind)
   }
@@ -33,14 +33,14 @@ export function pickFile(filters?: FileFilter[]): Promise<string | null> {
   return pick(getActivePlatformAdapter().dialog.openFile({ filters }), 'file', null)
 }
 
-/** Tracks missing project folders, and checks them again whenever the window gets the focus. */
+/** Determines which project folders are missing, and checks that again whenever the window gets the focus. */
 export function createFolderWatch(state: AppState): { checkProjectFolders: () => Promise<void> } {
   let newest = 0
   function apply(ids: string[]): void {
     newest++
     state.missingProjectIds = ids
   }
-  /** Errors are ignored, as the next check follows soon. */
+  /** Asks the backend which folders are missing. Errors are ignored, as the next check follows soon. */
   async function checkProjectFolders(): Promise<void> {
     const isCurrent = createStaleResultGuard(state)
     const asked = newest

@@ -21,11 +21,11 @@ import { changeAppData } from '../base/app-data.ts'
 export interface ProjectScriptsSlice {
   createProjectScript: (projectId: string) => void
   editProjectScript: (projectId: string, scriptId: string) => void
-  /** Saves the script in the dialog. If that or the restart fails, the dialog stays open and shows the error. */
+  /** Saves the script in the dialog, and restarts it if wanted. If either fails, the dialog stays open and shows the error. */
   confirmProjectScript: (restart?: boolean) => Promise<void>
   deleteProjectScript: (projectId: string, scriptId: string) => Promise<void>
   isProjectScriptRunning: (projectId: string, scriptId: string) => boolean
-  /** Works without an open pane, too. */
+  /** Stops a script, even if no pane shows it. */
   stopProjectScript: (projectId: string, scriptId: string) => Promise<void>
   restartProjectScript: (projectId: string, scriptId: string) => Promise<void>
 }
@@ -43,7 +43,7 @@ const listOwnScripts = (project: Project | undefined): ProjectScript[] =>
 
 export function createProjectScriptsSlice(state: AppState, store: Store): ProjectScriptsSlice {
   const showUndoToast = createUndoToastManager(state, useToastQueue)
-  /** Targets of running saves, so that a second click doesn't save the script twice. */
+  /** Scripts that are being saved, so that a second click doesn't save one twice. */
   const customScriptSavesInFlight = new Set<unknown>()
 
   const ownScripts = (projectId: string) =>
@@ -122,7 +122,7 @@ export function createProjectScriptsSlice(state: AppState, store: Store): Projec
         !cwd
       )
         return
-      // The dialog may have been closed, or opened for another script, meanwhile.
+      // While the script is being saved, the dialog may be closed, or opened for another script.
       const isShown = () => state.customScriptTarget === target
       state.customScriptError = null
       customScriptSavesInFlight.add(target)

@@ -5,10 +5,10 @@ import { recordError } from '../../app/app-log.ts'
 import { createStaleResultGuard } from '../../app/stale-results.ts'
 
 export interface ProjectSetupSlice {
-  /** Suggests commands to run once in a new project, such as installing its packages, if there are any. */
+  /** If a new project needs commands that are run once, such as installing its packages, opens a dialog that suggests them. */
   queueProjectSetupPrompt: (projectId: string, source: ProjectSetupSource) => Promise<void>
   toggleProjectSetupCommand: (commandId: string, selected: boolean) => void
-  /** Closes the prompt and runs the selected commands one after another. */
+  /** Closes that dialog and runs the selected commands one after another. */
   confirmProjectSetup: (run: (command: ProjectSetupCommand) => Promise<unknown>) => Promise<void>
   dismissProjectSetup: () => void
 }

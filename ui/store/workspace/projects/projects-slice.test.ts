@@ -25,7 +25,7 @@ test('a new folder is scanned and its setup is suggested; a known project is onl
   expect(await store.addProjectFromDialog()).toEqual({ kind: 'cancelled' })
   backend.pickedFolder = '/shop'
   backend.answers.analyze_project_setup = () => SETUP
-  // An earlier error must not be taken for one of this call.
+  // An earlier error is still shown. It must not be mistaken for an error of this call.
   store.state.error = 'Something else failed.'
   expect(await store.addProjectFromDialog()).toEqual({ kind: 'added', projectId: 'id:/shop' })
   expect(store.state.error).toBe('Something else failed.')

@@ -37,12 +37,20 @@ export type RelocateProjectResult =
   | { ok: false; error: string }
 
 export interface ProjectsSlice {
-  /** Loads the stored data, at startup and after a reconnection. False if the state was reset before the data arrived. */
+  /**
+   * Loads the stored data, at startup and after a reconnection. Resolves with false if the state was reset before the data
+   * arrived.
+   */
   refreshFromBackend: () => Promise<boolean>
-  /** Saves dashboards whose lost layout was restored from an open tab. Separate, so that startup doesn't wait for it. */
+  /**
+   * Some dashboards may have lost their layout, which was then restored from an open tab. Saves them. Called later, so that
+   * startup doesn't wait for it.
+   */
   saveRepairedDashboards: () => Promise<void>
   isProjectFolderMissing: (projectId: string) => boolean
-  /** `onRegistered` runs once the project exists, before it is scanned. */
+  /**
+   * Asks for a folder and adds it as a project. `onRegistered` is called once the project exists, before its scripts are read.
+   */
   addProjectFromDialog: (onRegistered?: (projectId: string) => void) => Promise<AddProjectResult>
   addProjectPaths: (
     paths: string[],
@@ -76,7 +84,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
     state.data = normalizeAppData({ ...data, projects: unpackProjects(data.projects) })
     const projectIds = state.data.projects.map(({ id }) => id)
     const isRestoring = !state.ready
-    // The backend has lost its settings, for example after a disk failure: sends it those of this page.
+    // The backend has lost its settings, for example after a disk failure. It gets those of this page.
     const isLost = !isRestoring && !isRemoteControlClient() && !Object.keys(settings).length
     if (isLost)
       await invokeBackend('save_settings', { settings: settingsForSubmit(settingsSchema, state.settings) })
@@ -122,7 +130,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
     if (findProject(project.id)) applyAppDataChange(state, { projects: [project] })
   }
   void subscribeBackendEvent('scan:completed', handleScanCompleted)
-  /** Call before removing the project. The returned function closes its tabs and panels afterwards. */
+  /** Call before a project is removed. The returned function closes the project's tabs and panels after the removal. */
   function noteRemoval(project: Project): () => Promise<void> {
     const projectId = project.id
     const closeTabs = others.noteProjectTabs(projectId)
@@ -147,7 +155,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
   void subscribeBackendEvent('app-data:changed', followOtherPage)
   void subscribeBackendEvent('scan:problem', ({ message }) => recordError(state, 'projects', message))
 
-  /** Removes placeholders for content that was missing in the removed project. */
+  /** Removes placeholders for something that the removed project lacked. */
   function dropUnresolvedPanes(projectId: string): void {
     for (const tab of state.tabs)
       for (const { id, binding } of listLayoutPanes(tab.root))
@@ -198,7 +206,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
         if (state.addProject.host !== 'setup') await others.queueProjectSetupPrompt(projectId, 'folder')
         return { kind: 'added', projectId }
       } catch (error) {
-        // The dialog is closed by now, so the error must be shown elsewhere.
+        // If the project was added before the error, the dialog is closed by now. The error must then be shown elsewhere.
         if (registered) recordError(state, 'projects', error)
         return { kind: 'failed', message: toErrorMessage(error) }
       }
@@ -240,7 +248,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
       }
     },
     async relocateProject(projectId) {
-      // On a phone, the folder dialog would open on the computer.
+      // A phone can't choose a folder, because the dialog would open on the computer.
       if (isRemoteControlClient()) return { ok: false, cancelled: true }
       try {
         const chosen = await pickFolder(await invokeBackend('get_nearest_existing_folder', { projectId }))

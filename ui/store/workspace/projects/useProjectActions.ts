@@ -20,20 +20,23 @@ import {
 } from './project-actions.ts'
 
 export interface ProjectMenuOptions {
-  /** Set if the list also shows the project's threads: they can be archived together. */
+  /** Whether the list also shows the project's threads. The menu then offers to archive all of them. */
   withThreads?: boolean
-  /** Adds stashes to the short menu. */
+  /** Whether the short menu contains the actions for stashes. */
   withStashes?: boolean
-  /** False outside of the explorer's lists, where the shortcuts of rows don't work. */
+  /** Whether the project is a row of the explorer, where the shortcuts for rows work. */
   isRow?: boolean
-  /** The action of the list's shortcut for a new item. */
+  /** The action that the list's shortcut for a new item runs. */
   newItem?: ProjectActionType
 }
 export interface ProjectActions {
   menuOf: (project: Project, options?: ProjectMenuOptions) => MenuGroups<ProjectActionType>
-  /** The short menu of a row that has buttons for the other actions. */
+  /** Returns the short menu, for rows that have buttons for the other actions. */
   tileMenuOf: (project: Project, options?: ProjectMenuOptions) => MenuGroups<ProjectActionType>
-  /** Call synchronously in the click handler: the click decides whether a new tab is opened. */
+  /**
+   * Runs an action of the menu. Call this before any `await` in the click handler, because the click decides whether a new tab is
+   * opened.
+   */
   runAction: (type: ProjectActionType, projectId: string) => unknown
 }
 

@@ -6,9 +6,9 @@ import { lookOfLogo } from './logo-looks.ts'
 import { useProjectLogoStore } from './useProjectLogoStore.ts'
 
 export interface ProjectLogo {
-  /** Undefined if the project shows its monogram instead. */
+  /** URL of the logo. Undefined if the project shows its initials instead. */
   src: ComputedRef<string | undefined>
-  /** The image has no transparent margin. */
+  /** Whether the image has no transparent margin. */
   isFullBleed: ComputedRef<boolean>
   /** CSS variables for the background behind the image, in light and dark mode. */
   tile: ComputedRef<Record<string, string>>

@@ -8,12 +8,12 @@ import { forgetLogoImage } from './logo-looks.ts'
 
 export interface ProjectLogoStore {
   logoFor: (projectId: string) => ProjectLogoView | undefined
-  /** Data URL of the logo; the first call fetches it. */
+  /** Returns the logo as a data URL. The first call loads it, and returns undefined until then. */
   srcFor: (projectId: string) => string | undefined
   refresh: () => Promise<void>
 }
 
-/** Changes with the image's revision; null if the project shows no image. */
+/** Returns a key that changes when the project gets another image. Null if the project shows no image. */
 function imageKey(logo: ProjectLogoView | undefined): string | null {
   if (!logo?.current || logo.choice.kind === 'monogram') return null
   return `${logo.projectId}:${logo.current.revision}`
@@ -27,7 +27,7 @@ function create(): ProjectLogoStore {
   let running: Promise<void> | null = null
   let dirty = false
 
-  /** Errors are ignored: the project shows its monogram instead. */
+  /** Loads the logo. Errors are ignored, because the project can show its initials instead. */
   async function fetchImage(projectId: string): Promise<void> {
     const key = imageKey(logos.get(projectId))
     if (!key || images.has(key) || fetching.has(key)) return

@@ -12,22 +12,28 @@ export interface SelectionSource extends PaneAddress {
   kind: ContextLocator['kind']
   selection: Readonly<Ref<PaneSelection | null>>
   isPointerSelecting: Readonly<Ref<boolean>>
-  /** Position of the selection, for a toolbar beside it. */
+  /** Returns where the selected text is on the page, so that a toolbar can be shown beside it. */
   measureAnchorRect: () => DOMRect | null
   capture: () => PaneContext | null
   reveal?: () => void
-  /** The dialog that contains the selection. It is closed when the selection is sent, as it would cover the thread. */
+  /**
+   * The dialog that contains the selected text. It is closed when the text is sent to a thread, because it would cover the
+   * thread.
+   */
   readonly dialog?: { element: HTMLElement; close: () => void } | null
   clear: () => void
   refocus: () => void
 }
 
 export interface ContextProviders {
-  /** A pane may have several sources. */
+  /** Registers a part of a pane in which text can be selected. A pane may have several. */
   register: (paneId: string, source: SelectionSource) => () => void
-  /** The pane's source with a selection, or else the one registered last. */
+  /** Returns the part of the pane in which text is selected. If there is none, returns the one that was registered last. */
   get: (paneId: string) => SelectionSource | null
-  /** The latest selection in this pane or outside of the workspace, or else the only one on the page. */
+  /**
+   * Returns the latest selection in this pane or outside of the workspace. If there is none, but only one on the whole page,
+   * returns that one.
+   */
   getActive: (paneId: string) => SelectionSource | null
 }
 

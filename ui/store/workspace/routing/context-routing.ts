@@ -27,32 +27,37 @@ import { type ContextSinks, useContextSinks } from './context-sinks.ts'
 import { type OpenHandlerRegistry, useOpenHandlerRegistry } from './open-handler-registry.ts'
 import { createRoutingEnvironment } from './routing-environment.ts'
 
-/** "opening": a new thread was opened for the context. "ambiguous": the picker asks for a pane. */
+/**
+ * What happened to text that was sent to an agent. "opening": a new thread was opened for it. "ambiguous": a dialog asks for the
+ * thread.
+ */
 export type ContextRouteResult = 'sent' | 'opening' | 'ambiguous' | 'none'
 interface RouteOptions {
-  /** A background thread of the pane, which is shown first. */
+  /** One of the pane's threads that isn't visible. It is shown before it gets the text. */
   threadId?: string
-  /** With false, the selection is kept. */
+  /** If false, the text stays selected after it was sent. */
   clearSourceSelection?: boolean
-  /** Text that was already written for the agent. */
+  /** A prompt that the user has already written for the agent. */
   promptText?: string
 }
 
 export interface ContextRouting {
-  /** The context for which the picker is open. */
+  /** The text for which the dialog asks for a thread. Null while the dialog is closed. */
   readonly picker: { context: PaneContext | null; clearsSelection: boolean }
-  /** Panes that accept the context. A thread shown in several panes is listed once. */
+  /** Lists the panes that accept the text. If several panes show the same thread, only one is listed. */
   resolveCandidates: (context: PaneContext) => RoutingCandidate[]
-  /** The candidates and the background threads of their panes. */
+  /** Lists these panes, and also their threads that aren't visible. */
   resolveChoices: (context: PaneContext) => RoutingChoice[]
   resolveDefaultSink: (context: PaneContext) => RoutingCandidate | null
   routeToSink: (context: PaneContext, paneId: string, options?: RouteOptions) => Promise<boolean>
-  /** Sends the context to the most likely thread, or opens the picker. */
+  /** Sends the text to the most likely thread. If there are several, a dialog asks for the thread. */
   routeContext: (
     context: PaneContext,
     options?: RouteOptions & { targetPaneId?: string },
   ) => Promise<ContextRouteResult>
-  /** Sends the pane's selection to the most likely thread, or opens the picker. */
+  /**
+   * Sends the text that is selected in the pane to the most likely thread. If there are several, a dialog asks for the thread.
+   */
   captureAndRoute: (paneId: string, options?: RouteOptions) => Promise<ContextRouteResult>
   openAiPaneWith: (
     payload: { contexts: PaneContext[]; promptText?: string },
@@ -77,7 +82,7 @@ type Store = Pick<
   | 'newAiPaneForPane'
 >
 
-/** Offers AI panes that aren't mounted, too. They receive the context once they are. */
+/** Offers all AI panes as targets, even those that aren't mounted. They receive the text once they are. */
 function declareAiPromptHandler(registry: OpenHandlerRegistry, { state }: Pick<Store, 'state'>): void {
   registry.declare({
     bindingKind: 'ai',
@@ -89,7 +94,7 @@ function declareAiPromptHandler(registry: OpenHandlerRegistry, { state }: Pick<S
       return title || state.aiSessions[key]?.label || 'AI thread'
     },
     detail: ({ node }) => (node.binding?.kind === 'ai' ? node.binding.cwd : ''),
-    // Read-only runs of automations have no composer.
+    // A thread that only shows the run of an automation has no composer.
     canHandle: (_, { node }) =>
       !state.aiSessions[getBindingRuntimeKey(node.binding, node.id) ?? '']?.automatedReadOnly,
   })
@@ -106,7 +111,7 @@ export function createContextRouting(
   const fail = (title: string) =>
     void useToastQueue().add({ title, color: 'error', icon: 'i-lucide-triangle-alert' })
   const refusal = (label: string) => `${label} could not take the selection.`
-  /** Distinguishes threads without a title: by environment, draft, and position in the tab. */
+  /** Lists what distinguishes threads without a title: their worktree, their unsent text, and their position in the tab. */
   function traitsOf({ paneId, tabId }: RoutingCandidate): string[] {
     const { getPaneEnvLocation, getProjectEnvs, state } = store
     const root = findTab(state, tabId)?.root ?? null
@@ -125,7 +130,7 @@ export function createContextRouting(
       const threadId = bindingOf(candidate)?.threadId
       return !threadId || (!threads.has(threadId) && threads.add(threadId))
     })
-    // Threads of other tabs are a separate group in the picker, so their names are numbered separately.
+    // The dialog lists the threads of other tabs as a group of their own, so their names are numbered separately.
     const isHere = ({ isSameTab, isVisible }: RoutingCandidate) => isSameTab || isVisible
     const names = [true, false].map(here =>
       distinctNames(
@@ -166,7 +171,7 @@ export function createContextRouting(
       if (behind) {
         store.activateTab(behind.tabId)
         store.activateAiThreadTab(behind.tabId, paneId, threadId)
-        // Until the pane has switched, the composer of the former thread would receive the context.
+        // Until the pane has switched to the thread, the composer of its previous thread would receive the text.
         await nextTick()
       }
       const candidate = find()
@@ -212,7 +217,7 @@ export function createContextRouting(
         if (!address) throw new Error('Could not open an AI thread.')
         const target = { paneId: address.paneId, handlerId: AI_PROMPT_SINK }
         const onDeclined = () => fail(refusal('The new AI thread'))
-        // The composer isn't mounted yet; the registry delivers the context once it is.
+        // The new pane's composer isn't mounted yet. The registry keeps the text until it is.
         if (!(await registry.deliver(target, { kind: 'context', ...payload }, { onDeclined }))) onDeclined()
         return address
       } catch (error) {

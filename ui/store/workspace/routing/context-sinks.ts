@@ -20,7 +20,7 @@ export interface ContextSink extends PaneAddress, RouteOptions {
   detail: string
   accepts: '*' | readonly ContextLocator['kind'][]
   canAccept?: (context: PaneContext) => boolean
-  /** Returns false if the context is refused after all. */
+  /** Adds the text to the pane. Returns false if the pane refuses it after all. */
   accept: (context: PaneContext) => boolean | Promise<boolean>
   insertPrompt?: (text: string) => void
 }
@@ -28,7 +28,7 @@ export interface ContextSink extends PaneAddress, RouteOptions {
 export interface ContextSinks {
   register: (paneId: string, sink: ContextSink) => () => void
   get: (paneId: string) => ContextSink | null
-  /** Panes that accept the context, the most suitable first. */
+  /** Lists the panes that accept the text. The most suitable one comes first. */
   candidates: (context: PaneContext, environment?: RoutingEnvironment) => RoutingCandidate[]
 }
 

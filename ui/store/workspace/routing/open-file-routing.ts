@@ -11,7 +11,9 @@ export interface OpenFileTargets {
 }
 export interface OpenFileRouting {
   resolveOpenFileTargets: (link: FileLinkTarget, source?: PaneAddress | null) => OpenFileTargets
-  /** False if the pane is closed or refuses the file. */
+  /**
+   * Opens the file in the chosen pane or in the external editor. Resolves with false if the pane is closed or refuses the file.
+   */
   openFileIn: (targets: OpenFileTargets, target: RoutingCandidate | 'editor') => Promise<boolean>
   /** Opens the file in the first pane that accepts it, or else in the external editor. */
   openFile: (link: FileLinkTarget, source?: PaneAddress | null) => Promise<'handled' | 'editor'>

@@ -32,7 +32,7 @@ test("intents for a pane that isn't mounted yet are delivered in order, unless t
   await vi.waitFor(() => expect(onDeclined).toHaveBeenCalled())
   expect(handle.mock.calls).toEqual([[intent], [second]])
 
-  // A pane mounted again before its former instance was unmounted: the late removal must not affect it.
+  // The pane is mounted again before its previous instance is unmounted. Removing the old handler must not remove the new one.
   registry.register('a', handler('a'))
   remove()
   expect(registry.get('a', 'aiPrompt')).not.toBeNull()

@@ -17,7 +17,9 @@ import type { OpenPaneRequest } from '../panes/open-pane-request.ts'
 type Kind = OpenIntent['kind']
 type Answer = boolean | Promise<boolean>
 
-/** The intents that a mounted pane accepts. `label`, `detail` and the address may be getters. */
+/**
+ * What a mounted pane can receive, such as a file to open or text for an agent. `label`, `detail` and the address may be getters.
+ */
 export interface OpenHandler extends PaneAddress, RouteOptions {
   handlerId: string
   label: string
@@ -25,14 +27,14 @@ export interface OpenHandler extends PaneAddress, RouteOptions {
   kinds: readonly Kind[]
   env?: () => EnvLocation | null
   canHandle: (intent: OpenIntent) => boolean
-  /** Returns false if the intent is refused after all. */
+  /** Gives the pane what it should open. Returns false if the pane refuses it after all. */
   handle: (intent: OpenIntent) => Answer
 }
 interface DeclaredPane {
   tabId: string
   node: LayoutLeaf
 }
-/** A handler for all panes of a kind, including unmounted ones: these receive the intent once they are mounted. */
+/** Describes what all panes of a kind can receive, even those that aren't mounted. These get it once they are. */
 export interface DeclaredOpenHandler extends RouteOptions {
   bindingKind: PaneBindingKind
   handlerId: string
@@ -41,7 +43,7 @@ export interface DeclaredOpenHandler extends RouteOptions {
   detail: (pane: DeclaredPane) => string
   canHandle: (intent: OpenIntent, pane: DeclaredPane) => boolean
 }
-/** A pane that can show another pane as an overlay. */
+/** A pane above which another pane can be shown. */
 export interface OpenHost extends PaneAddress, Pick<RouteOptions, 'priority'> {
   hostId: string
   label: string
@@ -58,21 +60,25 @@ interface PendingOpenIntent extends HandlerAddress {
   onDeclined?: () => void
 }
 
-/** Registrations are reactive, so computed values that call these functions update. */
+/**
+ * Knows which panes can receive files, tasks or text. Computed values that use these functions are updated when panes are mounted
+ * or unmounted.
+ */
 export interface OpenHandlerRegistry {
   register: (paneId: string, handler: OpenHandler) => () => void
   declare: (handler: DeclaredOpenHandler) => () => void
   registerOpenHost: (host: OpenHost) => () => void
   get: (paneId: string, handlerId: string) => OpenHandler | null
   has: (kind: Kind) => boolean
-  /** Panes that accept the intent, the most suitable first. */
+  /** Lists the panes that can receive something. The most suitable one comes first. */
   candidates: (intent: OpenIntent, environment?: RoutingEnvironment) => RoutingCandidate[]
   openHostCandidates: (
     request: OpenPaneRequest,
     environment: RoutingEnvironment,
   ) => { host: OpenHost; overlayType: OverlayType }[]
   /**
-   * Resolves to true as well if the pane isn't mounted yet and the intent waits for it. `onDeclined` reports a later refusal.
+   * Gives a pane what it should open. If the pane isn't mounted yet, that waits for it, and the result is true, too. `onDeclined`
+   * is called if the pane refuses it later.
    */
   deliver: (
     target: HandlerAddress,
@@ -101,13 +107,13 @@ export function createOpenHandlerRegistry(now: () => number = Date.now): OpenHan
     const due = waiting.filter(isFor)
     if (!due.length) return
     waiting = waiting.filter(entry => !isFor(entry))
-    // Lets the pane finish its setup.
+    // The pane may still be setting itself up after it was mounted.
     await Promise.resolve()
     for (const { intent, onDeclined } of due)
       try {
         if (!(await handler.handle(intent))) onDeclined?.()
       } catch (error) {
-        // The remaining intents must still be delivered.
+        // If the pane can't open one thing, it must still receive the others.
         console.error('[open-intents] a pane failed:', error)
       }
   }
@@ -124,7 +130,8 @@ export function createOpenHandlerRegistry(now: () => number = Date.now): OpenHan
     has: kind => handlers.list().some(({ kinds }) => kinds.includes(kind)),
     candidates(intent, environment = {}) {
       const wantedEnv = intentEnvironment(intent, environment)
-      // A pane outside of the workspace, such as the rail's, counts as the focused one for its own selection.
+      // Text may be selected in a pane outside of the workspace, such as the assistant's. That pane then counts as the focused
+      // one.
       const origin = intent.kind === 'context' ? intent.contexts[0]?.origin : undefined
       const outside = origin?.paneId && !origin.tabId ? origin.paneId : null
       const place = outside ? { ...environment, focusedPaneId: outside } : environment

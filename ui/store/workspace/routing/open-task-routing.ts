@@ -13,7 +13,7 @@ interface TaskReference {
 }
 export interface OpenTaskRouting {
   openTask: (task: TaskReference, source?: PaneAddress | null) => Promise<void>
-  /** Panes that can show the task as an overlay, except the requesting one. */
+  /** Lists the panes above which the task can be shown. The pane that asks is left out. */
   resolveOpenTaskTargets: (task: TaskReference, source?: PaneAddress | null) => OpenHostCandidate[]
   openTaskIn: (task: TaskReference, target: OpenTaskTarget, source?: PaneAddress | null) => Promise<void>
 }

@@ -5,7 +5,7 @@ import { parsePaneContextPayload } from '@/model/ai/prompt/pane-contexts.ts'
 const TYPE = 'application/x-velmora-pane-context'
 const MAX_JSON_LENGTH = 100_000
 
-/** The current drag. `bare` means that its `dataTransfer` doesn't contain the context. */
+/** The text that is being dragged. If `bare` is true, the drag's own data (`dataTransfer`) doesn't contain it. */
 const dragged = shallowRef<{ context: PaneContext; bare: boolean } | null>(null)
 
 export function beginPaneContextDrag({ dataTransfer }: DragEvent, context: PaneContext): void {
@@ -16,7 +16,7 @@ export function beginPaneContextDrag({ dataTransfer }: DragEvent, context: PaneC
   if (json.length <= MAX_JSON_LENGTH) dataTransfer.setData(TYPE, json)
   dataTransfer.setData('text/plain', context.text)
 }
-/** For drags that already carry other data. */
+/** Call for a drag that already has other data. The dragged text is then only kept in this module. */
 export function announcePaneContextDrag(context: PaneContext): void {
   dragged.value = { context, bare: true }
 }
@@ -33,7 +33,7 @@ export function paneContextFromDrag({ dataTransfer }: DragEvent): PaneContext | 
     const context = parsePaneContextPayload(JSON.parse(dataTransfer?.getData(TYPE) || 'null'))
     if (context) return context
   } catch {
-    // Missing or truncated data: `dragged` has the context.
+    // The drag's data is missing or cut off. The text is then taken from `dragged`.
   }
   const isOurs = types.includes(TYPE) || dragged.value?.bare || !types.length
   return isOurs ? (dragged.value?.context ?? null) : null

@@ -19,12 +19,12 @@ interface DashboardMeta {
 }
 
 export interface Dashboards {
-  /** `spaceProjectId` is the space of its tab before that was closed. */
+  /** Opens a saved dashboard in a tab. `spaceProjectId` is the project in whose space the tab was before it was closed. */
   openDashboard: (dashboardId: string, spaceProjectId?: string | null) => { tabId: string } | null
-  /** Saves the active tab: a dashboard immediately, a workspace by a dialog that asks for a name. */
+  /** Saves the active tab. A dashboard is saved immediately; for other tabs, a dialog asks for a name. */
   promptSaveDashboard: () => void
   confirmSaveDashboard: () => Promise<void>
-  /** Saves the active tab as a dashboard. False if that fails, or the name or the tab is empty. */
+  /** Saves the active tab as a dashboard. Resolves with false if that fails, or if the name or the tab is empty. */
   saveDashboard: (name: string, icon?: string, attachedProjectId?: string | null) => Promise<boolean>
   cancelSaveDashboard: () => void
   saveWorkspaceAsDashboard: (tab: WorkspaceTab, meta: DashboardMeta) => Promise<boolean>
@@ -41,7 +41,10 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
   const { state, commitHistoryMutation, upsertDashboard } = context
   const findSaved = (id: string | null | undefined) => state.data.dashboards.find(saved => saved.id === id)
   const findOpenTab = (id: string) => state.tabs.find(({ dashboardId }) => dashboardId === id)
-  /** Remembers the dashboards right before a queued write, so that undo doesn't remove what earlier writes saved. */
+  /**
+   * Records the dashboards as they are right before a queued save. Undo then restores that state, and doesn't remove what earlier
+   * saves have added.
+   */
   function noteBefore<T>(describe: () => T): { describe: () => T; find: () => SavedDashboard[] } {
     let before = state.data.dashboards
     return { describe: () => ((before = state.data.dashboards), describe()), find: () => before }
@@ -146,7 +149,7 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
       const index = state.tabs.findIndex(tab => tab.dashboardId === dashboardId)
       const tab = state.tabs[index]
       if (!tab) return
-      // The panes may still be in use, so the tab can be reopened as a workspace.
+      // The dashboard's tab is closed, but its panes may be in use. The tab can be reopened as a normal one.
       const closed = tab.root ? [toClosedWorkspace({ ...tab, dashboardId: undefined }, tab.name)] : []
       state.recentlyClosedWorkspaces = pushClosedWorkspaces(state.recentlyClosedWorkspaces, closed)
       state.tabs.splice(index, 1)
@@ -237,7 +240,7 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
         if (!saved) continue
         Object.assign(tab, { name: saved.name, icon: saved.icon })
         if (tab.dirty) {
-          // The page was closed before this change was saved.
+          // The tab has a change that wasn't saved before the page was closed. It is saved now.
           context.markDashboardDirty(tab)
           continue
         }

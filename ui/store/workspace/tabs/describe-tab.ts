@@ -26,7 +26,7 @@ function createTabDescriptions(store: Velmora): ComputedRef<Map<string, string>>
     }
   })
 
-  /** Computed for all tabs together, as each must be compared with all others, and there may be hundreds. */
+  /** The descriptions of all tabs are computed together. Each must differ from the others, and there may be hundreds. */
   return computed(() => {
     const found = new Map<string, string>()
     const groups = groupBy(state.tabs, ({ id }) => getTabLabel(id))
@@ -38,14 +38,15 @@ function createTabDescriptions(store: Velmora): ComputedRef<Map<string, string>>
       const isShared = (title: string) => holders.get(title)! > 1
       const things = alike.map(tab => {
         const { asked, places, titles } = readTab(tab)
-        // Unique titles come first, so that a narrow row shows them.
+        // Titles that no other tab has come first, so that a narrow row shows them.
         const ordered = titles.toSorted((a, b) => Number(isShared(a)) - Number(isShared(b))).join(', ')
         return { key: tab.id, name, details: [ordered === name ? '' : ordered, places, asked] }
       })
       const names = distinctNames(things)
       for (const { key, details } of things) {
         const text = names.get(key)!.slice(name.length).replace(/^ · /, '')
-        // Omits a number that `distinctNames` added to the description. A number in a pane's title stays.
+        // `distinctNames` may have added a number to the description, which is removed. A number that belongs to a pane's title
+        // stays.
         const isWhole = details.some(detail => detail && text.endsWith(detail))
         const description = isWhole ? text : text.replace(/ \d+$/, '')
         if (description) found.set(key, description)
@@ -56,14 +57,20 @@ function createTabDescriptions(store: Velmora): ComputedRef<Map<string, string>>
 }
 
 const described = new WeakMap<Velmora, ComputedRef<Map<string, string>>>()
-/** Distinguishes tabs with the same name, such as "2 panes", by their panes, environments or first prompt. */
+/**
+ * Returns a text that distinguishes the tab from others with the same name, such as "2 panes". It names the tab's panes,
+ * worktrees or first prompt.
+ */
 export function describeTab(store: Velmora, tabId: string): string | undefined {
   let all = described.get(store)
   if (!all) described.set(store, (all = effectScope(true).run(() => createTabDescriptions(store))!))
   return all.value.get(tabId)
 }
 
-/** All tabs as rows of a list, with distinct descriptions. Tabs of other spaces name their project. */
+/**
+ * Lists all tabs for a choice. Their descriptions distinguish them, and name the project if the tab belongs to the space of
+ * another one.
+ */
 export function listTabs(store: Velmora): { id: string; label: string; description?: string }[] {
   const visible = store.visibleTabs.value
   const rows = store.state.tabs.map(tab => {

@@ -4,11 +4,11 @@ export interface OverviewMapCamera {
   zoomIn: () => void
   zoomOut: () => void
   fitAll: () => void
-  /** Activates the tab whose tile contains the element; false if there is none. */
+  /** Activates the tab whose picture on the map contains the element. Returns false if there is none. */
   enterTileAt: (element: Element | null) => boolean
   leave: () => Promise<void>
 }
-/** The animation of the workspace while the map opens or closes. */
+/** How the workspace is animated while the map opens or closes. */
 export interface ShellMotion {
   transform: string | null
   armed: boolean
@@ -23,7 +23,7 @@ export const overviewMap = reactive({
   isClosing: false,
   camera: null as OverviewMapCamera | null,
   shellMotion: { ...STILL },
-  /** The map was closed by choosing a pane, which gets the focus. */
+  /** Whether the map was closed by choosing a pane. That pane then gets the focus. */
   closedByJump: false,
 })
 

@@ -5,11 +5,14 @@ import type { ProjectSpaces } from './project-spaces.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
 export interface PendingProjects {
-  /** Creates a space for a project that is being cloned. If opened, it gets an empty tab. Returns its key. */
+  /**
+   * Creates a space for a project that is still being cloned. If the space is opened, it gets an empty tab. Returns the space's
+   * key.
+   */
   createPendingProject: (name: string, url: string, options?: { isOpened?: boolean }) => string
-  /** Turns the pending space into that of the cloned project. */
+  /** Call when the project is cloned. The space then belongs to the project. */
   resolvePendingProject: (key: string, projectId: string) => void
-  /** Removes the space, and returns to the former one if it is still active. */
+  /** Call when cloning has failed. Removes the space. If it is still active, the previous one is activated. */
   discardPendingProject: (key: string) => void
 }
 
@@ -19,7 +22,7 @@ export function createPendingProjects(
 ): PendingProjects {
   const { state } = context
   const find = (key: string | null) => state.pendingProjects.find(pending => pending.key === key)
-  /** Other pending projects that were started from this space will return to `next` instead. */
+  /** Removes a pending project. Others that were started from its space will return to `next` instead. */
   function remove(key: string, next: { previousSpace: string | null; previousTabId?: string }): void {
     state.pendingProjects = state.pendingProjects.filter(pending => pending.key !== key)
     for (const pending of state.pendingProjects)
@@ -31,7 +34,7 @@ export function createPendingProjects(
       const key = `pending-project-${crypto.randomUUID().slice(0, 8)}`
       const previous = { previousSpace: context.openSpaceKey(), previousTabId: state.activeTabId }
       state.pendingProjects.push({ key, name, source: 'clone', url, ...previous })
-      // In the background, an empty tab would only be in the way.
+      // If the space isn't opened, an empty tab would only be in the way.
       if (!isOpened) return key
       const tab = { ...createWorkspaceTab(), name: nextWorkspaceName(state.tabs, null), spaceProjectId: key }
       state.tabs.push(tab)
@@ -60,7 +63,7 @@ export function createPendingProjects(
       const { previousSpace, previousTabId } = pending
       const { projectSpaces: spaces, navigationHistory } = state
       const wasOpen = spaces.active === key
-      // Tabs with panes are kept.
+      // Tabs with panes aren't closed with the space.
       for (const tab of state.tabs) if (tab.spaceProjectId === key && tab.root) tab.spaceProjectId = null
       const gone = new Set(state.tabs.flatMap(tab => (tab.spaceProjectId === key ? tab.id : [])))
       const isKept = (tabId: string) => !gone.has(tabId)

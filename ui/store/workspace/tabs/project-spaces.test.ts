@@ -207,7 +207,7 @@ test('the active tab stays visible when its panes or the setting change, but is 
   await store.removeProject(BLOG)
   expect(store.activeSpace.value).toBeNull()
   expect([shown().includes(shop), shown().includes(blog)]).toEqual([true, false])
-  // Undo would otherwise restore tabs of the removed project.
+  // Undo must not restore tabs of the removed project.
   await store.undo()
   expect([shown().includes(shop), shown().includes(blog)]).toEqual([true, false])
 })
@@ -244,7 +244,7 @@ test('a project that is being cloned has a space, which becomes its own or is re
   expect([store.activeSpace.value, state.activeTabId, shown()]).toEqual([BLOG, own, [own]])
   expect(state.pendingProjects).toEqual([])
 
-  // Panes opened in the space during the clone are stored when the window is closed.
+  // If the window is closed during the clone, the panes that were opened in the project's space are stored.
   store.createPendingProject('large', 'https://example.com/large.git')
   await store.newTerminalInActiveTab()
   expect(buildUiState(state).workspace.tabs.map(({ id }) => id)).toContain(state.activeTabId)

@@ -10,9 +10,9 @@ import type { WorkspaceContext } from '../base/workspace-context.ts'
 import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 
 export interface ProjectSpaces {
-  /** Activates a project's space, or for null that of all projects, and its last tab. */
+  /** Shows only the tabs of a project, or those of all projects for null. Activates the tab that was used last among them. */
   setActiveSpace: (projectId: string | null) => void
-  /** Assigns a tab to a project's space; for null it belongs to the projects of its panes. */
+  /** Assigns a tab to the space of a project. With null, the tab belongs to the projects of its panes. */
   setTabSpace: (tabId: string, projectId: string | null) => void
   pruneProjectSpaces: () => void
 }
@@ -21,13 +21,13 @@ export function createProjectSpaces(context: WorkspaceContext): ProjectSpaces {
   const { state, openSpaceKey, visibleTabs, isTabVisible } = context
   const isPending = (key: string) => state.pendingProjects.some(pending => pending.key === key)
 
-  /** Applies the project's default template to the empty tab, unless panes were opened in it meanwhile. */
+  /** Fills an empty tab with the project's default template, unless panes were opened in the tab meanwhile. */
   async function fillFromDefaultTemplate(tabId: string, projectId: string): Promise<void> {
     const asked = findWorkspaceTab(state, tabId)
     const template = findWorkspaceTemplate(state, getDefaultTemplateId(state, projectId))
     if (!asked || asked.root || !template || !listLayoutPanes(template.root).length) return
     if (isRemoteControlClient() && hasExtensionPane(template)) return
-    // `stampWorkspaceTemplate` has reported the error.
+    // `stampWorkspaceTemplate` has already shown the error.
     const made = await stampWorkspaceTemplate(state, template.id, projectId, asked).catch(() => null)
     const tab = findWorkspaceTab(state, tabId)
     if (!made || !tab || tab.root || tab.spaceProjectId !== projectId) return
@@ -38,7 +38,7 @@ export function createProjectSpaces(context: WorkspaceContext): ProjectSpaces {
     })
   }
 
-  /** In a tab with several projects, focuses a pane of this one, so that keys go there. */
+  /** Activates a tab. If it has panes of several projects, one of this project gets the focus, so that keys go there. */
   function showTab(tabId: string, projectId: string | null): void {
     const isOfProject = (binding: PaneBinding | null) =>
       context.getProjectForBinding(binding)?.id === projectId
@@ -59,7 +59,8 @@ export function createProjectSpaces(context: WorkspaceContext): ProjectSpaces {
       void fillFromDefaultTemplate(state.activeTabId, projectId)
   }
 
-  // The active tab must stay visible. If a change hides it, its space is entered, or the tab is assigned to the active space.
+  // The active tab must be visible. If a change hides it, the space of its project is activated, or the tab is assigned to the
+  // active space.
   watch(
     [() => isTabVisible(state.activeTabId), () => state.activeTabId, () => state.settings.spacesFilterTabs],
     ([isVisible, tabId, filter], [, tabBefore, filterBefore]) => {

@@ -29,7 +29,7 @@ import type { WorkspaceContext } from '../base/workspace-context.ts'
 
 const CYCLE_MS = 1500
 
-/** Position of a new tab; the end by default. */
+/** Where a new tab is inserted. Without a position, it is added at the end. */
 export interface TabPosition {
   targetTabId: string
   placement: 'before' | 'after'
@@ -39,26 +39,32 @@ export interface TabOperations {
   newWorkspace: (position?: TabPosition) => { tabId: string }
   reorderTabs: (tabId: string, targetTabId: string, placement: 'before' | 'after') => void
   duplicateTab: (tabId: string) => void
-  /** Renaming a workspace with panes saves it as a dashboard. */
+  /** Renames a tab. If the tab has panes and isn't a dashboard yet, it is saved as one. */
   renameTab: (tabId: string, name: string) => Promise<void>
   closeTab: (tabId: string) => Promise<void>
   closeCurrentTab: () => Promise<void>
   closeTabsBatch: (tabIds: readonly string[]) => Promise<void>
   /** Closes tabs that only show something deleted. They can't be reopened. */
   closeDeletedTabs: (isDeleted: (binding: PaneBinding) => boolean) => void
-  /** With `staysInFront`, the active tab is kept, as somebody may work in it. */
+  /**
+   * Closes tabs that only show the changes of a deleted worktree. With `staysInFront`, the active tab is kept, because somebody
+   * may be working in it.
+   */
   closeDeletedGitWorktreeTabs: (worktreePath: string, options?: { staysInFront?: boolean }) => void
-  /** Remembers the tabs that only show this project. The returned function closes them after its removal. */
+  /** Call before a project is removed. Records the tabs that only show this project. The returned function closes them. */
   noteProjectTabs: (projectId: string) => () => void
   closeOtherTabs: (tabId: string) => Promise<void>
   closeTabsToTheRight: (tabId: string) => Promise<void>
   promptDeleteActiveTab: () => Promise<void>
   reopenClosedWorkspace: (id: string) => void
-  /** Reopens what was closed last: panes or threads of a tab, or a whole tab. */
+  /** Reopens what was closed last. That may be panes or threads of a tab, or a whole tab. */
   reopenLastClosedWorkspace: () => void
   navigateBack: () => void
   navigateForward: () => void
-  /** Cycles through the tabs by last use. The order stays fixed while the keys follow each other quickly. */
+  /**
+   * Activates the tab that was used before or after the current one. The order stays the same while the keys are pressed in quick
+   * succession.
+   */
   cycleRecentTabs: (direction: 'forward' | 'backward') => void
 }
 
@@ -80,7 +86,10 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     return { tabId: tab.id }
   }
 
-  /** For each closed tab: the order of tabs at that time, its focused pane, and the template that was being edited in it. */
+  /**
+   * By id of a closed tab, what is needed to reopen it: the order of tabs at that time, its focused pane, and the template that
+   * was being edited in it.
+   */
   const formerPlaces = new Map<
     string,
     { order: string[]; paneId: string | null } & Pick<WorkspaceTab, 'templateEdit'>
@@ -107,7 +116,7 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
       const { id, templateEdit } = tab
       formerPlaces.set(id, { order, paneId: getPreferredPaneId(state, tab), templateEdit })
     }
-    // An emptied tab was recorded with its panes when the last one was closed.
+    // Tabs without panes aren't recorded. If a tab was emptied, it was already recorded when its last pane was closed.
     const filled = tabs.filter(({ root }) => root)
     const closed = filled.map(tab => toClosedWorkspace(tab, context.getTabLabel(tab.id) ?? tab.name))
     state.recentlyClosedWorkspaces = pushClosedWorkspaces(state.recentlyClosedWorkspaces, closed)
@@ -121,7 +130,7 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     const removed = context.snapshotPaneBindings()
     const panes = closing.flatMap(({ root }) => listLayoutPanes(root))
     const names = new Map(panes.map(({ id }) => [id, `“${context.getPaneTitle(id)}”`]))
-    // Empty tabs aren't worth an undo.
+    // The toast with Undo doesn't mention empty tabs.
     const filled = closing.filter(({ root }) => root)
     const labels = filled.map(({ id }) => `“${context.getTabLabel(id)}”`)
     const step = commitHistoryMutation(() => {
@@ -155,7 +164,7 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
       return id !== keptId && !!binding && isDeleted(binding)
     })
   }
-  /** Closes tabs without recording them for reopening. */
+  /** Closes tabs so that they can't be reopened. */
   function closeForGood(isGone: (tab: WorkspaceTab) => boolean): void {
     const ids = state.tabs.filter(isGone).map(({ id }) => id)
     const removed = context.snapshotPaneBindings()
@@ -252,7 +261,7 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
       if (!name || !tab) return
       if (tab.kind === 'dashboard') return dashboards.renameDashboard(tabId, name)
       if (!tab.root) return void commitHistoryMutation(() => (getTab(state, tabId).name = name))
-      // The user only entered a name, so the toast explains where the tab is found now.
+      // The user has only entered a name. The toast explains that the tab was saved, and where to find it.
       if (await dashboards.saveWorkspaceAsDashboard(tab, { name }))
         useToastQueue().add({
           title: `Saved as dashboard “${name}”`,
@@ -281,7 +290,8 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
             !state.tabs.some(tab => tab.dashboardId === dashboardId)
           : !findTab(state, id),
       )
-      // Later changes, such as renaming the tab, mean that the last undo step isn't the closing.
+      // Panes and tabs are reopened by the time they were closed. A plain undo could revert a later change instead, such as
+      // renaming a tab.
       const panes = context.findClosed()
       if (panes && panes.at >= (closed?.closedAt ?? 0)) panes.putBack()
       else if (closed) reopenClosedWorkspace(closed.id)

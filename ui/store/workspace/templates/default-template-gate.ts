@@ -14,14 +14,19 @@ import {
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 import { adoptStampedPanes } from './template-calls.ts'
 
-/** `place` adds only the pane and returns its id; the result is that of the added pane, too. */
+/**
+ * Opens a pane in a tab, with the project's default template if needed. `place` opens only the pane, and returns its id. The
+ * result is the pane's id, too.
+ */
 export type PlaceWithDefaultTemplate = (
   tab: WorkspaceTab,
   binding: PaneBinding,
   place: () => string,
 ) => MaybePromise<string>
 
-/** Placing a pane in an empty tab may first apply the project's default template around it. */
+/**
+ * If a pane is opened in an empty tab, the project's default template may be applied first. The pane then becomes a part of it.
+ */
 export function createDefaultTemplateGate(context: WorkspaceContext): PlaceWithDefaultTemplate {
   const { state } = context
 
@@ -73,14 +78,15 @@ export function createDefaultTemplateGate(context: WorkspaceContext): PlaceWithD
   ): Promise<string> {
     const candidate = await getDefaultTemplateCandidate(wanted)
     const beforeName = tab.name
-    // The tab may have been filled while the question was open.
+    // While the question was open, another pane may have been opened in the tab.
     if (candidate && (await isWanted(candidate)) && !tab.root) {
       const binding = context.bindInTab(tab, wanted)
       const paneId = await applyTemplateToPane(tab, binding, candidate, createLayoutNodeId('terminal'))
       if (paneId && findTab(state, tab.id)) context.focusPane(tab.id, paneId)
       if (paneId && state.settings.defaultWorkspaceTemplateBehavior === 'auto')
         toasts.showAutoApplied({ tab, paneId, binding, beforeName }, candidate)
-      // Another pane was opened in the tab meanwhile, so this one is placed beside it.
+      // Another pane was opened in the tab during the request. The template isn't applied, and this pane opens beside the other
+      // one.
       return paneId ?? place()
     }
     const paneId = place()
@@ -91,7 +97,7 @@ export function createDefaultTemplateGate(context: WorkspaceContext): PlaceWithD
 
   return (tab, binding, place) => {
     const isOff = state.settings.defaultWorkspaceTemplateBehavior === 'disabled'
-    // Without a default template no request is needed, so the pane opens synchronously.
+    // If there is no default template, the pane opens synchronously, without a request.
     return tab.root || isOff || !hasAnyTemplateDefault(state.data)
       ? place()
       : placeAfterAsking(tab, binding, place)

@@ -12,7 +12,10 @@ import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 const DURATION_MS = 10_000
 
 export type DefaultTemplateCandidate = NonNullable<CommandResult<'get_default_workspace_template_candidate'>>
-/** Resolves to null, and leaves the tab as it is, if the tab changed during the request. */
+/**
+ * Applies a template to a tab, around the given pane. If the tab was changed during the request, leaves it as it is and resolves
+ * to null.
+ */
 export type ApplyTemplateToPane = (
   tab: WorkspaceTab,
   binding: PaneBinding,
@@ -30,14 +33,19 @@ export interface DefaultTemplateToasts {
   showConfirm: (placed: DefaultTemplateSnapshot, candidate: DefaultTemplateCandidate) => void
 }
 
-/** Toasts that offer to undo an automatically applied template, or to apply one afterwards. */
+/**
+ * Shows a toast after a pane was opened. If the default template was applied, the toast offers to undo that; otherwise it offers
+ * to apply the template.
+ */
 export function createDefaultTemplateToasts(
   context: WorkspaceContext,
   applyTemplateToPane: ApplyTemplateToPane,
 ): DefaultTemplateToasts {
   const { state } = context
 
-  /** Returns a function that finds the pane again, or null if panes were added to the tab since. */
+  /**
+   * Returns a function that finds the pane again. Its result is null if the pane has changed, or if others were added to the tab.
+   */
   function remember({
     tab,
     paneId,

@@ -12,11 +12,11 @@ import type { WorkspaceContext } from '../base/workspace-context.ts'
 
 export interface TemplateApplication {
   applyTemplateToTab: (templateId: string, tabId: string, projectId: string) => Promise<void>
-  /** Resolves to the new tab's id; null if the template has no panes or can't be used. */
+  /** Opens a template in a new tab. Resolves to the tab's id, or to null if the template has no panes or can't be used. */
   instantiateTemplateAsNewWorkspace: (templateId: string, projectId: string) => Promise<string | null>
   canApplyDefaultTemplateToProject: (projectId: string) => boolean
   applyDefaultTemplateToProject: (projectId: string) => Promise<void>
-  /** Binds a placeholder for content that the project lacked. */
+  /** Fills a placeholder in a template's tab. The placeholder stands for something that the project lacked. */
   resolveUnresolvedPane: (tabId: string, paneId: string, binding: PaneBinding) => Promise<void>
 }
 
@@ -33,7 +33,7 @@ export function createTemplateApplication(
   }
   function show(tabId: string): void {
     const root = findTab(state, tabId)?.root ?? null
-    // Adds the template's terminals to the explorer, as for terminals opened on their own.
+    // Terminals of the template get a row in the explorer, like those that are opened one by one.
     for (const { binding } of listLayoutPanes(root))
       if (binding?.kind === 'shell') context.rememberShellBinding(binding)
     const [first] = listVisibleLayoutPanes(root)
@@ -45,7 +45,7 @@ export function createTemplateApplication(
   ): Promise<string | null> {
     const template = findWorkspaceTemplate(state, templateId)
     if (!template || !listLayoutPanes(template.root).length || !isUsable(templateId)) return null
-    // The panes are created first, so that a failure leaves no empty tab.
+    // The panes are created before the tab, so that a failure leaves no empty tab.
     const made = await stampWorkspaceTemplate(state, templateId, projectId, { kind: 'workspace', name: '' })
     if (!made) return null
     let tabId = ''
@@ -98,7 +98,7 @@ export function createTemplateApplication(
     canApplyDefaultTemplateToProject: projectId => usableDefault(projectId) !== null,
     async applyDefaultTemplateToProject(projectId) {
       const templateId = usableDefault(projectId)
-      // `stampWorkspaceTemplate` has reported the error.
+      // `stampWorkspaceTemplate` has already shown the error.
       if (templateId) await instantiateTemplateAsNewWorkspace(templateId, projectId).catch(() => null)
     },
     async resolveUnresolvedPane(tabId, paneId, binding) {
@@ -110,7 +110,7 @@ export function createTemplateApplication(
       const bound = findLeaf(next, paneId)?.binding
       const tab = findTab(state, tabId)
       if (!bound || !tab?.root) return
-      // Replaces only this pane, as others may have changed during the request.
+      // Only this pane is replaced, because others may have changed during the request.
       const layout = replaceLeaf(tab.root, paneId, leaf => bindLeaf(leaf, bound))
       context.commitHistoryMutation(() => context.changeLayout(tab, layout))
     },

@@ -18,7 +18,7 @@ import { createStaleResultGuard } from '../../app/stale-results.ts'
 import { applyAppDataChange, changeAppData } from '../base/app-data.ts'
 import type { CommandResult } from '@shared/contract/index.ts'
 
-/** Reports an error in the page, then rethrows it for the caller. */
+/** Runs a step and shows its error, if there is one. The error is also thrown again for the caller. */
 export async function withStateError<T>(state: AppState, step: () => Promise<T>): Promise<T> {
   try {
     return await step()
@@ -28,7 +28,7 @@ export async function withStateError<T>(state: AppState, step: () => Promise<T>)
   }
 }
 
-/** Updates a stored template. A new one, or a copy with `asNew`, gets its id from the backend. */
+/** Saves a template. If it is new, or a copy is saved with `asNew`, the backend gives it an id. */
 export async function saveWorkspaceTemplate(
   state: AppState,
   template: WorkspaceTemplate,
@@ -77,8 +77,8 @@ export async function loadBuiltinWorkspaceTemplates(state: AppState): Promise<vo
 }
 
 /**
- * Prepares a template's panes for this window: extension panes get new instances, and AI panes without a specific agent the
- * preferred one. `keepPaneId` is left as it is.
+ * Prepares a template's panes for this window. Extension panes become new instances. AI panes that follow the settings get the
+ * preferred agent. The pane `keepPaneId` is left as it is.
  */
 export function adoptStampedPanes({ settings }: AppState, root: LayoutNode, keepPaneId?: string): LayoutNode {
   return mapLayoutPanes(renewExtensionInstances(root, keepPaneId), leaf => {
@@ -100,7 +100,7 @@ export async function stampWorkspaceTemplate(
   return stamped?.root ? { ...stamped, root: adoptStampedPanes(state, stamped.root) } : null
 }
 
-/** Builds a template from the tab's panes; null for an empty tab. */
+/** Creates a template from the panes of a tab. Resolves to null for an empty tab. */
 export async function buildTemplateFromTab(
   tab: WorkspaceTab,
   given: { name: string; fallbackName?: string; icon?: string; description?: string },
@@ -128,7 +128,7 @@ export function getApplyTemplatePromptDefaults(
     tabs,
   })
 }
-/** The project with the most panes in the layout. */
+/** Returns the project to which most panes of the layout belong. */
 export function inferTemplateProjectId(root: LayoutNode): Promise<string | null> {
   return invokeBackend('infer_workspace_template_project_id', { root })
 }

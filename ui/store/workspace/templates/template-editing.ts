@@ -22,11 +22,11 @@ export interface TemplateEditing {
   updateTemplateFromTab: (tabId: string) => Promise<boolean>
   saveTemplateEditAsNew: (tabId: string) => void
   discardTemplateEdit: (tabId: string) => Promise<void>
-  /** The project of the tab, or else of the tabs used before it. */
+  /** Returns the project for which a template is edited: that of the tab, or else of the tabs that were used before it. */
   inferTemplateTargetProject: (tabId?: string) => string | null
 }
 
-/** Ends the editing of a template in a tab after it was saved. */
+/** Returns a function that is called after a template was saved. The tab then no longer edits the template. */
 export function createTemplateEditEnd(
   context: WorkspaceContext,
   store: Pick<SettingsDialogSlice, 'openSettings'>,
@@ -35,7 +35,7 @@ export function createTemplateEditEnd(
   returnToSettings: typeof returnToSettings
 } {
   const { state } = context
-  /** Only if editing was started in the settings. */
+  /** Opens the settings again, if the user had started editing the template there. */
   function returnToSettings(tabId: string, templateId: string): void {
     if (state.templateEditReturnTabId !== tabId) return
     state.templateEditReturnTabId = null
@@ -104,7 +104,7 @@ export function createTemplateEditing(
         const copy = await duplicateTemplate(templateId)
         return copy && (await editTemplate(copy.id, projectId))
       } catch {
-        // `withStateError` has reported the error.
+        // `withStateError` has already shown the error.
         return null
       }
     },
@@ -121,7 +121,7 @@ export function createTemplateEditing(
         if (!built) return false
         await saveTemplate({ ...template, icon: dashboardIcon(template.icon), root: built.root })
       } catch {
-        // `withStateError` has reported the error.
+        // `withStateError` has already shown the error.
         return false
       }
       endTemplateEdit(tab, template.id)

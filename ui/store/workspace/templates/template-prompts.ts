@@ -16,7 +16,7 @@ import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 type TargetTabMode = 'newWorkspace' | 'replaceCurrent'
 
 export interface TemplatePrompts {
-  /** Opens the dialog that saves a tab as a template; by default the active tab. */
+  /** Opens the dialog that saves a tab as a template. Without an id, it is for the active tab. */
   promptSaveTemplate: (tabId?: string) => void
   confirmSaveTemplate: () => Promise<void>
   cancelSaveTemplate: () => void
@@ -85,7 +85,7 @@ export function createTemplatePrompts(
         if (saved && tab.templateEdit) endTemplateEdit(tab, saved.id)
         cancelSaveTemplate()
       } catch {
-        // `withStateError` has reported the error. The dialog stays open for another try.
+        // `withStateError` has already shown the error. The dialog stays open, so that the user can try again.
       }
     },
     cancelSaveTemplate,
@@ -98,7 +98,7 @@ export function createTemplatePrompts(
         applyTemplateTargetProjectId: projectId ?? context.activeSpace.value,
         applyTemplateTargetTabMode: tabMode ?? 'newWorkspace',
       })
-      /** Ignores answers that arrive after the gallery was closed. */
+      /** Passes the answer of a request on, unless the dialog was closed or opened again meanwhile. */
       function ask<T>(request: Promise<T>, use: (answer: T) => void): void {
         request.then(answer => number === prompt && use(answer), context.setError)
       }
@@ -125,7 +125,7 @@ export function createTemplatePrompts(
         if (replaces) await applyTemplateToTab(templateId, activeTabId, projectId)
         else await instantiateTemplateAsNewWorkspace(templateId, projectId)
       } catch {
-        // `withStateError` has reported the error.
+        // `withStateError` has already shown the error.
       } finally {
         cancelApplyTemplate()
       }

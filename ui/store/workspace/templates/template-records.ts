@@ -14,9 +14,9 @@ export interface TemplateRecords {
   saveTemplate: (template: WorkspaceTemplate) => Promise<WorkspaceTemplate>
   deleteTemplate: (templateId: string) => Promise<void>
   duplicateTemplate: (templateId: string) => Promise<WorkspaceTemplate | null>
-  /** Null for no default. */
+  /** Sets the template for new tabs of all projects. Null means that there is none. */
   setDefaultTemplate: (templateId: string | null) => Promise<void>
-  /** With null, the project uses the global default. */
+  /** Sets the template for new tabs of one project. With null, the project uses the one for all projects. */
   setProjectDefaultTemplate: (projectId: string, value: ProjectTemplateDefault | null) => Promise<void>
   getDefaultTemplateForProject: (projectId: string) => WorkspaceTemplate | null
 }

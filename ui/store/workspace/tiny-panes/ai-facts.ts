@@ -8,7 +8,10 @@ import { markdownToLine } from '@/model/app/texts/safe-markdown.ts'
 import { tailAtWord, type TinyPaneFacts } from '@/model/workspace/panes/tiny-pane.ts'
 import type { Velmora } from '../../store-slices.ts'
 
-/** Nothing has happened in the thread since the application started, so the preview shows its history entry instead. */
+/**
+ * Whether nothing has happened in the thread since the application started. The preview then shows the thread's entry from the
+ * history.
+ */
 function isQuiet({ activity, error, headline, tools, fileChanges, pending, ...work }: AiThreadSummary) {
   const isAtWork = work.busy || work.subagents.total || work.background.running
   return !(activity || error || headline || tools.length || fileChanges || pending.length || isAtWork)

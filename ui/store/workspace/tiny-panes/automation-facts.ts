@@ -24,7 +24,7 @@ export function buildAutomationTinyPaneFacts(
   )
   const newest = runs[0]
   if (!newest) {
-    // Runs are only loaded when the automation is opened.
+    // An automation's runs are only loaded when it is opened. Until then, it isn't known whether there are any.
     const text = byAutomation[automationId] ? 'No runs yet' : 'Automation'
     return { loaded: true, placeholder: { icon: 'i-lucide-workflow', text } }
   }

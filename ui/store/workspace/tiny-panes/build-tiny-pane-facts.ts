@@ -23,7 +23,10 @@ import { buildPullRequestTinyPaneFacts } from './pull-request-facts.ts'
 
 const LIBRARY_ROWS = 3
 
-/** Content of a pane's small preview. Uses only loaded data, so that many previews can be shown at once. */
+/**
+ * Describes what a small preview of the pane shows. It only uses data that is already loaded, so that many previews can be shown
+ * at once.
+ */
 export function buildTinyPaneFacts(store: Velmora, pane: LayoutLeaf): TinyPaneFacts {
   const facts = factsOf(store, pane)
   return { ...facts, attention: tinyPaneAttention(facts.chip) }
@@ -89,7 +92,7 @@ function buildTerminalTinyPaneFacts(
         : undefined,
     well: command ? { prefix: '$', parts: [command] } : undefined,
     chip:
-      // A stopped command hasn't failed, whatever its exit code.
+      // A command that the user has stopped hasn't failed, whatever its exit code is.
       exitCode === null || shown?.status === 'stopped'
         ? stateChip
         : { text: `exit ${exitCode}`, mono: true, tone: exitCode ? 'error' : 'success' },
@@ -138,7 +141,7 @@ function buildLibraryTinyPaneFacts(
   { state }: Velmora,
   { filter, label, projectId }: LibraryContentBinding,
 ): TinyPaneFacts {
-  // Other types are only loaded when their pane is open.
+  // For other types, the library's content is only loaded while a pane shows it.
   if (filter.type !== 'screenshot')
     return { loaded: true, placeholder: { icon: 'i-lucide-library', text: label } }
   const items = listProjectScreenshots(state.data.libraryItems, projectId)

@@ -16,7 +16,7 @@ const branchChip = (branch: string | null | undefined): TinyPaneChipSpec | undef
   branch ? { text: branch, mono: true, icon: 'i-lucide-git-branch' } : undefined
 const distance = ({ ahead, behind }: { ahead: number; behind: number }) => `↑${ahead} ↓${behind}`
 
-/** Uses only what open git panes have loaded. */
+/** Describes what a small preview of a git pane shows. It only uses data that open git panes have loaded. */
 export function buildGitTinyPaneFacts(store: Velmora, binding: PaneBinding): TinyPaneFacts {
   switch (binding.kind) {
     case 'gitCommit':

@@ -26,7 +26,7 @@ type PullRequestPane = PullRequestBinding | PullRequestDiffBinding
 type State = Pick<AppState, 'paneDrafts' | 'pullRequests'>
 const EXCERPT_LENGTH = 240
 
-/** The pull request's entry in the loaded lists, which has details such as the checks. */
+/** Finds the pull request in the loaded lists. The entry there has details such as the checks. */
 function findInLists({ pullRequests }: State, projectId: string, number: number): PullRequestSummary | null {
   for (const filter of PULL_REQUEST_FILTERS) {
     const list = pullRequests.listsByKey[projectScopedKey(projectId, filter)]
