@@ -20,7 +20,7 @@ import { activeTab, explorerPanel, findProject, requireText } from './shared.ts'
 import { placementOf } from './tabs.ts'
 
 type Editor = Extract<AppAiContext, { kind: 'automationModify' }>
-/** How often the agent may correct errors in its own change. */
+/** If an agent's change to an automation has errors, it may correct them this many times. */
 const MAX_FIXES = 3
 
 const CHANGED =
@@ -34,7 +34,7 @@ function findAutomation({ state }: Velmora, input: Fields): Automation {
   if (!automation) throw new Error(`Unknown automation: ${id}. Call list_automations first.`)
   return automation
 }
-/** The open editors of the automation, or the one that `context_id` names. */
+/** Returns the open editors of the automation. If `context_id` names one, returns only that one. */
 function findEditors({ appAiPrompt }: ClientToolContext, input: Fields, automationId: string): Editor[] {
   const contextId = textOf(input.context_id)
   const named = contextId ? appAiPrompt.resolveContext(contextId) : null
@@ -46,7 +46,7 @@ function findEditors({ appAiPrompt }: ClientToolContext, input: Fields, automati
   if (named.kind === 'automationModify' && named.automationId === automationId) return [named]
   throw new Error(`Context ${contextId} does not target automation ${automationId}.`)
 }
-/** The graph as the open editor shows it, which may not be saved yet. */
+/** Returns the automation's graph as the open editor shows it, which may not be saved yet. */
 function currentGraph(
   context: ClientToolContext,
   input: Fields,
@@ -55,7 +55,7 @@ function currentGraph(
   const editors = findEditors(context, input, automationId)
   return { editors, graph: editors[0]?.getGraph() ?? findAutomation(context.runner, input).graph }
 }
-/** Applies the graph in the open editors, which save it and can undo it, or saves it directly. */
+/** Puts the changed graph into the open editors, which save it and can undo it. Without an open editor, saves it directly. */
 async function applyGraph(
   runner: Velmora,
   editors: readonly Editor[],
@@ -92,7 +92,7 @@ function ask(
     input,
   )
 }
-/** The change must be based on the version that the agent read and the person confirmed. */
+/** Throws if the automation has changed since the agent has read it or the person has confirmed the change. */
 function checkVersion({ confirmation }: ClientToolContext, input: Fields, { updatedAt }: Automation): void {
   const agreed = confirmation?.precondition?.expectedUpdatedAt
   const read = textOf(input.expected_updated_at)
@@ -197,7 +197,7 @@ export const automationTools = {
       let suggestedRename: string | null = null
       const before = currentGraph(context, input, automationId)
       let draft = before.graph
-      // The graph is stored only once it has no errors, or a refusal would leave half of the change.
+      // The graph is only saved once it has no errors. Otherwise, a half-finished change could remain.
       for (let iteration = 0; ; iteration++) {
         const changed = await modifyAutomationGraphWithAi({
           automationId,
@@ -212,14 +212,14 @@ export const automationTools = {
         if (iteration === 0) suggestedRename = changed.name
         const left = findGraphIssues(graph).filter(({ severity }) => severity === 'error')
         const signature = JSON.stringify(left.map(({ code, nodeId }) => [code, nodeId]))
-        // If the same errors remain, another try won't fix them either.
+        // The agent may try again, unless it has left exactly the same errors as before.
         if (left.length && signature !== errors && iteration < MAX_FIXES) {
           errors = signature
           const list = left.map(({ message, nodeId }) => `- ${nodeId ?? 'graph'}: ${message}`).join('\n')
           prompt = `${instruction}\n\nThe graph does this already, but still has these errors. Mend only them:\n${list}`
           continue
         }
-        // The person may have changed the graph or opened an editor in the minutes that this took.
+        // This may have taken minutes, during which the person may have changed the graph or opened an editor.
         const now = currentGraph(context, input, automationId)
         if (!isSameGraph(now.graph, before.graph)) throw new Error(STALE)
         const reason = reasonToAsk(findAutomation(runner, input), graph, now.editors.length > 0)

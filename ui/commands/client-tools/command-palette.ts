@@ -19,7 +19,7 @@ interface Entry {
   item: CommandPaletteItem
   group: CommandPaletteGroup
 }
-/** All items that can be chosen now, including nested ones. */
+/** Lists everything that can be chosen in the command palette now, including nested items. */
 function listEntries(runner: Velmora): Entry[] {
   return buildVelmoraCommandPaletteGroups(runner).flatMap(group =>
     flattenVelmoraCommandPaletteItems(group.items)
@@ -71,7 +71,7 @@ export const paletteTools = {
         details: confirmationDetails(
           { label: 'Action', value: label },
           { label: 'Group', value: group.label || group.id },
-          // Each project has an item with this label.
+          // Names the project, as there may be an item with the same label for each.
           !!suffix && { label: 'Where', value: suffix },
           { label: 'Effect', value: 'The selected command-palette action will run.' },
         ),
@@ -81,12 +81,12 @@ export const paletteTools = {
     },
     async handler(input, { confirmation, runner }) {
       const entry = findEntry(runner, requireText(input, 'item_id'))
-      // The id may now refer to another pane or branch than the one that was confirmed.
+      // The same id may now stand for another pane or branch than the one that the person has confirmed.
       const { label, suffix } = toRecord(entry)
       const agreed = confirmation?.precondition
       if (agreed?.label !== label || agreed?.suffix !== suffix)
         throw new Error('This action means something else by now. Call search_command_palette again.')
-      // The confirmation covers it, so the action asks no further questions and no open page blocks it.
+      // The person has confirmed the action already. It therefore asks no further questions, and works even if a dialog is open.
       await doByItself(() => entry.item.onSelect!())
       return { activated: toRecord(entry) }
     },

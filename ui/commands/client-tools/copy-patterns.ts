@@ -8,7 +8,9 @@ import { findProject } from './shared.ts'
 
 type Context = Extract<AppAiContext, { kind: 'gitWorktreeCopyPatterns' }>
 
-/** The patterns in the settings. The selected scope lasts for this call only. */
+/**
+ * Gives access to the copy patterns in the settings. Choosing a scope here doesn't change the one selected in the settings page.
+ */
 function settingsContext({ runner }: ClientToolContext): Context {
   let scope: CopyPatternScope = { kind: 'allProjects' }
   return {

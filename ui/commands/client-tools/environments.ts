@@ -29,7 +29,7 @@ async function findEnv(runner: Velmora, input: Fields, key = 'env_id'): Promise<
   if (!env) throw new Error(`Unknown environment: ${id}. Call list_envs first.`)
   return { project, env }
 }
-/** Only worktrees that Orvo created may be changed, not those of the person. */
+/** Finds the worktree that an agent wants to change. Only worktrees created by Orvo are allowed, not those of the person. */
 async function findOwnWorktree(runner: Velmora, input: Fields): Promise<Worktree> {
   const { env, project } = await findEnv(runner, input)
   const { worktree } = env
@@ -64,7 +64,7 @@ function toRecord(runner: Velmora, env: WorktreeEnv): Fields {
   }
 }
 
-/** Describes the loss if the environment is deleted; null if there is none. */
+/** Describes what would be lost if the worktree was deleted. Null if nothing would be lost. */
 async function findLoss(runner: Velmora, { env, project, worktree }: Worktree): Promise<string | null> {
   if (runningIn(runner, env)) return 'Something still runs in its terminals.'
   const request = { projectCwd: project.path, worktreePath: worktree.path }
@@ -82,7 +82,9 @@ const fileList = (files: readonly { path: string }[]) =>
     .filter(Boolean)
     .join('\n')
 
-/** Fingerprint of what the confirmation shows of the merge. */
+/**
+ * Returns a text that changes with anything that the question about a merge shows. The merge is refused if it has changed since.
+ */
 const mergeState = ({ commits, files, targetBranch }: Awaited<ReturnType<typeof findMerge>>) =>
   JSON.stringify([
     targetBranch,

@@ -66,7 +66,7 @@ export const pullRequestTools = {
       return {
         projectId,
         filter,
-        // The list comes from the cache if the forge doesn't answer.
+        // Tells the agent how old the list is. If the forge doesn't answer, an earlier list is returned.
         readAt: new Date(fetchedAtMs).toISOString(),
         pullRequests: pullRequests.map(
           ({ authorLogin, draft, htmlUrl, merged, number, state, title, updatedAt }) => ({

@@ -11,7 +11,7 @@ interface Source {
   read: () => GlobalVariable[]
   write: (variables: GlobalVariable[]) => unknown
 }
-/** Reads and writes an open editor if `context_id` names one, and the settings otherwise. */
+/** Returns access to the variables of an open editor if `context_id` names one, otherwise to those in the settings. */
 function findSource(input: Fields, { appAiPrompt, runner }: ClientToolContext): Source {
   const id = textOf(input.context_id)
   if (!id)
@@ -31,7 +31,7 @@ function findSource(input: Fields, { appAiPrompt, runner }: ClientToolContext): 
   }
 }
 
-/** Opens the settings page, so that the person sees the change. */
+/** Opens the settings page before a change, so that the person sees what the agent changes. */
 function openSource(input: Fields, context: ClientToolContext): Source {
   if (!textOf(input.context_id)) showSettingsTab(context.runner, 'global-variables')
   return findSource(input, context)
@@ -50,8 +50,8 @@ function checkNewName(variables: readonly GlobalVariable[], name: string): strin
 }
 
 /**
- * Asks for every change. Every terminal gets these variables, and shells, editors and build tools run programs that some of them
- * name; a complete list of those isn't possible.
+ * Creates the question before a change. Every change is confirmed, because all terminals get these variables: some name programs
+ * that shells, editors and build tools run, and a complete list of those isn't possible.
  */
 const asks =
   (verb: 'Create' | 'Change' | 'Delete'): NonNullable<Deed['describeConfirmation']> =>
@@ -76,7 +76,7 @@ const asks =
       input,
     )
   }
-/** Saves the person's own edits first, then reads the variables. */
+/** Prepares a change. The person's own unsaved edits are saved first, then the variables are read. */
 async function openForChange(
   verb: Parameters<typeof asks>[0],
   input: Fields,

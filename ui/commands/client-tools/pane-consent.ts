@@ -8,15 +8,15 @@ import type { ClientToolContext } from '@/store/assistant/client-tool-context.ts
 import { isRunning, type PaneOfTab } from './shared.ts'
 
 interface Deed {
-  /** The title of the question begins with it, such as "Stop". */
+  /** First word of the question's title, such as "Stop". */
   verb: string
-  /** Describes the effect, given the titles of the running panes. */
+  /** Returns the text that explains the effect. `running` has the titles of panes in which something runs. */
   effect: (running: readonly string[]) => string
 }
 interface AgreedPane {
   tabId: string
   paneId: string
-  /** Identifies what the pane showed when the person agreed. */
+  /** Identifies what the pane showed when the person agreed. If it shows something else by now, nothing is done. */
   key: string | null
 }
 
@@ -29,7 +29,7 @@ function commandOf({ getScriptById }: Velmora, { binding }: PaneOfTab): string |
   return script?.scriptContent ?? script?.command ?? null
 }
 
-/** Lists every pane in the question. Only these panes are touched afterwards. */
+/** Creates a question that lists all panes on which a tool will act. Afterwards, the tool may only act on these. */
 export function confirmPanes(
   runner: Velmora,
   input: Fields,
@@ -67,7 +67,7 @@ export function confirmPanes(
   )
 }
 
-/** The confirmed panes; throws if one now shows something else. Null if nothing was asked. */
+/** Returns the panes that the person has confirmed. Throws if one shows something else by now. Null if there was no question. */
 export function confirmedPanes({ confirmation, runner }: ClientToolContext): PaneOfTab[] | null {
   const agreed = confirmation?.precondition?.panes as AgreedPane[] | undefined
   if (!agreed) return null

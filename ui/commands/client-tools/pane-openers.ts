@@ -8,7 +8,7 @@ import { activeTab, findInputPane, findProject, gitAndTab, inputPane, paneTarget
 type Kind = 'ai' | 'gitCommit' | 'gitCommitGraph'
 type Opened = Promise<PaneAddress | null>
 
-/** Opens a pane for the project in the input; `field` is the name of the result. */
+/** Creates a tool that opens a pane for a project. `field` names the pane in the tool's result. */
 const forProject = (
   field: 'opened' | 'added',
   kind: Kind,

@@ -14,7 +14,7 @@ const script = createBoundLeaf({ kind: 'script', scriptId: 'dev' })
 const shell = createBoundLeaf({ kind: 'shell', cwd: '/' } as PaneBinding)
 const context = () => ({ runner, isWanted: () => true }) as unknown as ClientToolContext
 
-/** A shell whose last command succeeded and that waits for the next one. */
+/** A shell that waits for the next command. Its last command has succeeded. */
 const idleShell = {
   paneId: shell.id,
   key: getBindingRuntimeKey(shell.binding, shell.id),

@@ -26,7 +26,7 @@ const RESTARTS = {
     `Ends ${running.map(name => `"${name}"`).join(', ')} and starts it again.`,
 }
 
-/** The pane that the input names, if it can run something. */
+/** Returns the pane that the agent has named. Throws if nothing can be run there. */
 export function resolveRunnablePaneTarget(runner: Velmora, input: Fields): PaneOfTab {
   const pane = findInputPane(runner, input)
   if (!runsSomething(pane.binding))
@@ -38,7 +38,7 @@ function findScript(runner: Velmora, input: Fields): string {
   if (!runner.getScriptById(id)) throw new Error(`Unknown script: ${id}. Call list_scripts first.`)
   return id
 }
-/** A pane that shows the script, preferably one in which it runs. */
+/** Finds a pane that shows the script. A pane in which the script runs is preferred. */
 function findScriptPane(runner: Velmora, scriptId: string): PaneOfTab | null {
   const panes = runner.state.tabs.flatMap(({ id: tabId, root }) =>
     listLayoutPanes(root)
@@ -70,7 +70,7 @@ const listScripts = (runner: Velmora): PaneOfTab[] => {
 }
 
 type Find = (runner: Velmora, input: Fields) => PaneOfTab[]
-/** Asks only if something is running, which the action would end. */
+/** Creates the question before an action that ends something. If nothing is running, there is no question. */
 const asks =
   (find: Find, deed: typeof STOPS): NonNullable<Deed['describeConfirmation']> =>
   (input, { runner }) => {
@@ -78,7 +78,9 @@ const asks =
     const running = panes.filter(pane => isRunning(runner, pane))
     return running.length ? confirmPanes(runner, input, deed === STOPS ? running : panes, deed) : null
   }
-/** The confirmed panes. If nothing was asked, they must still be idle. */
+/**
+ * Returns the panes that the person has confirmed. If there was no question, because nothing was running, that must still be so.
+ */
 function agreedPanes(context: ClientToolContext, find: () => PaneOfTab[]): PaneOfTab[] {
   const agreed = confirmedPanes(context)
   if (agreed) return agreed

@@ -22,8 +22,8 @@ import type { ClientToolContext, Deed } from '@/store/assistant/client-tool-cont
 const SHORTCUTS = 'keyboardShortcuts'
 const VARIABLES = 'globalVariables'
 /**
- * Settings for permissions, limits, standing instructions to agents, and programs that are run or downloaded. Changing them needs
- * a confirmation, so that a manipulated agent can't do it alone.
+ * Settings for permissions, limits, instructions that agents always get, and programs that are run or downloaded. An agent needs
+ * a confirmation to change them, because it may be manipulated.
  */
 const GUARDED: readonly SettingsKey[] = [
   'remoteControlPermissions',
@@ -51,7 +51,7 @@ const entryOf = (key: SettingsKey) => settingsSchema.entries[key]
 export const currentSettings = ({ state }: Velmora): AppSettings =>
   state.settingsOpen ? state.settingsDraft : state.settings
 
-/** Secrets are removed, as in an exported file. */
+/** Returns a setting for an agent. Secrets are removed, as in an exported file. */
 function toRecord(
   runner: Velmora,
   key: SettingsKey,
@@ -85,7 +85,7 @@ function checkKey(input: Fields, verb?: 'set' | 'reset'): SettingsKey {
   return key as SettingsKey
 }
 
-/** Shows the changed setting. Not on a phone, where the page would cover the chat. */
+/** Opens the settings page with the changed setting. Not on a phone, where the page would cover the chat. */
 export function showSettingsTab({ openSettings, state }: Velmora, tab: string): void {
   const current = resolveSettingsSectionAlias(tab)
   if (state.settingsOpen) state.settingsActiveTab = current
@@ -96,7 +96,7 @@ export function showSettingsTab({ openSettings, state }: Velmora, tab: string): 
 export async function savePersonsEdits(runner: Velmora): Promise<void> {
   if (runner.state.settingsOpen) await runner.flushSettingsAutosave()
 }
-/** Changes the draft and saves it. An invalid value is reverted, as it would block all later saves. */
+/** Changes a setting and saves it. An invalid value is reverted, because it would block all later saves. */
 export async function saveSetting<K extends SettingsKey>(
   runner: Velmora,
   key: K,
@@ -120,7 +120,7 @@ export async function saveSetting<K extends SettingsKey>(
   if (runner.settingsSaveStatus.value === 'error') fail('The settings could not be saved.')
 }
 
-/** Whether it contains environment variables, headers, or secrets in a program's arguments. */
+/** Whether a value contains environment variables, headers, or secrets in a program's arguments. */
 function holdsSecret(value: unknown): boolean {
   if (Array.isArray(value)) return value.some(holdsSecret)
   if (!isPlainRecord(value)) return false
@@ -130,14 +130,14 @@ function holdsSecret(value: unknown): boolean {
     return args ? !settingValuesEqual(hideSecretArguments(args), args) : holdsSecret(inner)
   })
 }
-/** Normalizes the agent's value and restores the secrets that were hidden from it. */
+/** Converts the value that an agent has passed. Secrets that were hidden from the agent are filled in again. */
 function readValue({ state }: Velmora, key: SettingsKey, given: unknown): AppSettings[SettingsKey] {
   const { importValue, normalize } = entryOf(key)
   const fallback = createSettingsDefaults(settingsSchema)[key]
   const validProjectIds = state.data.projects.map(({ id }) => id)
   const value = normalize ? normalize(given, fallback as never, { validProjectIds }) : given
   const withSecrets = importValue as ((value: unknown, current: unknown) => unknown) | undefined
-  // Secrets would be dropped silently, and the program would fail later.
+  // A secret from an agent would be dropped silently, and the program that needs it would fail later.
   if (withSecrets && holdsSecret(value))
     throw new Error('Secrets are entered by the person, in Settings. Leave them out.')
   const whole = (withSecrets ? withSecrets(value, state.settingsDraft[key]) : value) as never
@@ -145,7 +145,7 @@ function readValue({ state }: Velmora, key: SettingsKey, given: unknown): AppSet
     throw new Error(
       `"${HIDDEN}" stands for a secret that goes only to the program or address it was entered for.`,
     )
-  // A value of the wrong type would silently become the default.
+  // A value of the wrong type would silently be replaced by the default. The agent gets an error instead.
   const isDropped =
     settingValuesEqual(whole, fallback) && !settingValuesEqual(given, cloneSettingValue(fallback))
   if (isDropped && typeof given !== 'object')
@@ -153,7 +153,7 @@ function readValue({ state }: Velmora, key: SettingsKey, given: unknown): AppSet
   return whole
 }
 
-/** The disk space settings decide what is deleted automatically. */
+/** Whether the setting needs a confirmation. All disk space settings do, because they decide what is deleted automatically. */
 const isGuarded = (key: SettingsKey): boolean => GUARDED.includes(key) || key.startsWith('diskSpace')
 const asks =
   (valueOf: (runner: Velmora, key: SettingsKey, input: Fields) => unknown, verb: 'set' | 'reset') =>
@@ -214,7 +214,7 @@ export const settingsTools = {
     ],
     handler(input, { runner }) {
       const section = textOf(input.section) && resolveSettingsSectionAlias(textOf(input.section))
-      // The schema keeps the entries of this page under an older section name.
+      // Some settings of the page "runtimes" still have the older section name "ai".
       const sections = section === 'runtimes' ? ['runtimes', 'ai'] : [section]
       const keys = section
         ? sections.flatMap(name => settingsSectionEntries(settingsSchema, name).map(({ key }) => key))

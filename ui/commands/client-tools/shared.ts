@@ -96,7 +96,7 @@ export function findInputPane(runner: Velmora, input: Fields): PaneOfTab {
 
 export const runsSomething = (binding: PaneBinding | null): boolean =>
   binding?.kind === 'script' || binding?.kind === 'shell' || binding?.kind === 'customScript'
-/** An idle shell counts as running, as ending it ends its background jobs. */
+/** Whether ending the pane would end something. An idle shell counts, too, as it may have background jobs. */
 export function isRunning({ state }: Velmora, { binding, paneId }: PaneOfTab): boolean {
   const key = getBindingRuntimeKey(binding, paneId)
   return key !== null && state.scriptRuntime[findScriptKey(state.scriptRuntime, key)]?.status === 'running'

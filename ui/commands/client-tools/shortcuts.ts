@@ -42,7 +42,7 @@ function findCommand(runner: Velmora, input: Fields): ShortcutCommand {
   if (!command) throw new Error(`Unknown shortcut action: ${id}.`)
   return command
 }
-/** Null disables the shortcut. */
+/** Reads the shortcut that an agent wants to set. Null means that the command gets none. */
 function readBinding({ binding }: Fields): string | null {
   if (typeof binding !== 'string')
     throw new Error('binding is required (use an empty string to disable the shortcut).')
@@ -51,7 +51,7 @@ function readBinding({ binding }: Fields): string | null {
   if (known) return known
   throw new Error(`Invalid binding: '${binding}'. Use '+'-joined keys like 'Mod+Shift+P'.`)
 }
-/** `change` gets a copy of the custom shortcuts. */
+/** Changes the custom shortcuts and saves them. `change` gets a copy. */
 async function edit(
   runner: Velmora,
   { id }: ShortcutCommand,

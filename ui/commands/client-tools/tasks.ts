@@ -52,7 +52,8 @@ function checkSize(settings: EffectiveTaskSettings, size: string): void {
 }
 
 /**
- * Finds tasks on which agents would start automatically after a change: the task itself, tasks that it blocks, and its parent.
+ * Finds the tasks on which agents would start automatically after a change. That may be the task itself, a task that it blocks,
+ * or its parent.
  */
 async function findStarts({ id: taskId }: Task, change: TaskChangeIdea) {
   const starts = await invokeBackend('find_task_starts', { taskId, change })
@@ -65,7 +66,7 @@ const startsOn = (numbers: readonly string[]) =>
   numbers.length > 1
     ? `AI agents start by themselves on ${numbers.join(', ')} then.`
     : numbers.length === 1 && `An AI agent starts by itself on ${numbers[0]} then.`
-/** Refuses a change that would start agents, as it comes without a confirmation. */
+/** Throws if a change would start agents. For tools that don't ask for a confirmation. */
 async function refuseStart(task: Task, change: TaskChangeIdea): Promise<void> {
   const { others, own } = await findStarts(task, change)
   const numbers = [...(own ? [`#${task.number}`] : []), ...others]
@@ -76,7 +77,8 @@ async function refuseStart(task: Task, change: TaskChangeIdea): Promise<void> {
 }
 
 /**
- * Whether the person is asked what to do with the task's worktree anyway; that question also mentions other agents that start.
+ * Whether completing the task opens a question about its worktree in any case. That question also mentions agents that will
+ * start.
  */
 const isAskedAnyway = async (runner: Velmora, task: Task, status: string) =>
   isCompletion(runner.state.tasks.statuses, task, status) &&
@@ -108,7 +110,7 @@ const toEntry = ({ author, body, createdAt, event, kind }: TaskTimelineEntry) =>
   ...(kind === 'comment' ? { comment: body } : { event }),
 })
 
-/** A new task, reduced to the fields that decide whether an agent starts. */
+/** A new task, with only those fields that decide whether an agent starts on it. */
 const NEW_TASK: Partial<Task> = {
   facts: { openBlockerIds: [], blocked: false, childTotal: 0, childDone: 0, childFailed: false },
   workflow: { pendingProposalId: null, acceptedProposalId: null } as Task['workflow'],
@@ -121,7 +123,7 @@ interface Question {
   summary: (task: Task) => string
   effect?: string
 }
-/** Part of the precondition: the confirmed state must still be current. */
+/** Returns a text that changes with the task's state. If it has changed since the person's confirmation, nothing is done. */
 const stateOf = ({ id, status, workflow }: Task) =>
   `${id} ${status} ${workflow.state} ${workflow.runId ?? ''}`
 function ask(
@@ -154,7 +156,7 @@ async function findAgreedTask({ confirmation, runner }: ClientToolContext, input
   if (confirmation?.precondition?.state !== stateOf(task)) throw new Error(CHANGED)
   return task
 }
-/** `states`: those in which the command can be used. */
+/** Creates the question before a command. The command is only possible if the task's workflow is in one of `states`. */
 const asks =
   (
     question: Question & { states: readonly Task['workflow']['state'][]; otherwise: string },
@@ -165,7 +167,7 @@ const asks =
     return ask(runner, input, task, question)
   }
 
-/** An open pane with the task or its board. */
+/** Where the page shows that an agent works on a task: in an open pane with the task or its board. */
 const activityTargets: NonNullable<Deed['activityTargets']> = (input, context) => {
   const { runner } = context
   const projectId = textOf(input.project_id)
@@ -178,7 +180,7 @@ const activityTargets: NonNullable<Deed['activityTargets']> = (input, context) =
 }
 const told = (name: string, { number, status, title }: Task) => ({ [name]: { number, title, status } })
 
-/** The descriptions that agents have read, by session and task. */
+/** Which descriptions of tasks agents have read, by agent session and task. */
 const known = new Map<string, string>()
 function noteKnown({ sessionId }: ClientToolContext, { body, id }: Task): void {
   const key = `${sessionId} ${id}`
@@ -186,7 +188,7 @@ function noteKnown({ sessionId }: ClientToolContext, { body, id }: Task): void {
   known.set(key, body)
   if (known.size > MAX_KNOWN) known.delete(known.keys().next().value!)
 }
-/** Refuses to replace text that was written after the agent read the description. */
+/** Throws if an agent would replace a description that was changed after the agent has read it. */
 function checkKnown({ sessionId }: ClientToolContext, { body, id }: Task, next: string): void {
   if (known.get(`${sessionId} ${id}`) !== body && !next.includes(body.trim()))
     throw new Error(
@@ -279,7 +281,7 @@ export const taskTools = {
   },
   move_task: {
     activityTargets,
-    /** Asks only if agents would start on other tasks. */
+    /** Asks the person only if agents would start on other tasks. */
     async describeConfirmation(input, { runner }) {
       const { task } = await findTask(runner, input)
       const status = findStatus(runner, input)
@@ -303,7 +305,7 @@ export const taskTools = {
       const isAsked = !confirmation && others.length > 0 && (await isAskedAnyway(runner, task, status))
       if (own || (!isAsked && others.join() !== (confirmation?.precondition?.starts ?? '')))
         throw new Error(CHANGED)
-      // Completing a task also asks what to do with its worktree, as on the board.
+      // Completing a task opens a question about its worktree, as on the board. The tasks must be loaded for that.
       await runner.ensureProjectTasks(task.projectId)
       const warning = (isAsked && startsOn(others)) || undefined
       const move =

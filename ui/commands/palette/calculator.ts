@@ -3,7 +3,9 @@ import type { CommandPaletteGroup } from './palette-item.ts'
 const MAX_LENGTH = 200
 const MAX_DEPTH = 50
 
-/** Evaluates an arithmetic expression such as "2 * (3 + 4)"; null if the text is none, or the result isn't finite. */
+/**
+ * Evaluates an arithmetic expression such as "2 * (3 + 4)". Returns null if the text isn't one, or if the result isn't finite.
+ */
 export function calculate(text: string): number | null {
   const tokens = text
     .replaceAll('×', '*')
@@ -49,7 +51,7 @@ export function calculate(text: string): number | null {
   return Number.isInteger(value) ? value : Number(value.toPrecision(14))
 }
 
-/** Palette item with the result, which copies it; null if the text is no expression. */
+/** Returns an item that shows the result of an expression, and copies it when chosen. Null if the text isn't an expression. */
 export function buildCalculatorGroup(
   term: string,
   copy: (text: string) => unknown,

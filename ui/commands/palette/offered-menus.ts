@@ -1,15 +1,15 @@
 import { onScopeDispose } from 'vue'
 import type { RowMenu } from '../shortcuts/menu-row.ts'
 
-/** The context menu of something that is visible, such as a row or a pane. */
+/** The context menu of something that is visible, such as a row or a pane. The command palette finds its items, too. */
 export interface OfferedMenu extends RowMenu {
   id: string
-  /** More text by which it is found. */
+  /** Additional text by which the palette finds the menu's items. */
   description?: string
   projectId?: string | null
-  /** The menu belongs to the object that the person is working with. */
+  /** Whether the menu belongs to what the person is working with. Its items then come first in the palette. */
   isInHand: boolean
-  /** The menu belongs to the selected row, so it ranks before other menus with the same name. */
+  /** Whether the menu belongs to the selected row. Its items then come before those of other menus with the same name. */
   isChosen?: boolean
 }
 type ListMenus = () => readonly OfferedMenu[]

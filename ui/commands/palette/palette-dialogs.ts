@@ -1,8 +1,8 @@
 type ChangePullRequest = (projectId: string, number: number) => Promise<boolean>
-/** Actions that change a pull request after asking. */
+/** Functions that change a pull request after asking for confirmation. */
 export type PullRequestDialogs = Record<'merge' | 'markReady' | 'close', ChangePullRequest>
 
-/** Dialogs that need a component, provided by the one that renders the palette. */
+/** Functions that open dialogs. They need a component, so the component that renders the palette provides them. */
 export interface PaletteDialogs {
   exportSettings: () => unknown
   importSettings: () => unknown

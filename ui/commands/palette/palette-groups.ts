@@ -32,7 +32,7 @@ import { buildWorkspaceItems } from './providers/workspaces.ts'
 interface PaletteGroupRow extends Omit<CommandPaletteGroup, 'items'> {
   build: (source: PaletteSource) => CommandPaletteItem[]
 }
-/** In display order. A feature adds its group here. */
+/** The groups of the command palette, in the order in which they are shown. To add items for a feature, add a group here. */
 const paletteGroups: readonly PaletteGroupRow[] = [
   { id: 'spaces', label: 'Spaces', build: buildSpaceItems },
   { id: 'workspaces', label: 'Workspaces', build: buildWorkspaceItems },
@@ -75,12 +75,12 @@ function splitExtensions(group: CommandPaletteGroup): CommandPaletteGroup[] {
   }))
 }
 
-/** All groups, built once. */
+/** Builds the items of the command palette once, without updating them later. */
 export function buildVelmoraCommandPaletteGroups(store: Velmora): CommandPaletteGroup[] {
   const source = { store, kbds: useShortcutKbds() }
   return paletteGroups.flatMap(({ build, ...group }) => splitExtensions({ ...group, items: build(source) }))
 }
-/** All groups for an open palette. A change of state rebuilds only the groups that use it. */
+/** Builds the items of an open palette. A change of state only rebuilds those groups that depend on it. */
 export function createVelmoraCommandPaletteGroups(): ComputedRef<CommandPaletteGroup[]> {
   const source = { store: useVelmora(), kbds: useShortcutKbds() }
   const groups = paletteGroups.map(({ build, ...group }) =>
@@ -88,18 +88,21 @@ export function createVelmoraCommandPaletteGroups(): ComputedRef<CommandPaletteG
   )
   return computed(() => groups.flatMap(({ value }) => splitExtensions(value)))
 }
-/** Items from the menus of visible elements. They are read again at most every 500 ms, as they change while the person types. */
+/**
+ * Makes the context menus of visible elements searchable in the palette. They are read again at most every 500 ms, as they may
+ * change while the person types.
+ */
 export function usePaletteMenuItems(groups: Readonly<Ref<readonly CommandPaletteGroup[]>>): FindMenuItems {
   const read = () => ({ key: palette.key, find: readMenus(groups.value.flatMap(({ items }) => items)) })
   const known = useSettledValue(() => (palette.open ? read() : null), 500)
   return query => {
-    // The first key presses can come before the first read.
+    // The person may type before the menus were read for the first time.
     const { find } = known.value?.key === palette.key ? known.value : read()
     return find(query)
   }
 }
 
-/** All items including nested ones, parents first. */
+/** Lists all items including nested ones. A parent comes before its children. */
 export function flattenVelmoraCommandPaletteItems(
   items: readonly CommandPaletteItem[],
 ): CommandPaletteItem[] {
@@ -109,7 +112,7 @@ export function findVelmoraCommandPaletteItem(store: Velmora, id: string): Comma
   const items = buildVelmoraCommandPaletteGroups(store).flatMap(group => group.items)
   return flattenVelmoraCommandPaletteItems(items).find(item => item.id === id && !item.disabled) ?? null
 }
-/** A command such as push may take minutes; the automation waits only this long. */
+/** How long an automation waits for a command, in milliseconds. A command such as push may take minutes. */
 const LONGEST_ANSWER_MS = 45_000
 /**
  * Runs a command for an automation, which stores the command's id. The focus stays where it is, unless a person started the
@@ -125,13 +128,13 @@ export async function runPaletteCommand(store: Velmora, id: string, focus = fals
   if (!item) throw new Error(`Command palette item not found: ${id}`)
   const work = mayTakeFocus ? item.onSelect?.() : doByItself(() => item.onSelect?.())
   if (!mayTakeFocus) {
-    // The command may have activated another tab, which would hide the field in which the person types.
+    // The command may have activated another tab. If the person was typing, the previous tab is shown again.
     const left = isWriting && paneId && findPaneNode(state, paneId)
     if (left) store.focusPane(left.tab.id, paneId)
     state.paneFocusRequest = paneFocusRequest
   }
   if (work === false) throw new Error(`“${item.label}” had nothing to do in the window.`)
-  // The automation's next step may depend on the result, such as a checked out branch.
+  // Waits for the command, because the automation's next step may need its result, such as a checked out branch.
   if ((await inTime(item, work)) === false) throw new Error(`“${item.label}” wasn't done.`)
 }
 async function inTime({ label }: CommandPaletteItem, work: unknown): Promise<unknown> {

@@ -27,60 +27,60 @@ export type PaletteFieldKey =
   | 'detail'
 
 export interface PaletteSearchInfo {
-  /** Items of this project rank first among equal matches if it is the active one. */
+  /** The project to which the item belongs. If that project is active, the item comes before equally good matches. */
   projectId?: string | null
-  /** The item opens a whole settings page and has its name, so it ranks first for that name. */
+  /** Whether the item opens a whole page of the settings. It then comes first if the person types the page's name. */
   isPage?: boolean
-  /** The item leads to the shortcut setting of a command. */
+  /** Whether the item only leads to the setting of a command's shortcut. */
   isForKeys?: boolean
-  /** The item acts on the current selection, so it ranks before items with the same name. */
+  /** Whether the item acts on what is selected. It then comes before items with the same name. */
   isInHand?: boolean
-  /** The item comes from a visible menu and ranks behind equally good commands. */
+  /** Whether the item comes from a context menu. It then comes after commands that match equally well. */
   isFromMenu?: boolean
-  /** The item is found only by queries with one of these words, as it acts on several things or can't be undone. */
+  /** Words of which the person must type one to find the item. For items that act on several things or can't be undone. */
   onlyFor?: string
-  /** Additional search texts, or replacements for displayed ones. */
+  /** Texts in which the item is searched. They are added to those that are displayed, or replace them. */
   fields?: Partial<Record<PaletteFieldKey, string | readonly (string | undefined)[]>>
 }
 
 /** An item of the palette. Automations store its id, which must stay the same across versions. */
 export interface CommandPaletteItem {
   id: string
-  /** Settings are listed only in search results. */
+  /** What the item stands for. Items for settings are only shown in search results. */
   kind: PaletteItemKind
   label: string
   description?: string
   suffix?: string
   icon?: string
-  /** The equivalent shortcut. */
+  /** The shortcut that does the same, as a list of keys. */
   kbds?: string[]
   disabled?: boolean
   pinned?: boolean
-  /** Not remembered as the selection, as a better match may still load. */
+  /** The item is only offered while nothing better was found. It isn't kept selected, as a better match may still be loading. */
   isLastResort?: boolean
-  /** The palette stays open and shows the result. */
+  /** Whether the palette stays open after the item was chosen, to show the result. */
   keepsOpen?: boolean
-  /** A middle click opens the pane in a new tab. */
+  /** Whether the item opens a pane. A middle click then opens it in a new tab. */
   paneOpen?: boolean
-  /** Shown for every project in the pane palette. */
+  /** Whether the item is listed for every project when the content of a pane is chosen. */
   forAnyProject?: boolean
-  /** If set, choosing the item lists these. */
+  /** Choosing the item lists these items instead of running an action. */
   children?: CommandPaletteItem[]
   placeholder?: string
   search?: PaletteSearchInfo
-  /** Preloads data when the item is highlighted. */
+  /** Called when the item is highlighted, to load the data that it will need. */
   prepare?: () => void
   onSelect?: () => unknown
 }
 export interface CommandPaletteGroup {
   id: string
   label: string
-  /** Order of groups with equally good matches, lowest first; 0 by default. */
+  /** The order of groups whose items match equally well. The lowest number comes first; 0 by default. */
   searchOrder?: number
   items: CommandPaletteItem[]
 }
 
-/** Dependencies of the functions that build items. */
+/** What the functions that build items need. */
 export interface PaletteSource {
   store: Velmora
   kbds: (commandId: string) => string[]

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { getPaletteProjectId, palette } from './palette-store.ts'
 
-/** Panes, bindings and projects all share one name. */
+/** A store in which all panes and projects have the same name. */
 const storeWith = (inboxPaneId: string | null, isOpen: boolean) =>
   ({
     state: { inboxPaneId, inboxPreview: null },

@@ -10,34 +10,37 @@ export const menuOfRow = shallowRef<RowMenu | null>(null)
 export const palette = reactive({
   open: false,
   term: '',
-  /** Changes at every opening, which resets the palette's component. */
+  /** Increases each time the palette is opened, so that its component starts anew. */
   key: 0,
-  /** The palette was opened from the assistant, so commands for threads act on the assistant's thread and not the pane's. */
+  /**
+   * Whether the palette was opened from the assistant. Commands for threads then act on the assistant's thread, not on that of a
+   * pane.
+   */
   isAtAssistant: false,
   /** Project of the explorer row that had the focus. */
   rowProjectId: null as string | null,
   openPalette(term = ''): void {
     palette.term = term.trim()
     palette.key++
-    // If the palette is open already, the focus is in the palette itself.
+    // If the palette is already open, the focus is in the palette, not where the person was before.
     if (!palette.open) {
       palette.rowProjectId = findFocusedExplorerTree()?.focusedRowProjectId() ?? null
       menuOfRow.value = askRowMenu()
       palette.isAtAssistant = !!document.activeElement?.closest('[data-ai-thread-surface="rail"]')
-      // The palette's code may still be loading; keys typed until then are kept for its input.
+      // The palette's code may still be loading. Keys that are typed until then are kept for its input.
       void landInDialog()
     }
     palette.open = true
   },
-  /** `term` is kept, as clearing it would run another search in the closing list. */
+  /** Closes the palette. Its text stays, because clearing it would start another search while the list closes. */
   closePalette(): void {
     palette.open = false
   },
 })
 
 /**
- * The project whose items rank first among equal matches: that of the focused explorer row, of the active pane, or of the active
- * space. In the inbox it is that of the displayed item, as the workspace is hidden.
+ * Returns the project whose items come first among equally good matches: that of the focused explorer row, of the active pane, or
+ * the one whose tabs are shown. In the inbox, it is the project of the selected item, because the panes are hidden.
  */
 export function getPaletteProjectId(store: Velmora): string | null {
   const { inboxPaneId, inboxPreview } = store.state

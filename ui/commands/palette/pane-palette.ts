@@ -22,7 +22,7 @@ import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 interface PanePaletteGroupRow extends Omit<CommandPaletteGroup, 'items'> {
   build: (source: PaneTargetPaletteContext) => CommandPaletteItem[]
 }
-/** The contents that a pane can show. A feature adds its group here. */
+/** What can be shown in a pane. To add items for a feature, add a group here. */
 const panePaletteGroups: readonly PanePaletteGroupRow[] = [
   { id: 'empty-pane-create', label: 'Create', build: buildCreateItems },
   { id: 'empty-pane-scripts', label: 'Scripts', build: buildPaneScriptItems },
@@ -34,18 +34,18 @@ const panePaletteGroups: readonly PanePaletteGroupRow[] = [
   { id: 'empty-pane-extensions', label: 'Extensions', build: buildPaneExtensionItems },
 ]
 
-/** A pane type that an empty pane offers as a button with a shortcut. */
+/** A kind of content for which an empty pane shows a button with a shortcut. */
 export interface QuickPaneType {
   label: string
   icon: string
-  /** The command whose shortcut chooses it. */
+  /** The command whose shortcut presses this button. */
   command: ShortcutCommandId
-  /** Common start of its items' ids. */
+  /** The ids of the items for this kind begin with this text. */
   prefix: string
-  /** If there is only one item, it is opened without showing a list. */
+  /** If there is only one item, it is opened immediately, without showing a list. */
   direct: boolean
 }
-/** A feature adds its pane type here. */
+/** To add a button to empty panes, add an entry here. */
 export const quickPaneTypes: readonly QuickPaneType[] = [
   {
     label: 'Terminal',
@@ -101,7 +101,7 @@ export const quickPaneTypes: readonly QuickPaneType[] = [
 /** State of the dialog that chooses the content of a pane. */
 export const panePalette = reactive({
   open: false,
-  /** Kept when the dialog closes, as it is still rendered during its animation. */
+  /** The pane to fill. It is kept when the dialog closes, because the dialog is still visible during its animation. */
   target: null as PaneTarget | null,
   type: null as QuickPaneType | null,
   openFor(target: PaneTarget, type: QuickPaneType | null = null): void {
@@ -109,7 +109,7 @@ export const panePalette = reactive({
   },
 })
 
-/** Whether the target still exists and may be filled or replaced. */
+/** Whether the pane or tab still exists, and whether it may be filled or replaced. */
 export function isPaneTargetOpen({ state }: Velmora, { tabId, paneId, replace }: PaneTarget): boolean {
   const tab = findWorkspaceTab(state, tabId)
   if (!tab || !paneId) return !!tab && !tab.root
@@ -117,13 +117,13 @@ export function isPaneTargetOpen({ state }: Velmora, { tabId, paneId, replace }:
   return !!leaf && (replace || !leaf.binding)
 }
 
-/** The project of most panes in a tab, or that of the tab's space. */
+/** Returns the project of most panes in the tab. For an empty tab, returns the project to whose tabs it belongs. */
 export function getTabProjectId(store: Velmora, tabId: string): string | null {
   const tab = findWorkspaceTab(store.state, tabId)
   return store.getLayoutProject(tab?.root ?? null)?.id ?? tab?.spaceProjectId ?? null
 }
 
-/** Items for a pane, filtered by project and type. */
+/** Lists what can be opened in a pane, for one project and one kind of content if given. */
 export function buildEmptyPaneActionGroups(
   store: Velmora,
   target: PaneTarget,
@@ -145,7 +145,7 @@ export function listQuickPaneItems(
   return buildEmptyPaneActionGroups(store, target, { projectId, type }).flatMap(({ items }) => items)
 }
 
-/** Opens the only item directly, or shows a list; false if there is no item. */
+/** Opens the only item of this kind, or shows a list if there are several. Returns false if there is none. */
 export function runQuickPaneType(store: Velmora, target: PaneTarget, type: QuickPaneType): boolean {
   const [first, ...more] = listQuickPaneItems(store, target, type)
   if (!first) return false

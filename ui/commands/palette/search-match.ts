@@ -8,12 +8,12 @@ import {
   type TextRange,
 } from './search-text.ts'
 
-/** Highest possible scores: for a match of the whole text, and of a part. */
+/** The highest possible scores: if a word matches a whole text, and if it matches a part. */
 export const BEST_SCORE = 120
 export const BEST_PART_SCORE = 95
 const LOOSE_SCORE = 25
 
-/** Words that are never matched with typos: "fork" doesn't mean "for". */
+/** Words that must be typed without typos: "fork" doesn't mean "for". */
 const SMALL_WORDS = new Set([
   'and',
   'for',
@@ -28,14 +28,14 @@ const SMALL_WORDS = new Set([
   'with',
   'your',
 ])
-/** Numbers must match exactly: "#200" doesn't mean "#800". */
+/** Whether a word is a number, which must be typed exactly: "#200" doesn't mean "#800". */
 const isNumber = (word: string) => /^\W?\d+$/.test(word)
-/** How many typos are allowed in a word. */
+/** Returns how many typos are allowed in a word. */
 const typoBudget = (word: string) => (word.length < 3 || isNumber(word) ? 0 : word.length < 6 ? 1 : 2)
 
 export const askFor = (word: SearchWord): AskedWord => ({ ...word, distances: new Map() })
 let lastWords: readonly AskedWord[] = []
-/** Splits a query into words. Unchanged words keep their object, and with it their cached matches. */
+/** Splits the typed text into words. A word that hasn't changed keeps its object, which caches what it matches. */
 export function takeSearchWords({ words }: NormalizedPaletteText): readonly AskedWord[] {
   lastWords = words.map((word, at) => (lastWords[at]?.text === word.text ? lastWords[at] : askFor(word)))
   return lastWords
@@ -63,7 +63,7 @@ function matchTypo(asked: AskedWord, searched: NormalizedPaletteText): TextMatch
   const score = 45 - 12 * distance - Math.min(start, 8)
   return { kind: distance === 1 ? 'slip' : 'slips', score, start, length }
 }
-/** Positions of the characters in order, with others between them. */
+/** Finds all letters of a word in the right order, even if there are others between them. Returns their positions. */
 function findScattered(word: string, compact: string): number[] | null {
   const places: number[] = []
   let place = -1
@@ -78,13 +78,14 @@ function matchSubsequence(word: string, { compact }: NormalizedPaletteText): Tex
   const places = findScattered(word, compact)
   if (!places) return null
   const skipped = places.at(-1)! - places[0]! - places.length + 1
-  // Any letters can be found in a long text: "sales" doesn't mean "Stop all panes".
+  // In a long text, any letters can be found somewhere: "sales" doesn't mean "Stop all panes". So only a few others may be
+  // between them.
   if (skipped > places.length) return null
   return { kind: 'scattered', score: LOOSE_SCORE - skipped, start: places[0]!, length: word.length }
 }
 
 function findMatch(wanted: AskedWord, text: NormalizedPaletteText): TextMatch | null {
-  // The query has a letter that the text lacks, so only a match with typos is possible.
+  // The typed word has a letter that the text lacks. It can then only match with typos.
   const word = wanted.text
   if (wanted.letters & ~text.letters) return matchTypo(wanted, text)
   const { acronym, compact, normalized, words } = text
@@ -99,7 +100,7 @@ function findMatch(wanted: AskedWord, text: NormalizedPaletteText): TextMatch | 
     if (whole !== undefined) return { kind: 'plain', score: BEST_PART_SCORE, start: whole, length }
     const start = words.find(({ text: own }) => own.startsWith(word))?.start
     if (start !== undefined) return { kind: 'plain', score: 80 - Math.min(start, 15), start, length }
-    // "ai" doesn't mean "main".
+    // Two letters inside a word count little: "ai" doesn't mean "main".
     if (length < 3) return { kind: 'scattered', score: LOOSE_SCORE, start: inCompact, length }
     const inside = normalized.indexOf(word)
     if (inside >= 0) return { kind: 'plain', score: 55 - Math.min(inside, 15), start: inside, length }
@@ -108,19 +109,19 @@ function findMatch(wanted: AskedWord, text: NormalizedPaletteText): TextMatch | 
   if (isNumber(word)) return null
   const typo = matchTypo(wanted, text)
   if (typo) return typo
-  // Initials match from the first word on: "api" doesn't mean "Run all panes in active tab".
+  // If the letters are initials, the first word must be included: "api" doesn't mean "Run all panes in active tab".
   if (acronym.startsWith(word))
     return { kind: 'initials', score: acronym === word ? 60 : 40, start: 0, length }
   return matchSubsequence(word, text)
 }
 /**
- * Matches one word of the query against a text. Kinds of matches are tried from the best to the worst. Many items share their
- * texts, and each key press changes only one word, so a text caches its last result for each word position.
+ * Finds a typed word in a text, and tries the best kind of match first. Many items have the same texts, and each key press
+ * changes only one word. So each text remembers its last result for the first word, the second word, and so on.
  */
 export function matchText(asked: AskedWord, place: number, text: NormalizedPaletteText): TextMatch | null {
   const last = text.answers[place]
   if (last?.asked === asked) return last.match
-  // If a word didn't match, a longer one can only match with typos, as it may allow one more.
+  // If a word didn't match, it doesn't match either with more letters, except with typos: longer words may have more of them.
   const cannotFit = last?.match === null && asked.text.startsWith(last.asked.text)
   const match = cannotFit ? matchTypo(asked, text) : findMatch(asked, text)
   if (last) {
@@ -135,7 +136,7 @@ const originalRange = (origins: readonly number[], start: number, length: number
   const last = origins[start + length - 1]
   return first === undefined || last === undefined ? [] : [{ start: first, end: last + 1 }]
 }
-/** The matched ranges of the original text. Computed only for the few displayed items. */
+/** Returns which parts of the original text have matched, to highlight them. Only needed for the few items that are displayed. */
 export function rangesOfMatch(
   { kind, length, start }: TextMatch,
   word: string,

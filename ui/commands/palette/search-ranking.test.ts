@@ -75,15 +75,15 @@ test('a command ranks before the setting of its shortcut, and hides scattered ma
     ['system', 'Split pane'],
     ['setting', 'Split pane'],
   ])
-  // Typos are only considered if no label contains the query.
+  // Matches with typos are only shown if no label contains the typed text.
   expect([find('kill'), find('killl')]).toEqual([['Kill process'], ['Kill process']])
   expect(find('gill')).toEqual(['Fill window', 'Kill process'])
 })
 test.each([
-  // Objects rank before settings with the same name.
+  // The thing itself comes before a setting with the same name.
   ['git graph', ['Open history', 'Git graph']],
   ['git settings', ['Git graph']],
-  // Commands that act on several things need a specific query.
+  // A command that acts on several things is only found if that is typed.
   ['close tab', ['Close current tab', 'Close other tabs']],
   ['close oth', ['Close other tabs']],
   ['undo last', ['Undo last commit', 'Revert last commit…']],
@@ -91,12 +91,12 @@ test.each([
   ['gift wrap', []],
   ['card', ['Cardamom']],
   ['dicsard', ['Discard all changes…']],
-  // Settings pages rank like other items.
+  // If somebody types the name of a settings page, it comes first, like other items.
   ['keyboard shortcuts', ['Keyboard shortcuts', 'Open settings']],
   ['keyboard short', ['Keyboard shortcuts', 'Open settings']],
-  // Two letters inside a word don't match.
+  // Two letters inside a word aren't enough for a match.
   ['rename ai', ['Shortcut: Rename AI thread']],
-  // Commands have alternative names.
+  // "Agent" is another name of the first command.
   ['agent', ['New session…', 'Agent and terminal']],
 ])('%s among things and settings', (query, labels) => {
   const things = [

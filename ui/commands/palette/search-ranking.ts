@@ -32,19 +32,19 @@ const SHOWN_KEYS = ['label', 'description', 'suffix'] as const
 type ShownKey = (typeof SHOWN_KEYS)[number]
 const MAX_SETTINGS = 8
 /**
- * People mostly search for commands. A setting ranks first only if it matches clearly better than by having the name of what it
- * configures.
+ * Subtracted from the score of a setting, because people mostly look for commands. A setting must match clearly better to come
+ * first, not just have the same name.
  */
 const SETTING_PENALTY = 40
-/** Shortcut settings have the same name as their command, which is the more likely target. */
+/** Also subtracted if the setting is a shortcut. Its command has the same name, and is more likely to be meant. */
 const KEYS_PENALTY = 40
-/** Items with `onlyFor` rank last if the query has none of its words. */
+/** Subtracted from items with `onlyFor` if none of those words was typed. They then come last. */
 const UNSAID_PENALTY = 1000
 const DEFAULT_LIMIT = 24
 
 export interface RankedItem {
   item: CommandPaletteItem
-  /** Matched ranges of the displayed texts. */
+  /** Which parts of the displayed texts have matched, to highlight them. */
   ranges: Record<ShownKey, TextRange[]>
 }
 
@@ -53,7 +53,7 @@ const IN_ORDER_BONUS = 15
 
 interface PaletteMatch {
   item: CommandPaletteItem
-  /** Matches in displayed texts, for highlighting. */
+  /** The matches in displayed texts, from which the highlighted parts are computed. */
   marks: { key: ShownKey; text: NormalizedPaletteText; word: string; match: TextMatch }[]
   score: number
   labelMatches: number
@@ -66,11 +66,15 @@ interface PaletteSearchField {
   key: PaletteFieldKey
   text: NormalizedPaletteText
 }
-/** An item with its search texts, highest weight first, so that later ones can often be skipped. */
+/**
+ * An item with the texts in which it is searched. The most important text comes first, so that the others can often be skipped.
+ */
 interface SearchedItem {
   item: CommandPaletteItem
   fields: readonly PaletteSearchField[]
-  /** The word that last excluded this item. It is usually still part of the query at the next key press. */
+  /**
+   * The word that this item didn't match last time. It is usually still there at the next key press, so the item can be skipped.
+   */
   missed: AskedWord | null
 }
 const searchedItems = new WeakMap<CommandPaletteItem, SearchedItem>()
@@ -90,14 +94,12 @@ function toSearchedItem(item: CommandPaletteItem): SearchedItem {
   }
   return known
 }
-/** A list of items, prepared for repeated searches. */
+/** A list of items that was prepared for a search, and can be searched again quickly. */
 interface SearchedList {
   items: readonly CommandPaletteItem[]
-  /** Search data by item, created when an item is first scored. */
+  /** Search data of each item. It is created when the item is compared for the first time. */
   searched: (SearchedItem | undefined)[]
-  /**
-   * First character of each label, 0 for a setting. For a single letter this excludes most items without preparing their texts.
-   */
+  /** First character of each label, or 0 for a setting. If only one letter was typed, most items can be skipped by this alone. */
   initials: Uint16Array
 }
 const searchedLists = new WeakMap<readonly CommandPaletteItem[], SearchedList>()
@@ -113,7 +115,9 @@ function toSearchedList(items: readonly CommandPaletteItem[]): SearchedList {
   return known
 }
 
-/** Text in brackets only explains: "stage" doesn't mean "Undo last commit (keep staged)". */
+/**
+ * Whether the match is in brackets, where a label only explains something: "stage" doesn't mean "Undo last commit (keep staged)".
+ */
 const isAside = ({ normalized }: NormalizedPaletteText, start: number): boolean =>
   normalized.lastIndexOf(' (', start - 1) >= 0
 /** Whether a match is at the start of a word: "card" doesn't mean "Discard". */
@@ -142,13 +146,13 @@ function scorePaletteItem(
       const most = text.compact.length === word.text.length ? BEST_SCORE : BEST_PART_SCORE
       if (best && most + WEIGHTS[key] <= best.value) continue
       const match = matchText(word, place, text)
-      // Long hidden texts contain something similar to any word, so only exact matches count.
+      // The long hidden text contains something similar to any word. Only exact matches count there.
       if (!match || (key === 'detail' && match.kind !== 'plain')) continue
       const isLabel = key === 'label'
-      // Scattered letters count only in names, as they are found in any long text.
+      // Letters with others between them are found in any long text. They only count in names.
       const isGuess = match.kind === 'scattered' && !isLabel
       if (isGuess && key !== 'project') continue
-      // Labels weigh more than other texts. Scattered letters in a project's name count only if nothing else matches.
+      // Matches in the label count most. Letters with others between them in a project's name only count if nothing else matches.
       const value = isGuess
         ? 0
         : (key === 'context' ? Math.min(match.score, BEST_PART_SCORE) : match.score) +
@@ -172,9 +176,9 @@ function scorePaletteItem(
   }
   let isExact = false
   let holdsWhole = false
-  /** The label starts with the query's words. */
+  /** Whether the label begins with the words that were typed. */
   let isBegun = false
-  /** The label starts with the query's words, of which the last is incomplete. */
+  /** The same, but the last word may be incomplete. */
   let isBeginning = false
   for (const { key, text } of fields) {
     const isLabel = key === 'label'
@@ -210,7 +214,7 @@ function scorePaletteItem(
     marks,
     score: total,
     labelMatches: labelStarts.length,
-    // The command ranks before the setting of its shortcut.
+    // Both have the same name, and the command must come before the setting of its shortcut.
     isExact: isExact && !isSetting,
     isLoose,
     hasTypo,
@@ -218,7 +222,7 @@ function scorePaletteItem(
   }
 }
 
-/** Whether a word of the query with at least two letters matches this text. */
+/** Whether the text contains a word that was typed. Single letters don't count. */
 export function holdsWordOf(query: string, text: string): boolean {
   const searched = cachedSearchText(text)
   return takeSearchWords(cachedSearchText(query)).some((word, place) => {
@@ -227,14 +231,16 @@ export function holdsWordOf(query: string, text: string): boolean {
   })
 }
 
-/** A sample query that runs most of the search code: prefixes, typos and scattered letters. */
+/**
+ * A text for a trial search. It runs most of the search code: beginnings of words, typos, and letters with others between them.
+ */
 const TRIAL = 'te rnu oe'
 const TRIED_ITEMS = 2000
 const PREPARED_AT_ONCE = 20
 
 /**
- * Prepares items while the browser is idle, so that the first key press isn't delayed. The sample query also makes the browser
- * optimize the search code.
+ * Prepares items while the browser is idle, so that the first key press isn't delayed. A trial search makes the browser optimise
+ * the search code.
  */
 export function prepareInIdleTime(lists: readonly (readonly CommandPaletteItem[])[]): () => void {
   const trials = cachedSearchText(TRIAL).words.map(word => ({
@@ -264,7 +270,7 @@ export function prepareInIdleTime(lists: readonly (readonly CommandPaletteItem[]
   return () => cancelIdleCallback(request)
 }
 
-/** Merges adjacent ranges, and drops single letters. */
+/** Joins highlighted parts that are next to each other, and drops single letters. */
 function mergeRanges(ranges: readonly TextRange[]): TextRange[] {
   const merged: TextRange[] = []
   for (const { start, end } of ranges.toSorted((a, b) => a.start - b.start)) {
@@ -275,7 +281,7 @@ function mergeRanges(ranges: readonly TextRange[]): TextRange[] {
   return merged.filter(({ start, end }) => end - start > 1)
 }
 
-/** Inserts a match into the sorted list of the best ones. */
+/** Inserts a match into the list of the best ones, which is sorted. Drops the last one if there are too many. */
 function keepBest(
   best: PaletteMatch[],
   next: PaletteMatch,
@@ -289,7 +295,10 @@ function keepBest(
   best.length = Math.min(best.length, limit)
 }
 
-/** Items that match all words of the query, best first; equal ones keep their order. Prepared lists are cached. */
+/**
+ * Returns the items that match all typed words, the best first. Equally good ones keep their order. The prepared lists are
+ * cached.
+ */
 export function searchPaletteLists(
   lists: readonly (readonly CommandPaletteItem[])[],
   query: string,
@@ -305,7 +314,7 @@ export function searchPaletteLists(
     Number(!!a.item.search?.isFromMenu) - Number(!!b.item.search?.isFromMenu) ||
     Number(!!b.item.search?.isInHand) - Number(!!a.item.search?.isInHand) ||
     Number(!!a.item.disabled) - Number(!!b.item.disabled) ||
-    // The command ranks before the setting of its shortcut.
+    // The command comes before the setting of its shortcut, which has the same name.
     Number(a.item.kind === 'setting') - Number(b.item.kind === 'setting') ||
     b.labelMatches - a.labelMatches ||
     Number(projectPriorityMatch(b)) - Number(projectPriorityMatch(a)) ||
@@ -315,7 +324,7 @@ export function searchPaletteLists(
   // Only the best matches are kept, as sorting thousands would take longer than finding them.
   const settings: PaletteMatch[] = []
   const others: PaletteMatch[] = []
-  /** Set for a query of one word: once enough labels begin with it, other items can't rank among them. */
+  /** The typed word, if there is only one. Once enough labels begin with it, the remaining items needn't be compared. */
   const only = text.words.length === 1 ? text.words[0]!.text : null
   const beginning =
     BEST_PART_SCORE + WEIGHTS.label + IN_ORDER_BONUS + (text.normalized.length > 1 ? WHOLE_BONUS : 0)
@@ -338,13 +347,13 @@ export function searchPaletteLists(
       hasEnough = only !== null && (others[limit - 1]?.score ?? 0) >= beginning
     }
   const ranked = [...others, ...settings].toSorted(comparePaletteMatches)
-  // Scattered matches are shown only if there is nothing better.
+  // Matches in which the letters aren't together are only shown if there is nothing better.
   const good = ranked.filter(({ isLoose }) => !isLoose)
-  // Matches with typos are only shown if no label matches exactly.
+  // Matches with typos are only shown if no label matches without one.
   const isNamed = good.some(({ hasTypo, labelMatches }) => !hasTypo && labelMatches === text.words.length)
   const sure = isNamed ? good.filter(({ hasTypo }) => !hasTypo) : good
   return (good.length ? sure : ranked).slice(0, limit).map(({ item, marks }) => {
-    // Some search texts differ from the displayed text, so their ranges can't be highlighted.
+    // If the searched text differs from the displayed one, its positions don't fit, so nothing is highlighted.
     const rangesOf = (shown: ShownKey) =>
       mergeRanges(
         marks.flatMap(({ key, match, text: found, word }) =>

@@ -4,10 +4,13 @@ export interface SearchWord {
   letters: number
 }
 export interface AskedWord extends SearchWord {
-  /** Cached typo distances to other words, as many texts share their words. */
+  /** Caches how many typos this word is away from others, because many texts contain the same words. */
   distances: Map<string, number | null>
 }
-/** How a word was found: exactly, across spaces, by initials, with one or two typos, or as scattered letters. */
+/**
+ * How a word was found: exactly, across spaces, by initials, with one typo ("slip") or two, or with other letters between its
+ * own.
+ */
 type MatchKind = 'plain' | 'compact' | 'initials' | 'slip' | 'slips' | 'scattered'
 export interface TextMatch {
   kind: MatchKind
@@ -20,7 +23,7 @@ export interface TextRange {
   end: number
 }
 
-/** Bit mask of the letters in a text; other characters share a few bits. */
+/** Returns a bit mask of the letters that a text contains. All other characters share a few bits. */
 function lettersOf(text: string): number {
   let letters = 0
   for (let at = 0; at < text.length; at++) {
@@ -29,29 +32,29 @@ function lettersOf(text: string): number {
   }
   return letters
 }
-/** Minimum number of letters of one text that the other lacks. */
+/** Counts the letters that a word has and a text lacks. There may be more, as the masks don't count repeated letters. */
 export function countMissing(wanted: number, present: number): number {
   let count = 0
   for (let missing = wanted & ~present; missing; missing &= missing - 1) count++
   return count
 }
 
-/** Includes the dot in names of tabs, which nobody types. */
+/** Characters that separate words. The dot "·" in names of tabs is one, because nobody types it. */
 const SEPARATOR = /[\s/\\._:·-]/
 
-/** Lower case without accents; a space for separators. */
+/** Converts a character to lower case and removes its accent. Separators become a space. */
 function simplify(character: string): string {
   if (SEPARATOR.test(character)) return ' '
   const lower = character.toLowerCase()
   return character < '\u0080' ? lower : lower.normalize('NFD').replace(/[\u0300-\u036f]/g, '')
 }
-/** Precomputed for ASCII characters. */
+/** The results of `simplify` for ASCII characters, computed in advance. */
 const SIMPLE = Array.from({ length: 128 }, (_, code) => simplify(String.fromCharCode(code)))
 
 const isCapital = (code: number) => code >= 65 && code <= 90
 const isSmallOrDigit = (code: number) => (code >= 97 && code <= 122) || (code >= 48 && code <= 57)
 
-/** Normalizes a text; fills `origins` with the original position of each character if given. */
+/** Normalizes a text for searching. If `origins` is given, it gets the original position of each character. */
 function simplifyText(original: string, origins?: number[]): string {
   let simple = ''
   let isParted = true
@@ -70,7 +73,7 @@ function simplifyText(original: string, origins?: number[]): string {
   }
   return simple.trimEnd()
 }
-/** First character code of the normalized text; 0 if empty. */
+/** Returns the code of the first character after normalizing, or 0 if there is none. */
 export function initialOf(original: string): number {
   for (let at = 0; at < original.length; at++) {
     const plain = SIMPLE[original.charCodeAt(at)] ?? simplify(original[at]!)
@@ -87,15 +90,15 @@ function splitWords(normalized: string): SearchWord[] {
   }
   return words
 }
-/** Normalized text for searching: "openSettings", "open-settings" and "Öpen settings" are equal. */
+/** A text as it is searched. "openSettings", "open-settings" and "Öpen settings" are equal. */
 export class NormalizedPaletteText {
   readonly normalized: string
-  /** Without spaces. */
+  /** The normalized text without spaces. */
   readonly compact: string
   readonly words: readonly SearchWord[]
   readonly letters: number
   readonly acronym: string
-  /** Last match for each word position of the query. */
+  /** What the text matched last time, for the first typed word, the second one, and so on. */
   readonly answers: { asked: AskedWord; match: TextMatch | null }[] = []
 
   constructor(readonly original: string) {
@@ -112,7 +115,9 @@ export class NormalizedPaletteText {
     this.letters = letters | (this.words.length > 1 ? lettersOf(' ') : 0)
   }
 
-  /** Maps positions in `normalized` to the original text. Computed on demand, as only the few displayed items need it. */
+  /**
+   * The original position of each normalized character. Computed when needed, which is only for the few items that are displayed.
+   */
   get origins(): number[] {
     const origins: number[] = []
     simplifyText(this.original, origins)
@@ -134,7 +139,9 @@ export function cachedSearchText(text: string): NormalizedPaletteText {
   return known
 }
 
-/** Number of typos (added, missing, changed or swapped letters); null if above the limit. */
+/**
+ * Counts the typos between two words: letters that were added, left out, changed or swapped. Null if there are more than `limit`.
+ */
 export function boundedTypoDistance(a: string, b: string, limit: number): number | null {
   if (Math.abs(a.length - b.length) > limit) return null
   let beforeLast: number[] = []

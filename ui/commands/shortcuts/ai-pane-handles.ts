@@ -25,11 +25,11 @@ export const aiPaneShortcutActions = [
   'toggleAiSubagentPane',
 ] as const
 
-/** Commands that the AI thread of a pane handles. Handlers return false if there is nothing to do. */
+/** What the AI thread in a pane does for each command. The functions return false if there is nothing to do. */
 export type AiPaneController = Record<(typeof aiPaneShortcutActions)[number], ShortcutHandler>
 export const useAiPaneRegistry = createKeyedRegistry<AiPaneController>()
 
-/** Registry key of the assistant's thread, which is in no pane. */
+/** Key under which the assistant's thread is registered, because it is in no pane. */
 export const AI_RAIL_KEY = 'rail'
 export function isAiRailThreadFocused(): boolean {
   return !!document.activeElement?.closest('[data-ai-thread-surface="rail"]')
@@ -39,15 +39,15 @@ const listRequestsInSight = () =>
   [...document.querySelectorAll<HTMLElement>('[data-shortcut-scope="aiPendingInput"]')].filter(
     isRequestInSight,
   )
-/** The visible request of an agent (permission, plan or question): that of the given thread, or any. */
+/** Returns the element of an agent's visible request, such as a question or an approval. With `threadId`, only of that thread. */
 export const findRequestInSight = (threadId?: string): HTMLElement | undefined =>
   listRequestsInSight().find(
     request => !threadId || request.closest<HTMLElement>('[data-thread-id]')?.dataset.threadId === threadId,
   )
 export const isSeenAsking = (threadId: string): boolean => findRequestInSight(threadId) !== undefined
 /**
- * Whether a request is really visible, not covered by the inbox, a glance or a full-screen pane. Checks three points, as a low
- * pane shows only a part of it.
+ * Whether the user really sees a request. It may be covered by the inbox, a full-screen pane or another pane above it. Three
+ * points are checked, because a low pane only shows a part of it.
  */
 export function isRequestInSight(request: HTMLElement): boolean {
   const { bottom, left, top, width } = request.getBoundingClientRect()

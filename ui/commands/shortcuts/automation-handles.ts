@@ -1,6 +1,6 @@
 import { createKeyedRegistry } from './registries.ts'
 
-/** Shortcut actions of an automation's pane. Each returns false if there is nothing to do. */
+/** What an automation's pane does for each shortcut. The functions return false if there is nothing to do. */
 export interface AutomationPaneHandle {
   fireTrigger: () => boolean
   addNode: () => boolean

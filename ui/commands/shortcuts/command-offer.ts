@@ -1,21 +1,23 @@
-/** Whether and how a command is available at the current focus. */
+/** What the command palette shows for a command, which depends on the focus. */
 export interface CommandOffer {
-  /** Names what the command would act on, in place of the general label. */
+  /** Says on what the command would act. Shown in place of its general label. */
   label?: string
-  /** Why the command is disabled. */
+  /** Why the command isn't possible now. It is then shown as disabled. */
   obstacle?: string
 }
-/** Returns whether it did something; otherwise the next command on the same key is tried. */
+/** Runs a command. Returns false if there was nothing to do; the next command with the same shortcut is then tried. */
 export interface ShortcutHandler {
   (): boolean
-  /** Null if the command isn't available here. Commands without `offer` aren't listed in the palette. */
+  /**
+   * Tells the command palette whether the command is available. Null if it isn't. Commands without this function aren't listed.
+   */
   offer?: () => CommandOffer | null
 }
 
 type Nothing = false | null | undefined | 0 | ''
 /**
- * Creates a handler that acts on the result of `find`. If there is none, `obstacle` lists the command as disabled; without it the
- * command isn't listed.
+ * Creates a handler that acts on what `find` returns. If that is nothing, the palette shows the command as disabled for the
+ * reason `obstacle`. Without a reason, it doesn't list the command.
  */
 export function actOn<T>(
   find: () => T | Nothing,
@@ -35,7 +37,7 @@ export function actOn<T>(
   return Object.assign(handler, { offer })
 }
 
-/** Creates a handler that delegates to the current one, such as that of the active pane. */
+/** Creates a handler that calls another one, for example that of the active pane. */
 export function forwardTo(find: () => ShortcutHandler | null | undefined): ShortcutHandler {
   const offer = (): CommandOffer | null => {
     const found = find()

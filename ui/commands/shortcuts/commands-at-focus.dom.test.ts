@@ -28,7 +28,7 @@ function find(place: string, keys: string, hasProgram = true): string | undefine
 
 test.each([
   ['button', 'Ctrl+Z', 'undo'],
-  // Text fields and terminal programs have an undo of their own.
+  // Text fields and programs in a terminal have their own undo.
   ['prompt', 'Ctrl+Z', undefined],
   ['terminal', 'Ctrl+Z', undefined],
   ['button', 'Ctrl+W', 'closeCurrentTab'],
@@ -37,7 +37,7 @@ test.each([
   ['prompt', 'Ctrl+T', 'newWorkspace'],
   ['prompt', 'Ctrl+Shift+W', 'closeCurrentPane'],
   ['button', 'Ctrl+N', 'newAiThreadInActivePane'],
-  // Handled by the components themselves.
+  // The component that has the focus handles these keys itself.
   ['prompt', 'Ctrl+N', undefined],
   ['card', 'Ctrl+N', undefined],
   ['terminal', 'Ctrl+Shift+Y', 'focusAiPendingInput'],

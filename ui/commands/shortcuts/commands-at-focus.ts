@@ -26,12 +26,14 @@ const STAGING: Commands = [
 const TO_PANE: Commands = ['focusPaneLeft', 'focusPaneRight', 'focusPaneUp', 'focusPaneDown']
 
 export interface KeyPlace {
-  /** The key was pressed in a terminal, whose hidden text field only receives keys. */
+  /**
+   * Whether the key was pressed in a terminal. Its hidden text field only receives keys, and isn't one that the user writes in.
+   */
   inTerminal?: boolean
-  /** False once the terminal's program has ended; then no keys are reserved for it. */
+  /** Whether a program runs in the terminal. Once it has ended, no keys are reserved for it. */
   hasProgram?: boolean
 }
-/** All commands that a key can mean at the current focus, the innermost scope first. */
+/** Finds all commands that a key can mean where the focus is. Those of the innermost element come first. */
 export function findCommandsAtFocus(
   event: KeyboardEvent,
   { inTerminal = false, hasProgram = true }: KeyPlace = {},
@@ -56,7 +58,7 @@ export function findCommandsAtFocus(
     extraScopes: isPageLevelTarget(target) ? extraScopes : [],
   })
   const found = find(scopes)
-  // The command input of a terminal counts as the terminal; its search field is a normal text field.
+  // The field for commands in a terminal belongs to the terminal. Its search field is a normal text field.
   const isInShell =
     hasProgram &&
     target instanceof Element &&
@@ -65,7 +67,7 @@ export function findCommandsAtFocus(
   if (isEditableElement(target) && !isInShell)
     found.push(...find(resolveShortcutScopes(target, { treatAsNonEditable: true })).filter(worksInFields))
   if (mayLeadBackToPanes(target)) found.push(...find(['paneNavigation'], TO_PANE))
-  // The list of changes can be used by key while the commit message is focused.
+  // While the commit message has the focus, files in the list of changes can be staged by key.
   if (scopes.includes('gitCommitMessage')) found.push(...find(['gitChangeList', 'gitDiff'], STAGING))
   const isCovered = areShortcutsBlockedByModal()
   if (!isCovered)
@@ -73,10 +75,10 @@ export function findCommandsAtFocus(
       ...find(['aiPane'], isInShell ? ['focusAiPendingInput'] : ['focusAiPendingInput', 'focusAiPrompt']),
     )
 
-  // The component around the focus handles this key itself, so commands of outer scopes are dropped.
+  // The component with the focus handles this key itself. Commands of the elements around it must not run.
   const local = found.findIndex(isLocallyHandledShortcut)
   if (local >= 0) return found.slice(0, local)
-  // Custom shortcuts override default ones.
+  // Shortcuts that the user has chosen come before default ones.
   const isChosen = (id: string) => !!settings.keyboardShortcuts[id]
   found.sort((a, b) => Number(isChosen(b)) - Number(isChosen(a)))
   const isAtTasks = scopes.some(scope => scope.startsWith('task'))

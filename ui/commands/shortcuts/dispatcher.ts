@@ -40,7 +40,7 @@ import { createShortcutTarget, type ShortcutTarget } from './shortcut-target.ts'
 import { setShortcutHandler } from './window-keys.ts'
 import { isForWord, takeWordBack } from './word-key.ts'
 
-/** A feature adds its group here. */
+/** Functions that create the handlers of shortcuts. To add those of a feature, add one here. */
 const GROUPS = [
   createGlobalShortcutHandlers,
   createInterfaceZoomShortcutHandlers,
@@ -76,17 +76,17 @@ function getDispatcher(): NonNullable<typeof made> {
   return made
 }
 
-/** Runs a command; false if there was nothing to do. */
+/** Runs a command. Returns false if there was nothing to do. */
 export function dispatchShortcutAction(id: ShortcutCommandId): boolean {
   noteCommandActivation()
   return getDispatcher().handlers[id]?.() ?? false
 }
 
-/** The command's current availability; undefined if its handler doesn't report it. */
+/** Returns whether and how the command is available now. Undefined if its handler doesn't tell. */
 export const askForOffer = (id: ShortcutCommandId): CommandOffer | null | undefined =>
   getDispatcher().handlers[id]?.offer?.()
 
-/** Focuses the pane that a shortcut has activated, as a list beside the panes would keep the focus. */
+/** Moves the focus to the pane that a shortcut has activated. Otherwise, a list beside the panes would keep it. */
 function leadTo(paneId: string | null): void {
   if (paneId) {
     keyboardFocusPulse.value = { paneId }
@@ -94,14 +94,15 @@ function leadTo(paneId: string | null): void {
   } else if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
 }
 
-/** `code` of the key that ran the last command, while it may still be held. */
+/** The key that ran the last command, as `event.code`. It may still be held. */
 let heldKey: string | null = null
 
-/** Runs the first command for the key that has something to do; returns whether there was one. */
+/** Runs the first command for a key that has something to do. Returns whether there was one. */
 export function handleShortcutEvent(event: KeyboardEvent, place: KeyPlace = {}): boolean {
   if (event.defaultPrevented || event.isComposing) return false
   if (event.repeat) {
-    // A held key must not reach what the command has focused: a repeated Ctrl+Z would stop a terminal's program.
+    // If the key is still held, it is ignored. The command may have focused a terminal, where a repeated Ctrl+Z would stop the
+    // program.
     if (event.code === heldKey) event.preventDefault()
     return event.code === heldKey
   }
@@ -126,7 +127,7 @@ export function handleShortcutEvent(event: KeyboardEvent, place: KeyPlace = {}):
     heldKey = event.code
     const paneId = getActivePaneId()
     if (paneId !== before) {
-      // Further keys are meant for the new pane.
+      // The command has activated another pane, which gets the next keys.
       takeKeyboardFromPage()
       if (isFocusPulseShortcut(id)) leadTo(paneId)
     }
@@ -135,7 +136,9 @@ export function handleShortcutEvent(event: KeyboardEvent, place: KeyPlace = {}):
   return false
 }
 
-/** Handles shortcuts for the whole page. Terminals call `handleShortcutEvent` themselves, before their program gets the key. */
+/**
+ * Handles shortcuts for the whole page. Terminals call `handleShortcutEvent` themselves, before the key reaches their program.
+ */
 export function useShortcutDispatcher(): void {
   loadKeyboardLayoutMap()
   offerCommands(Object.keys(getDispatcher().handlers))

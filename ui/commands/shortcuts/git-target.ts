@@ -3,14 +3,14 @@ import type { Velmora } from '@/store/useVelmora.ts'
 import { resolveProjectFromCandidates } from './project-target.ts'
 import type { ShortcutTarget } from './shortcut-target.ts'
 
-/** The repository on which workspace commands act. */
+/** Returns the repository on which git commands act when they are started outside of a git pane. */
 export function findWorkspaceRepository(
   store: Velmora,
   target: Pick<ShortcutTarget, 'getActivePaneProjectId'>,
 ): Project | null {
   return resolveProjectFromCandidates(store, target, ({ id }) => !!store.state.git.repoSnapshots[id])
 }
-/** The checkout that the active git pane shows; `worktreePath` is null for the project's own folder. */
+/** Returns the repository that the active git pane shows. `worktreePath` is null for the project's own folder. */
 export function resolveGitPaneRepository(
   { getProjectById }: Pick<Velmora, 'getProjectById'>,
   target: Pick<ShortcutTarget, 'getActiveBinding'>,
@@ -25,7 +25,7 @@ export function resolveGitPaneRepository(
   const isElsewhere = kind === 'gitCommit' && cwd !== getProjectById(projectId)?.path
   return { projectId, cwd, worktreePath: isElsewhere ? cwd : null }
 }
-/** For commands that work only in the project's own folder. */
+/** Returns the project of the active git pane, for commands that only work in the project's own folder. */
 export function resolveGitPaneProjectId(
   store: Pick<Velmora, 'getProjectById'>,
   target: Pick<ShortcutTarget, 'getActiveBinding'>,

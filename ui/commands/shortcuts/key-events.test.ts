@@ -4,7 +4,7 @@ import { bindingFromKeyEvent, findShortcutActionsForEvent, keyEventMatchesBindin
 
 const SCOPES = ['terminalPane', 'pane', 'paneNavigation', 'workspace', 'global']
 
-/** Creates a keyboard event as the browser reports it for a layout. */
+/** Creates a keyboard event as a browser reports it for a certain keyboard layout. */
 function press(key: string, code: string, held = ''): KeyboardEvent {
   const has = (name: string) => held.split(' ').includes(name)
   return {

@@ -18,7 +18,7 @@ import {
 } from '@/settings/shortcuts/shortcut-commands.ts'
 import { areShortcutScopesRelated, shortcutScopes } from '@/settings/shortcuts/shortcut-scopes.ts'
 
-/** Characters of each key on the US layout, from which shortcuts are named: alone and with Shift. */
+/** The characters on each key of the US layout, without and with Shift. Shortcuts are named after these. */
 const PUNCTUATION: Readonly<Record<string, readonly [string, string]>> = {
   Backquote: ['`', '~'],
   Minus: ['-', '_'],
@@ -35,7 +35,7 @@ const PUNCTUATION: Readonly<Record<string, readonly [string, string]>> = {
 const NO_KEYS = new Set(['Dead', 'Unidentified', 'Process'])
 export const MODIFIER_KEYS: ReadonlySet<string> = new Set(['Alt', 'AltGraph', 'Control', 'Meta', 'Shift'])
 
-/** Keys with the same name on all layouts. */
+/** Keys that have the same name on all layouts. */
 const NAMED_CODE =
   /^(Enter|Escape|Tab|Space|Backspace|Delete|Insert|Home|End|Page(Up|Down)|Arrow(Up|Down|Left|Right)|F\d{1,2})$/
 
@@ -43,7 +43,7 @@ interface KeyboardInterface extends Partial<EventTarget> {
   getLayoutMap?: () => Promise<ReadonlyMap<string, string>>
 }
 const layoutMap = ref<ReadonlyMap<string, string> | null>(null)
-/** Loads which letter each key types, as some keys type another character while modifiers are held. */
+/** Asks the browser which letter each key types. While modifiers are held, some keys report another character. */
 export function loadKeyboardLayoutMap(): void {
   const keyboard = (navigator as { keyboard?: KeyboardInterface }).keyboard
   const load = () =>
@@ -58,11 +58,13 @@ export function loadKeyboardLayoutMap(): void {
 type KeyEvent = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'> &
   Partial<Pick<KeyboardEvent, 'getModifierState' | 'target'>>
 
-/** Whether AltGr types a character, such as "@" or "{". Some systems report AltGr as Ctrl+Alt. */
+/** Whether AltGr was pressed to type a character, such as "@" or "{". Some systems report AltGr as Ctrl and Alt. */
 const typesWithAltGraph = (event: KeyEvent) =>
   event.ctrlKey && event.altKey && event.key.length === 1 && !!event.getModifierState?.('AltGraph')
 const TEXT = '[contenteditable=true], textarea:not(.xterm-helper-textarea)'
-/** On a Mac, Option types characters such as "~" that need AltGr elsewhere. */
+/**
+ * Whether Option was pressed to type a character. On a Mac, it types characters such as "~", for which other systems use AltGr.
+ */
 const typesWithOption = ({ altKey, ctrlKey, metaKey, key, target }: KeyEvent, platform: ShortcutPlatform) =>
   platform === 'mac' &&
   altKey &&
@@ -70,14 +72,17 @@ const typesWithOption = ({ altKey, ctrlKey, metaKey, key, target }: KeyEvent, pl
   !metaKey &&
   (key.length === 1 || key === 'Dead') &&
   !!(target as Partial<Element> | null | undefined)?.closest?.(TEXT)
-/** Many layouts have a separate "+" key. It counts as Shift and "=", as "+" separates the keys in a shortcut's name. */
+/**
+ * Whether "+" was typed with a key of its own, which many layouts have. It counts as Shift and "=", because "+" separates the
+ * keys in a shortcut's name.
+ */
 const typesPlus = ({ key, code }: KeyEvent) => key === '+' && !/^Digit\d$/.test(code)
 
 function typedSymbol({ key, code, altKey }: KeyEvent, platform: ShortcutPlatform): string | null {
   if (code === 'Backquote' || (altKey && platform === 'mac')) return null
   return /^[!-~]$/.test(key) && !/[a-z0-9]/i.test(key) ? key : null
 }
-/** Name of the pressed key, equal on all layouts. */
+/** Returns the name of the pressed key. It is the same on all layouts. */
 export function getEventShortcutKey(event: KeyEvent, platform = getShortcutPlatform()): string | null {
   const { code, shiftKey } = event
   if (code === 'Backquote') return '`'
@@ -96,7 +101,7 @@ export function getEventShortcutKey(event: KeyEvent, platform = getShortcutPlatf
 }
 const holdsShift = (event: KeyEvent) => event.shiftKey || typesPlus(event) || isIsoLeftTabEvent(event)
 
-/** Cached, as each key press is compared with all shortcuts. */
+/** Caches parsed shortcuts, because each key press is compared with all of them. */
 const parsedBindings = new Map<string, ReturnType<typeof parseShortcutBinding>>()
 function parseOnce(binding: string): ReturnType<typeof parseShortcutBinding> {
   const known = parsedBindings.get(binding)
@@ -124,7 +129,7 @@ export function keyEventMatchesBinding(
   )
 }
 
-/** All commands bound to the pressed key in these scopes, innermost scope first. */
+/** Finds all commands in these scopes that have the pressed key as their shortcut. Those of the innermost scope come first. */
 export function findShortcutActionsForEvent(
   event: KeyEvent,
   bindings: ShortcutBindings,
@@ -162,7 +167,7 @@ export function bindingFromKeyEvent(event: KeyboardEvent, platform = getShortcut
 }
 
 export type ShortcutCapture = { type: 'cancel' } | { type: 'record'; binding: string }
-/** How the shortcut editor handles a key press; null for a key that can't be a shortcut on its own. */
+/** Decides what a key press means while a shortcut is being recorded. Null for a key that can't be a shortcut on its own. */
 export function captureShortcutKeyEvent(event: KeyboardEvent, commandId?: string): ShortcutCapture | null {
   const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey && !event.shiftKey
   if (event.key === 'Escape' && isPlain) return { type: 'cancel' }
@@ -182,14 +187,14 @@ function isBareDefault(id: string): boolean {
   return !!binding && !binding.includes('+')
 }
 
-/** Ctrl combinations that shells use, such as Ctrl+W. */
+/** Whether the shortcut is a key that shells use, such as Ctrl+W. */
 function isShellCtrlBinding(binding: string | null, platform = getShortcutPlatform()): boolean {
   const { key, modifiers } =
     parseShortcutBinding(normalizeShortcutBindingForPlatform(binding ?? '', platform) ?? '') ?? {}
   const only = platform === 'mac' ? 'Ctrl' : 'Mod'
   return !!key && modifiers!.size === 1 && modifiers!.has(only) && /^([A-Z[\\\]]|Space)$/.test(key)
 }
-/** Whether a shell key in a terminal goes to its program or to this command; null if the command doesn't apply in terminals. */
+/** Decides who gets such a key in a terminal: its program or this command. Null if the command doesn't work in terminals. */
 export function ownerOfShellCtrlKey(
   id: string,
   binding: string,

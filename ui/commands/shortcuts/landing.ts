@@ -3,18 +3,24 @@ import { FIELDS } from '@/platform/hand.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { isInPane, noteFocusRequest } from './pane-keyboard.ts'
 
-// Landing field: an unseen text field that has the focus while a pane or dialog that was just opened still loads. The browser
-// writes there as in any field, also by dictation or an input method, and the text moves on to the first field of that pane or
-// dialog. Without a landing field the first letters would go to whatever had the focus before, such as a shell.
+// Landing field: an invisible text field. It has the focus while a pane or dialog that was just opened is still loading. The
+// browser writes there as in any field, also by dictation or an input method. Then the text is moved to the first field of the
+// pane or dialog. Without a landing field, the first letters would go to whatever had the focus before, such as a shell.
 
-/** Event on a field that is about to receive landed text. A terminal, which keeps no text, takes it from there (`preventDefault`). */
+/**
+ * Event on a field that is about to get the text from the landing field. A terminal keeps no text in its field, so it takes the
+ * text from the event and calls `preventDefault`.
+ */
 export const LANDED_TEXT = 'landed-text'
-/** A pane or dialog that takes longer has most likely failed to load, and the focus goes back. */
+/** A pane or dialog that takes longer, in milliseconds, has probably failed to load. The focus then goes back. */
 const LONGEST_LOAD_MS = 2000
-/** Focus may move several Vue updates after a request. All of them are done before the browser handles another key. */
+/**
+ * How many Vue updates to wait for the focus. It may take several after a request, but all are done before the browser handles
+ * another key.
+ */
 const UPDATES = 6
 const DIALOG = '[role="dialog"], [role="alertdialog"]'
-/** Menus and dialogs that are closing still have the focus, and hand it on themselves. */
+/** Menus and dialogs that are closing. They still have the focus, and pass it on themselves. */
 const LAYER = `${DIALOG}, [data-dismissable-layer]`
 
 type Place = (element: Element) => boolean
@@ -27,11 +33,11 @@ let landing: Landing | null = null
 
 function enterText(field: Element, text: string): void {
   const event = new CustomEvent(LANDED_TEXT, { detail: text, bubbles: true, cancelable: true })
-  // Rich text editors place their caret only after the focus event.
+  // Deferred, because rich text editors only place their cursor after the focus event.
   if (field.dispatchEvent(event)) queueMicrotask(() => document.execCommand('insertText', false, text))
 }
 
-/** Gives the focus to the landing field until a text field that is inside takes it. */
+/** Gives the focus to the landing field, until a text field for which `isInside` is true takes it. */
 function land(isInside: Place, parent: Element = document.body): void {
   const typed = landing?.field.value ?? ''
   landing?.end()
@@ -71,13 +77,13 @@ async function hasFocusSoon(isReady: Place): Promise<boolean> {
   return false
 }
 
-/** Called after a shortcut opened a dialog, or a search in one. `before` had the focus then. */
+/** Call after a shortcut has opened a dialog, or a search in one. `before` is the element that had the focus. */
 export async function landInDialog(before = document.activeElement): Promise<void> {
   if (await hasFocusSoon(element => element !== before)) return
   land(element => element.closest(DIALOG) !== null)
 }
 
-/** Catches keys for panes that are focused while their code or terminal still loads. */
+/** Keeps typed text for panes that get the focus while their code or terminal is still loading. */
 export function useLanding(): void {
   const { getPaneBinding, state, visiblePaneIds } = useVelmora()
   watch(() => state.paneFocusRequest, noteFocusRequest, { flush: 'sync' })
@@ -86,7 +92,7 @@ export function useLanding(): void {
     async request => {
       if (!request) return
       const { paneId } = request
-      // The frame of a terminal pane has the focus until the terminal is mounted.
+      // A terminal's pane has the focus itself until the terminal is mounted.
       const isWaiting = (element: Element) =>
         element.matches('[data-pane-id]') && getPaneBinding(paneId)?.kind === 'shell'
       const isReady: Place = element => isInPane(element, paneId) && !isWaiting(element)

@@ -5,14 +5,14 @@ import type { Velmora } from '@/store/useVelmora.ts'
 import { findLost, listShown } from './shown-places.ts'
 import { formatShortcutLabel, useShortcutBindings } from './shortcut-labels.ts'
 
-/** Toast about the last step; replaced by the next one. */
+/** Id of the toast about the last step. The next step replaces it. */
 let told: string | number | null = null
 function tell(title: string, description?: string): void {
   told = useToastQueue().add({ title, description, icon: 'i-lucide-undo-2' }).id
 }
 const quote = (names: readonly string[]) => names.map(name => `“${name}”`).join(', ')
 
-/** Undoes or redoes a layout change, and names the panes that this closes. */
+/** Undoes or redoes a change of tabs and panes. If that closes panes, a toast names them. */
 export async function takeLayoutStep(store: Velmora, step: 'undo' | 'redo'): Promise<void> {
   const before = listShown(store, store.state.tabs)
   const kept = await store[step]()

@@ -1,6 +1,6 @@
 import { createKeyedRegistry } from './registries.ts'
 
-/** Shortcut actions for screenshots in a library pane. Each returns false if there is nothing to do. */
+/** What a library pane does with screenshots for each shortcut. The functions return false if there is nothing to do. */
 export interface LibraryPaneHandle {
   copyImage: () => boolean
   saveAs: () => boolean

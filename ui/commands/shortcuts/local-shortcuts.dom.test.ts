@@ -32,7 +32,7 @@ it('a component handles its own shortcuts and ignores other keys', () => {
   ).toBe(false)
   expect([commit, declined].map(({ mock }) => mock.calls.length)).toEqual([1, 1])
 
-  // A focused checkbox cancels Enter, which must still submit the form.
+  // A checkbox calls `preventDefault` for Enter. The shortcut must still submit the form.
   document.querySelector('#list')!.innerHTML = '<button role="checkbox"></button>'
   const box = document.querySelector('button')!
   box.addEventListener('keydown', event => event.preventDefault())

@@ -4,7 +4,7 @@ import { findShortcutActionsForEvent } from './key-events.ts'
 import { resolveShortcutScopes } from './scope-resolution.ts'
 import { useShortcutBindings } from './shortcut-labels.ts'
 
-/** The command that a key means at its target, if it is one of `ids`. */
+/** Returns the command that a key means where it was pressed, if it is one of `ids`. */
 export function matchShortcutEvent<Id extends ShortcutCommandId>(
   event: KeyboardEvent,
   ids: readonly Id[],
@@ -16,13 +16,16 @@ export function matchShortcutEvent<Id extends ShortcutCommandId>(
   return ids.find(id => id === best) ?? null
 }
 
-/** Checkboxes cancel Enter only to keep the browser from reacting, so it still counts as unused. */
+/**
+ * Whether somebody has used the key already. Checkboxes call `preventDefault` for Enter only to keep the browser from reacting,
+ * so that doesn't count.
+ */
 const isTaken = ({ defaultPrevented, key, target }: KeyboardEvent): boolean =>
   defaultPrevented && !(key === 'Enter' && (target as Element).matches('[role="checkbox"]'))
 
 /**
- * Returns a key listener for a component with shortcuts of its own. Commands return false if there is nothing to do, and the key
- * is then left to others.
+ * Returns a key listener for a component with shortcuts of its own. If a command returns false, there was nothing to do, and
+ * others may use the key.
  */
 export function useLocalShortcuts(
   scope: ShortcutScopeName,

@@ -2,9 +2,12 @@ import { computed, type ComputedRef, type MaybeRefOrGetter, onScopeDispose, ref,
 import { isDoneByItself } from '@/platform/hand.ts'
 
 interface ModalOptions {
-  /** False for overlays that don't take over the page, such as hover cards. */
+  /**
+   * Whether shortcuts for the workspace are disabled meanwhile. False for elements that don't take over the page, such as hover
+   * cards.
+   */
   blocksShortcuts?: boolean
-  /** True for dialogs over which not even the command palette may open, such as a guided setup. */
+  /** Whether the dialog stays in front of everything, even of the command palette. For example, a guided setup does. */
   staysInFront?: boolean
 }
 
@@ -12,7 +15,7 @@ const openCount = ref(0)
 const blockingCount = ref(0)
 const frontCount = ref(0)
 
-/** Counts an open dialog until the returned function is called. */
+/** Records that a dialog is open. Call the returned function when it closes. */
 export function incrementModalOpenCount(options: ModalOptions = {}): () => void {
   const { blocksShortcuts = true, staysInFront = false } = options
   let counts = true
@@ -33,7 +36,7 @@ export interface ModalOpenTracker {
   modalOpenCount: ComputedRef<number>
   increment: typeof incrementModalOpenCount
 }
-/** Counts a dialog while `isOpen`; without arguments only reads the counts. */
+/** Records a dialog as open while `isOpen` is true. Without arguments, only returns whether dialogs are open. */
 export function useModalOpenTracker(
   isOpen?: MaybeRefOrGetter<boolean>,
   options?: ModalOptions,
@@ -57,11 +60,11 @@ export function useModalOpenTracker(
   }
 }
 
-/** Dialogs of the UI library aren't counted, but have an overlay element. */
+/** Whether a dialog of the UI library is open. These aren't recorded here, but can be found on the page. */
 export const isKitDialogOpen = (): boolean =>
   document.querySelector('[data-slot="overlay"][data-state="open"]') !== null
 /** Whether a dialog covers the workspace, whose shortcuts are then disabled. */
 export const areShortcutsBlockedByModal = (): boolean =>
   !isDoneByItself() && (blockingCount.value > 0 || isKitDialogOpen())
-/** Whether a dialog waits for an answer; menus, popovers and the overview map don't count. */
+/** Whether a dialog waits for an answer. Menus, popovers and the overview map don't count. */
 export const isQuestionInFront = (): boolean => frontCount.value > 0 || isKitDialogOpen()

@@ -2,13 +2,13 @@ import { resolveShortcutScopes } from './scope-resolution.ts'
 
 type Dispatch = (id: 'navigateBack' | 'navigateForward') => boolean
 
-/** False in dialogs, and in terminals whose program uses the mouse. */
+/** Whether the mouse may navigate here. Not in dialogs, and not in terminals whose program uses the mouse. */
 export function isOverWorkspace(target: EventTarget | null): boolean {
   if (target instanceof Element && target.closest('.xterm.enable-mouse-events')) return false
   return resolveShortcutScopes(target, { treatAsNonEditable: true }).includes('workspace')
 }
 
-/** Back and forward buttons of a mouse. */
+/** Handles the buttons that a mouse has for going back and forward. */
 export function handleNavigationMouseButton(event: MouseEvent, dispatch: Dispatch): boolean {
   const id = event.button === 3 ? 'navigateBack' : event.button === 4 ? 'navigateForward' : null
   if (!id || event.defaultPrevented || !isOverWorkspace(event.target) || !dispatch(id)) return false
@@ -20,7 +20,10 @@ const PIXELS_OF_MODE = [1, 16, 800]
 const GESTURE_PAUSE_MS = 300
 const STEP_PIXELS = 40
 
-/** Turns wheel events into one step for each gesture. If `act` returns true, the rest of the gesture is consumed. */
+/**
+ * Creates a listener that counts one step for each movement of the wheel. If `act` returns true, the rest of the movement is used
+ * up.
+ */
 export function createWheelSteps(
   counts: (event: WheelEvent) => boolean,
   act: (direction: -1 | 1, event: WheelEvent) => boolean,
@@ -51,7 +54,7 @@ export function createWheelSteps(
   }
 }
 
-/** Alt with the mouse wheel navigates back or forward. */
+/** Creates a listener for the wheel: with Alt held, it goes back or forward. */
 export function createAltWheelNavigation(dispatch: Dispatch): (event: WheelEvent) => void {
   return createWheelSteps(
     ({ altKey, ctrlKey, metaKey, shiftKey, target }) =>

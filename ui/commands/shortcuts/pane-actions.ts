@@ -10,7 +10,7 @@ export function openPanePalette(store: Velmora, tabId: string, paneId: string): 
   panePalette.openFor({ tabId, paneId, replace: !!store.getPaneBinding(paneId) })
 }
 
-/** Moves a pane out of its stack, beside it; false if the pane is in no stack. */
+/** Moves a pane out of its stack, so that both are side by side. Returns false if the pane is in no stack. */
 export function movePaneOutOfStack(
   store: Velmora,
   tabId: string,
@@ -23,7 +23,7 @@ export function movePaneOutOfStack(
   return !!other
 }
 
-/** Runs an action of a pane's menu. Rejects on failure. */
+/** Runs an action from a pane's menu. Rejects on failure. */
 export async function executePaneAction(
   store: Velmora,
   host: PaneHost,
@@ -45,7 +45,7 @@ export async function executePaneAction(
       else store.closeTabPane(tabId, paneId)
       return
     case 'toggleFullscreen':
-      // In full screen the stack's tabs stay visible, but other panes can't be shown.
+      // In full screen, the tabs of a stack stay visible, so this may be chosen for another pane. It then ends full screen, too.
       if (store.state.fullscreenPane?.tabId === tabId) return store.exitPaneFullscreen()
       return store.togglePaneFullscreen(tabId, paneId)
     case 'split':

@@ -1,4 +1,4 @@
 import { createKeyedRegistry } from './registries.ts'
 
-/** Environment pickers by pane; `open` returns false if there is nothing to choose. */
+/** By pane, the menu in which its worktree can be chosen. `open` returns false if there is nothing to choose. */
 export const usePaneEnvPickerHandles = createKeyedRegistry<{ open: () => boolean }>()

@@ -2,7 +2,7 @@ import { createKeyedRegistry } from './registries.ts'
 
 type Verb = () => boolean
 
-/** Actions of a pull request's pane with their commands. */
+/** Functions of a pull request's pane, and the command that calls each. */
 export const pullRequestPaneShortcutActions = {
   nextTab: 'pullRequestNextTab',
   previousTab: 'pullRequestPreviousTab',
@@ -21,7 +21,7 @@ export const pullRequestPaneShortcutActions = {
   previousGroup: 'pullRequestSemanticChangesPreviousGroup',
   openGroupList: 'pullRequestSemanticChangesOpenGroupList',
 } as const
-/** Actions of its review. */
+/** The same for reviewing the pull request. */
 export const pullRequestReviewShortcutActions = {
   toggleActiveThreadResolved: 'pullRequestReviewToggleThreadResolved',
   replyToActiveThread: 'pullRequestReviewReplyToThread',
@@ -34,7 +34,7 @@ export const pullRequestReviewShortcutActions = {
   sendActiveThreadToAi: 'pullRequestReviewThreadToAi',
   openActiveFileInEditor: 'pullRequestDiffOpenFileInEditor',
 } as const
-/** Actions of its diff. */
+/** The same for its diff. */
 export const pullRequestDiffShortcutActions = {
   nextFile: 'pullRequestDiffNextFile',
   previousFile: 'pullRequestDiffPreviousFile',
@@ -53,7 +53,7 @@ export type PullRequestPaneVerbs = Record<keyof typeof pullRequestPaneShortcutAc
 export type PullRequestReviewVerbs = Record<keyof typeof pullRequestReviewShortcutActions, Verb>
 export type PullRequestDiffVerbs = Record<keyof typeof pullRequestDiffShortcutActions, Verb>
 
-/** Shortcut actions of a pull request's pane. Each returns false if there is nothing to do. */
+/** What a pull request's pane does for each shortcut. The functions return false if there is nothing to do. */
 export type PullRequestPaneHandle = PullRequestPaneVerbs &
   PullRequestReviewVerbs &
   PullRequestDiffVerbs & { showsDiff: () => boolean }

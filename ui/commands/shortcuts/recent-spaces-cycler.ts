@@ -5,24 +5,27 @@ import { isMacPlatform, parseShortcutBinding } from '@/settings/shortcuts/bindin
 import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
 import { useShortcutBindings } from './shortcut-labels.ts'
 
-/** A quick press switches without showing the list. */
+/** The list of projects appears after this time, in milliseconds. A quick press of the shortcut switches without showing it. */
 const SHOW_AFTER_MS = 150
 
 export interface RecentSpacesCycler {
   readonly state: {
     readonly open: boolean
     readonly cycling: boolean
-    /** Keys of the spaces, the active one first. */
+    /** Ids of the projects in the list. The active one comes first. */
     readonly order: readonly string[]
     readonly index: number
   }
-  /** Selects the next or previous space; false if there is only one. */
+  /** Selects the next or previous project in the list. Returns false if there is only one. */
   cycle: (direction: 1 | -1) => boolean
   commit: (key?: string) => void
   cancel: () => void
 }
 
-/** The modifier whose release opens the selected space; null if the shortcut has none. */
+/**
+ * Returns the key that must be held while the list is open. Releasing it opens the selected project. Null if the shortcut has no
+ * such key.
+ */
 function heldKey(binding: string | null | undefined): string | null {
   const modifiers = parseShortcutBinding(binding ?? '')?.modifiers
   if (modifiers?.has('Mod')) return isMacPlatform() ? 'Meta' : 'Control'
@@ -72,13 +75,14 @@ function createRecentSpacesCycler(store: Velmora): RecentSpacesCycler {
     if (order.length < 2) return false
     Object.assign(state, { order, index: 0, cycling: true })
     held = heldKey(bindings.value[command])
-    // Takes the focus from embedded web pages, which would receive the key's release.
+    // If an embedded web page has the focus, it is removed. Otherwise, only that page would notice that the key is released.
     page = takeKeyboardFromPage()
 
     const listening = new AbortController()
     const options = { capture: true, signal: listening.signal }
     window.addEventListener('keyup', ({ key }) => key === held && commit(), options)
-    // Blur events of elements inside the page are ignored, such as after a click on a space.
+    // The window has lost the focus. The same event from an element inside the page is ignored, for example after a click on the
+    // list.
     window.addEventListener('blur', ({ target }) => target instanceof Node || cancel(), options)
     const unwatch = watch(() => store.state.projectSpaces.active, end, { flush: 'sync' })
     const timer = setTimeout(() => (state.open = true), SHOW_AFTER_MS)
@@ -106,7 +110,7 @@ function createRecentSpacesCycler(store: Velmora): RecentSpacesCycler {
 }
 
 let cycler: RecentSpacesCycler | undefined
-/** Switches between recent spaces while a modifier is held, like a window switcher. */
+/** Switches between recently used projects while a key is held, as a desktop does between windows. */
 export function useRecentSpacesCycler(): RecentSpacesCycler {
   return (cycler ??= createRecentSpacesCycler(useVelmora()))
 }

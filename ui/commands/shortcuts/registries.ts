@@ -4,12 +4,12 @@ import { onScopeDispose, ref, shallowRef } from 'vue'
 import type { ShortcutScopeName } from '@/settings/shortcuts/shortcut-scopes.ts'
 
 export interface KeyedRegistry<T> {
-  /** Registers a handle until the surrounding component is unmounted. The newest one for a key is used. */
+  /** Registers a component's functions until it is unmounted. If several components use the same key, the newest one counts. */
   register: (key: string, handle: T) => void
   get: (key: string | null | undefined) => T | null
 }
 
-/** Registry through which components offer actions to shortcuts while they are mounted. */
+/** Creates a registry in which mounted components offer functions to shortcuts. */
 export function createKeyedRegistry<T extends object>(): () => KeyedRegistry<T> {
   const handles = new Map<string, T[]>()
   const registry: KeyedRegistry<T> = {
@@ -26,7 +26,7 @@ export function createKeyedRegistry<T extends object>(): () => KeyedRegistry<T> 
   return () => registry
 }
 
-/** Shortcut actions of a terminal. Each returns false if there is nothing to do. */
+/** What a terminal does for each shortcut. The functions return false if there is nothing to do. */
 export interface TerminalPaneHandle {
   clear: () => boolean
   edit: () => boolean
@@ -35,52 +35,55 @@ export interface TerminalPaneHandle {
   selectAll: () => boolean
   openLinks: () => boolean
   completeCommand: () => boolean
-  /** Asks an AI agent for a command. */
+  /** Asks an AI agent for a command that does what the user describes. */
   suggestCommand: () => boolean
   stopCommand: () => boolean
   copySelection: () => boolean
   paste: () => boolean
-  /** Shows the shell's command blocks while a full-screen program covers them. */
+  /** Shows the previous commands and their output while a full-screen program covers them. */
   peekBlocks: () => boolean
-  /** Switches between command blocks and the plain terminal. */
+  /** Switches between a list of commands with their output and the plain terminal. */
   toggleRawMode: () => boolean
-  /** A command was typed but not run. */
+  /** Whether a command was typed, but not run yet. */
   isHalfWritten: () => boolean
 }
 export const useTerminalPaneHandles = createKeyedRegistry<TerminalPaneHandle>()
 export const useTaskPaneHandles = createKeyedRegistry<{
-  /** Why the task can't advance; null if it can. */
+  /** Returns why the task can't be moved to the next step. Null if it can. */
   findObstacle: () => string | null
   advance: () => boolean
 }>()
 export const usePaneRenameHandles = createKeyedRegistry<{ rename: () => boolean }>()
 
-/** Scopes that the active pane adds for keys that are pressed without a focused element. */
+/** Scopes whose shortcuts work in the active pane even if none of its elements has the focus. */
 export const usePaneExtraShortcutScopes = createKeyedRegistry<readonly ShortcutScopeName[]>()
 
-/** The pane that a shortcut has just focused, which is then highlighted. A new object each time. */
+/**
+ * The pane that a shortcut has just activated, which is highlighted briefly. The object is new each time, so that the same pane
+ * can be highlighted again.
+ */
 export const keyboardFocusPulse = shallowRef<{ paneId: string } | null>(null)
 
-/** Set by the full-screen command if no pane is in full screen. */
+/** Whether the whole window should be in full screen, with all its panes. */
 export const windowFullscreenRequested = ref(false)
 
-/** The tab bar, in which a tab can be renamed. */
+/** The tab bar registers here, so that a shortcut can rename a tab. */
 export const useTabRenameHandles = createKeyedRegistry<{
   requestTabRename: (tabId: string) => boolean
 }>()
 
 export interface ExplorerTree {
-  /** Focuses a row; by default that of the active pane. */
+  /** Moves the focus to a row, by default to that of the active pane. */
   focus: (rowId?: string | null) => void
-  /** Expands the parents of the active pane's row and focuses it. */
+  /** Moves the focus to the row of the active pane, and expands the rows above it. */
   revealActive: () => void
   actOnRow: (verb: ExplorerRowVerb) => boolean
   focusedRowProjectId: () => string | null
-  /** Reads the panel's data again; absent if the panel is always up to date. */
+  /** Loads the panel's data again. Missing if the panel is always up to date. */
   refresh?: () => unknown
-  /** Items that expand or collapse all rows; empty if there is nothing to expand. */
+  /** Returns menu items that expand or collapse all rows. Empty if there is nothing to expand. */
   treeExpansionMenuItems: () => DropdownMenuItem[]
-  /** Whether the active pane has a row here. */
+  /** Whether the panel has a row for the active pane. */
   showsActiveRow: () => boolean
 }
 /** Explorer panels by id. */

@@ -5,11 +5,11 @@ const IMPLICIT = ['pane', 'paneNavigation', 'workspace', 'global'] as const
 const scopes: Readonly<Record<string, ShortcutScopeDefinition | undefined>> = shortcutScopes
 const EDITABLE = 'input, textarea, select, [contenteditable="true"], [role="textbox"]'
 
-/** Whether the target is a text field, where plain keys are text. */
+/** Whether the element is a text field, where keys without modifiers type text. */
 export function isEditableElement(target: EventTarget | null): boolean {
   return target instanceof Element && target.closest(EDITABLE) !== null
 }
-/** Whether no element has the focus. */
+/** Whether no element has the focus, so that keys go to the page as a whole. */
 export function isPageLevelTarget(target: EventTarget | null): boolean {
   return !(target instanceof Element) || target === document.body || target === document.documentElement
 }
@@ -20,8 +20,8 @@ export function isBesidePanes(target: EventTarget | null): boolean {
   return target instanceof Element && target.closest(BESIDE_PANES) !== null
 }
 /**
- * Whether shortcuts for focusing panes work here. Not while a name is edited in the explorer, as losing the focus would end that;
- * the assistant keeps its text.
+ * Whether shortcuts that focus a pane work here. They don't while a name is edited in the explorer, because losing the focus
+ * would end that. The assistant keeps its text, so there they do.
  */
 export function mayLeadBackToPanes(target: EventTarget | null): boolean {
   if (!isBesidePanes(target)) return false
@@ -29,8 +29,8 @@ export function mayLeadBackToPanes(target: EventTarget | null): boolean {
   return isKept && resolveShortcutScopes(target, { treatAsNonEditable: true }).includes('workspace')
 }
 /**
- * Whether the key is Tab on a control or a focusable text, where it moves the focus even if it is a shortcut. Prompts aren't
- * controls.
+ * Whether Tab was pressed on a control or on text that can have the focus. It then moves the focus, even if it is also a
+ * shortcut. In prompts it doesn't.
  */
 export function isTabOnControl({ key, target, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
   const isOnControl =
@@ -40,7 +40,7 @@ export function isTabOnControl({ key, target, ctrlKey, metaKey, altKey }: Keyboa
   return key === 'Tab' && !ctrlKey && !metaKey && !altKey && isOnControl
 }
 
-/** A popover whose action is running. It doesn't block shortcuts, as the action continues without it. */
+/** A popover whose action is running. It doesn't disable shortcuts, because the action continues without it. */
 const AT_WORK = '[data-reka-popper-content-wrapper] [role="dialog"]:has(button[aria-busy="true"])'
 function isDialogBoundary(element: Element): boolean {
   const role = element.getAttribute('role')
@@ -50,12 +50,12 @@ function isDialogBoundary(element: Element): boolean {
 }
 
 interface ShortcutScopeMarkers {
-  /** Marked scopes around the target, innermost first. */
+  /** Names of the scopes that are marked on elements around the target. The innermost one comes first. */
   markers: string[]
   inPane: boolean
-  /** Number of markers inside the innermost dialog; null outside of dialogs. */
+  /** How many of these scopes are inside the innermost dialog. Null if there is no dialog around the target. */
   dialogBoundary: number | null
-  /** The target is in an editor with shortcuts of its own. */
+  /** Whether the target is in a text editor that has shortcuts of its own. */
   editorKeys: boolean
 }
 function collectShortcutScopeMarkers(target: Element): ShortcutScopeMarkers {
@@ -78,11 +78,13 @@ function collectShortcutScopeMarkers(target: Element): ShortcutScopeMarkers {
 
 interface ResolveOptions {
   extraScopes?: readonly string[]
-  /** Set for terminals, whose hidden text field only receives keys. */
+  /** Set for terminals. Their hidden text field only receives keys, and isn't one that the user writes in. */
   treatAsNonEditable?: boolean
 }
 
-/** Scopes of a key press, innermost first. A dialog excludes the scopes of the pane below it. */
+/**
+ * Returns the scopes whose shortcuts work for a key press, the innermost first. In a dialog, those of the pane below it don't.
+ */
 export function resolveShortcutScopes(target: EventTarget | null, options: ResolveOptions = {}): string[] {
   const { extraScopes = [], treatAsNonEditable = false } = options
   if (!(target instanceof HTMLElement)) return [...extraScopes, ...IMPLICIT]
@@ -90,7 +92,8 @@ export function resolveShortcutScopes(target: EventTarget | null, options: Resol
   const candidates = [...new Set([...markers, ...extraScopes])]
   const isCut = dialogBoundary !== null || (!inPane && areShortcutsBlockedByModal())
   const inside = dialogBoundary ?? markers.length
-  // Without a focused element, as after a dialog whose opener is gone, keys go to the active pane.
+  // If no element has the focus, keys go to the active pane. That happens, for example, after a dialog was closed whose button is
+  // gone.
   const isNowhere = target === document.body
   const hasPane = !isCut && (inPane || isNowhere || candidates.some(name => scopes[name]!.inPane))
   const isEditable = !treatAsNonEditable && isEditableElement(target)

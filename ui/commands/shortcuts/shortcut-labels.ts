@@ -35,7 +35,7 @@ const MAC_KEYS: Readonly<Record<string, string>> = {
   End: '↘',
 }
 
-/** Key caps to show beside a command; empty if it has no shortcut. */
+/** Returns the keys to show beside a command. Empty if the command has no shortcut. */
 export function getShortcutKeyCaps(
   binding: string | null | undefined,
   platform = getShortcutPlatform(),
@@ -53,20 +53,20 @@ export function formatShortcutLabel(binding: string | null | undefined): string 
   const text = normalizeShortcutBinding(binding)
   return text && text.replace('Mod', isMacPlatform() ? 'Cmd' : 'Ctrl')
 }
-/** Value for `aria-keyshortcuts`; undefined without a shortcut. */
+/** Returns the shortcut in the form that `aria-keyshortcuts` needs. Undefined if there is none. */
 export function toAriaKeyShortcuts(binding: string | null | undefined): string | undefined {
   const words = { Mod: isMacPlatform() ? 'Meta' : 'Control', Ctrl: 'Control' }
   return normalizeShortcutBinding(binding)?.replace(/\b(Mod|Ctrl)\b/g, name => words[name as 'Mod'])
 }
 
 let effectiveBindings: ComputedRef<ShortcutBindings> | undefined
-/** The shortcut of each command, including custom ones. */
+/** Returns the shortcut of each command. Those that the user has chosen replace the default ones. */
 export function useShortcutBindings(): ComputedRef<ShortcutBindings> {
   return (effectiveBindings ??= computed(() =>
     resolveEffectiveShortcutBindings(state.settings.keyboardShortcuts, getKeyboardShortcutProfile()),
   ))
 }
-/** Returns a function with the key caps of a command, for tooltips and menus. */
+/** Returns a function that gives the keys of a command, to show them in tooltips and menus. */
 export function useShortcutKbds(): (commandId: string | undefined) => string[] {
   const now = useShortcutBindings()
   return commandId => getShortcutKeyCaps(commandId && now.value[commandId])

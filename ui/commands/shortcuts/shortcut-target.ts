@@ -10,25 +10,28 @@ export interface VisiblePane {
   paneId: string
 }
 
-/** Whether the inbox or a glance covers the workspace. */
+/** Whether something covers the tabs and their panes: the inbox, or a pane that was opened above them. */
 export const isWorkspaceCovered = ({ inboxOpen, state }: Pick<Velmora, 'inboxOpen' | 'state'>): boolean =>
   inboxOpen.value || topGlance(state) !== null
-/** Uncovers the workspace, so that the effect of a command on it is visible. */
+/** Shows the tabs again if something covers them, so that the effect of a command there is visible. */
 export function showWorkspace(store: Pick<Velmora, 'activateTab' | 'inboxOpen' | 'state'>): void {
   if (isWorkspaceCovered(store)) store.activateTab(store.state.activeTabId)
 }
 
-/** The tab and pane on which commands act: in the workspace, a glance or the inbox. */
+/** The tab and pane on which commands act. They may be in the workspace, above it, or in the inbox. */
 export interface ShortcutTarget {
   getShortcutTargetTab: () => WorkspaceTab | null
   getActivePaneId: () => string | null
-  /** The visible pane for the active one: in a stack its selected member. */
+  /** Returns the active pane. If that is in a stack, returns the pane that the stack shows. */
   getVisiblePane: () => VisiblePane | null
-  /** Like `getVisiblePane`, but null outside the workspace, whose panes alone can be arranged. */
+  /** The same, but null if the pane is in the inbox or above the workspace. Only panes in the workspace can be moved or split. */
   getWorkspacePane: () => VisiblePane | null
-  /** False if there is no pane. */
+  /** Calls `act` with the active pane. Returns false if there is none. */
   withActivePane: (act: (paneId: string) => boolean) => boolean
-  /** False as well if the action isn't possible now, such as stopping a script that doesn't run. */
+  /**
+   * The same for the script in the active pane. Also returns false if the action isn't possible now, such as stopping a script
+   * that doesn't run.
+   */
   withPaneScriptAction: (action: 'run' | 'restart' | 'stop', act: (paneId: string) => boolean) => boolean
   getActiveBinding: () => PaneBinding | null
   getActivePaneProjectId: () => string | null
@@ -39,7 +42,7 @@ export function createShortcutTarget(store: Velmora): ShortcutTarget {
 
   function getShortcutTargetTab(): WorkspaceTab | null {
     const transient = state.focusedTransientTabId && findTab(state, state.focusedTransientTabId)
-    // Panes that the inbox covers must not change.
+    // The inbox covers the panes in the tabs, so commands must not change them.
     if (!transient && store.inboxOpen.value) return null
     return transient || topGlance(state)?.tab || findTab(state, state.activeTabId) || null
   }

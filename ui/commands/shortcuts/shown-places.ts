@@ -13,18 +13,18 @@ const MAX_WORDS = 40
 
 interface ShownPlace {
   paneId: string
-  /** Null for an empty thread, whose loss needn't be mentioned. */
+  /** Name of the thread or pane. Null for an empty thread: if it is closed, that needn't be mentioned. */
   name: string | null
 }
 export type Shown = ReadonlyMap<string, ShownPlace>
-/** Title of a thread, or the start of its draft. */
+/** Returns the title of a thread. If it has no messages yet, returns the beginning of its unsent text. */
 function nameThread({ state }: Velmora, key: string): string | null {
   const session = state.aiSessions[key]
   if (session?.turns.length) return state.aiThreadSummaries[threadIdOfSessionKey(key) ?? '']?.title ?? null
   const words = session?.composer?.text.trim()
   return words ? truncateAtWord(words, MAX_WORDS) : null
 }
-/** Panes with content, and their threads. */
+/** Lists all panes that aren't empty, and the threads in them. */
 export function listShown(store: Velmora, tabs: readonly WorkspaceTab[]): Shown {
   const leaves = tabs.flatMap(({ root }) => listLayoutPanes(root)).filter(({ binding }) => binding)
   return new Map(
@@ -38,7 +38,7 @@ export function listShown(store: Velmora, tabs: readonly WorkspaceTab[]): Shown 
     }),
   )
 }
-/** Panes that a layout step closes, and closed threads of panes that stay. */
+/** Returns what was closed between two states: panes, and threads of panes that are still open. */
 export const findLost = (before: Shown, after: Shown) =>
   [...before].flatMap(([id, { name, paneId }]) =>
     !after.has(id) && (id === paneId || after.has(paneId)) && name !== null ? { name, paneId } : [],

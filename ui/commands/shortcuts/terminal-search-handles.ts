@@ -1,6 +1,6 @@
 import { createKeyedRegistry } from './registries.ts'
 
-/** Shortcut actions of a terminal's search. Each returns false if there is nothing to do. */
+/** What the search in a terminal does for each shortcut. The functions return false if there is nothing to do. */
 export interface TerminalSearchHandle {
   open: () => boolean
   findNext: () => boolean
@@ -8,5 +8,5 @@ export interface TerminalSearchHandle {
   toggleCaseSensitive: () => boolean
   toggleWholeWord: () => boolean
 }
-/** Registered by pane. A newer search in the same pane, such as that of the command blocks, is used first. */
+/** Searches by pane. If a pane has several, the one that was mounted last is used. */
 export const useTerminalSearchPanes = createKeyedRegistry<TerminalSearchHandle>()

@@ -6,21 +6,22 @@ import type { Velmora } from '@/store/store-slices.ts'
 import { requestPaneReveal } from '@/store/workspace/panes/pane-reveal.ts'
 import { AI_RAIL_KEY } from './ai-pane-handles.ts'
 
-// A request is an agent's question, plan or request for permission. One shortcut focuses it, and returns to the previous focus.
+// In this file, a request is a question, plan or approval for which an agent waits. One shortcut moves the focus to it. Pressed
+// again, the shortcut returns to where the focus was before.
 
 const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
 export const isOnRequest = (target: Element | null): boolean => target?.closest(REQUEST) != null
 
-/** Opens a thread and focuses its request once that is rendered. */
+/** Opens a thread. As soon as its request is rendered, it gets the focus. */
 export async function openRequest(store: Velmora, threadId: string, surface: string): Promise<void> {
   const shownIn = await openThreadInSurface(store, threadId, surface)
-  // The prompt would take the focus from the request.
+  // The prompt must not take the focus, because the request should have it.
   if (shownIn === 'rail') store.railComposerFocusPending.value = false
   const paneId = shownIn === 'rail' ? AI_RAIL_KEY : store.activePaneId.value
   if (paneId) requestPaneReveal(store.state, paneId, 'attention', true)
 }
 
-/** The focused element before the shortcut led to a request. */
+/** Which element had the focus before the shortcut moved it to a request. */
 let origin: { holder: HTMLElement; paneId?: string; threadId?: string } | null = null
 export function noteOrigin(paneId: string | undefined): void {
   const holder = document.activeElement as HTMLElement
@@ -28,7 +29,7 @@ export function noteOrigin(paneId: string | undefined): void {
 }
 export const forgetOrigin = (): void => void (origin = null)
 
-/** Restores that focus; false if there is none or the element is gone. */
+/** Returns the focus to that element. Returns false if there is none, or if the element is gone. */
 export function goBack(store: Velmora): boolean {
   const { holder, paneId, threadId } = origin ?? {}
   forgetOrigin()
@@ -36,7 +37,8 @@ export function goBack(store: Velmora): boolean {
     holder.focus({ preventScroll: true })
     return true
   }
-  // The pane is in another tab, or now shows the request's thread.
+  // The element isn't on the page, because its pane is in another tab, or now shows the request's thread. The pane is shown
+  // again.
   const pane = paneId && findPaneAddress(store.state, paneId)
   if (!holder || !pane) return false
   store.focusPane(pane.tabId, pane.paneId, { keepKeyboard: true })

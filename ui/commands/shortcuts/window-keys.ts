@@ -1,10 +1,10 @@
 import { tryOnScopeDispose } from '@vueuse/core'
 
-// The only key listeners of the window. With separate listeners, the order in which they get a key would depend on when they were
-// registered.
+// These are the window's only key listeners. If each module had its own, the order in which they get a key would depend on when
+// they were registered.
 
 type Hear = (event: KeyboardEvent) => void
-/** Returns whether the key was used; then no other listener gets it. */
+/** Handles a key. If it returns true, the key was used, and no other listener gets it. */
 type Take = (event: KeyboardEvent) => boolean
 const watchers = new Set<Hear>()
 const takers = new Set<Take>()
@@ -35,16 +35,22 @@ function add<Listener>(listener: Listener, listeners: Set<Listener>): () => void
   return stop
 }
 
-/** For elements that any key closes, such as a tooltip. The key still reaches the focused field. */
+/**
+ * Registers a listener that learns of every key. For elements that any key closes, such as a tooltip. The key still reaches the
+ * focused field.
+ */
 export const watchKeys = (watch: Hear): (() => void) => add(watch, watchers)
-/** For keys that no shortcut or focused element has used, such as Escape for a page. The newest listener comes first. */
+/**
+ * Registers a listener for keys that nobody has used: no shortcut, and not the element with the focus. For example, Escape closes
+ * a page. The newest listener comes first.
+ */
 export const hearSpareKeys = (hear: Hear): (() => void) => add(hear, spareKeys)
 /**
- * For keys that the focused terminal or field must not get, such as Escape while dragging. The newest listener comes first,
- * before shortcuts.
+ * Registers a listener that gets keys before the focused field or terminal, and before shortcuts. For example, Escape ends a
+ * drag. The newest listener comes first.
  */
 export const takeKeys = (take: Take): (() => void) => add(take, takers)
-/** Shortcuts are handled before the focused field gets the key. */
+/** Sets the function that handles shortcuts. It gets each key before the focused field. */
 export function setShortcutHandler(handle: Take): void {
   listen()
   handleShortcut = handle

@@ -1,4 +1,7 @@
-/** Multi-line texts, in which Ctrl+W deletes a word as in a shell. In single-line fields and lists it keeps its usual command. */
+/**
+ * Fields for longer texts, in which Ctrl+W deletes a word, as in a shell. In fields with a single line and in lists, it keeps its
+ * usual meaning.
+ */
 const MESSAGE = '[data-takes-words-back], textarea:not(.xterm-helper-textarea)'
 
 export const isWordKey = ({ altKey, ctrlKey, key, metaKey, shiftKey }: KeyboardEvent): boolean =>
@@ -6,7 +9,7 @@ export const isWordKey = ({ altKey, ctrlKey, key, metaKey, shiftKey }: KeyboardE
 export const isForWord = (event: KeyboardEvent): boolean =>
   isWordKey(event) && event.target instanceof Element && event.target.closest(MESSAGE) !== null
 
-/** Deletes the word before the cursor in a textarea. Rich text editors do it themselves. */
+/** Deletes the word before the cursor in a textarea. Rich text editors do that themselves. */
 export function takeWordBack(event: KeyboardEvent): void {
   const { target: field } = event
   if (!(field instanceof HTMLTextAreaElement)) return

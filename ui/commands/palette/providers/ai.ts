@@ -11,7 +11,7 @@ import type { CommandPaletteGroup, CommandPaletteItem, PaletteSource } from '../
 import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
 
-/** Items by history entry. Entries are replaced when a thread changes, so an item is valid as long as its entry. */
+/** Caches an item for each thread of the history. When a thread changes, its entry is replaced, and gets a new item. */
 const threadItems = new WeakMap<AiSessionHistoryEntry, CommandPaletteItem>()
 
 export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem[] {
@@ -29,7 +29,7 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
       ...shown
     }: Partial<CommandPaletteItem> & {
       context?: string
-      /** Additional search text, such as the first prompt. */
+      /** Additional text by which the thread is found, such as its first prompt. */
       detail?: string
       names?: string[]
       onlyFor?: string
@@ -50,7 +50,8 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
   const starts = [
     buildAiPaletteItem('new-in-active-tab', 'New AI session', 'sparkles', {
       description: 'Add an AI agent pane to the current workspace',
-      // Elsewhere the application calls it a thread, so these words rank it before the assistant's commands.
+      // The application calls this a thread, although the label doesn't. With these names, the item comes before the assistant's
+      // commands.
       names: ['Thread', 'Agent'],
       context: 'ai New AI session chat',
       kbds: kbds('newAiPaneInActiveTab'),
@@ -201,7 +202,7 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
   ]
 }
 
-/** Offers to ask the assistant, as the query may be a question. */
+/** Returns an item that sends the typed text to the assistant, because it may be a question. */
 export function buildAskAppAiFallback(
   store: Velmora,
   term: string,

@@ -7,7 +7,7 @@ import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
 
 interface AutomationItem extends Omit<CommandPaletteItem, 'id' | 'kind'> {
-  /** Last part of the item's id. */
+  /** The last part of the item's id. */
   key: string
 }
 function buildAutomationPaletteItem({ key, ...shown }: AutomationItem): CommandPaletteItem {
@@ -19,7 +19,7 @@ export function buildAutomationItems({ store, kbds }: PaletteSource): CommandPal
   const { findProjectForNewAutomation, isProjectFolderMissing, state } = store
   const projects = new Map(orderedProjects(store).map(project => [project.id, project]))
   const active = findProjectForNewAutomation()
-  // `toRaw` avoids tracking every graph: a changed automation is a new object.
+  // `toRaw` avoids that all graphs are tracked. It isn't needed, because a changed automation is a new object.
   const automations = toRaw(state.data.automations).filter(
     ({ projectId }) => !isProjectFolderMissing(projectId),
   )
@@ -48,7 +48,7 @@ export function buildAutomationItems({ store, kbds }: PaletteSource): CommandPal
     kbds: kbds('newAutomation'),
     onSelect: () => store.createAutomationForActiveProject(),
   })
-  // Opening ranks before running, so that a name and Enter don't start an automation.
+  // Items that open an automation come before those that run it. Typing a name and Enter therefore doesn't start anything.
   const opened = automations.map(({ id, name, projectId }) =>
     buildAutomationPaletteItem({
       ...belonging(projectId, 'automation open'),
@@ -64,13 +64,13 @@ export function buildAutomationItems({ store, kbds }: PaletteSource): CommandPal
       .filter(({ type }) => enabled && type === 'manualTrigger')
       .map(node =>
         buildAutomationPaletteItem({
-          // The automation's name also finds its trigger, which ranks before "Duplicate".
+          // The trigger is also found by the automation's name. It then comes before "Duplicate".
           ...belonging(projectId, 'automation manual trigger', { label: `${node.data.label} ${name}` }),
           key: `trigger:${id}:${node.id}`,
           label: node.data.label || name,
           description: `Run ${name}`,
           icon: nodeIconName(node.data.icon, automationNodeTypeIcons.manualTrigger),
-          // The run is only visible in the automation's pane, so a toast links there.
+          // The run is only visible in the automation's pane, so a toast leads there.
           async onSelect() {
             if (!(await store.fireAutomationTrigger(id, node.id))) return
             const open = () => store.openAutomationPaneInDedicatedTab(id)
@@ -87,7 +87,8 @@ export function buildAutomationItems({ store, kbds }: PaletteSource): CommandPal
   )
   const copies = automations.map(({ id, name, projectId }) =>
     buildAutomationPaletteItem({
-      // The description would match "disable", which means something else, so it isn't searched.
+      // The displayed description contains "disabled". It would be found by "disable", which means something else, so another
+      // text is searched.
       ...belonging(projectId, `automation duplicate copy ${name}`, { description: 'clone' }),
       key: `duplicate:${id}`,
       label: `Duplicate ${name}`,

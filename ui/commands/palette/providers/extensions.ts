@@ -39,7 +39,7 @@ export function buildExtensionCommandItems({ store }: PaletteSource): CommandPal
   )
 }
 
-/** Panes that extensions offer, without a project and for each project if the extension may access projects. */
+/** Lists the panes that extensions offer. If an extension may access projects, each pane is also listed for each project. */
 function buildPaneItems(store: Velmora, open: (pane: PaneReference) => unknown): CommandPaletteItem[] {
   const projects = orderedProjects(store)
   return enabled(store).flatMap(({ extensionId, name, panes, projectsGranted }) =>
@@ -66,7 +66,7 @@ export function buildExtensionPaneItems({ store }: PaletteSource): CommandPalett
     await attempt(store.state, openExtensionPane(pane, store.state, store))
   })
 }
-/** Like `buildExtensionPaneItems`, but opens in the target pane. */
+/** Lists the panes that extensions offer, and opens them in the given pane. */
 export function buildPaneExtensionItems({ store, target }: PaneTargetPaletteContext): CommandPaletteItem[] {
   return buildPaneItems(store, pane => store.addBindingToPaneTarget(target, createExtensionBinding(pane)))
 }

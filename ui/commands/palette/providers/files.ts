@@ -4,9 +4,9 @@ import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 import type { CommandPaletteGroup, CommandPaletteItem } from '../palette-item.ts'
 import { getPaletteProjectId } from '../palette-store.ts'
 
-/** Matches file names and paths such as "cart.js" and "src/cart", but no URLs or numbers. */
+/** Recognises names and paths of files, such as "cart.js" and "src/cart", but not URLs or numbers. */
 const FILE_NAME = /^(?=.*[a-z])[^\s:]*(?:\/[^\s:]*|\.[a-z]\w*)$/i
-/** File names are often typed without their extension. */
+/** Recognises a single word, because people often type a file's name without its extension. */
 const ONE_WORD = /^[a-z][\w-]{2,}$/i
 
 async function findFiles(store: Velmora, cwd: string, name: string): Promise<string[]> {
@@ -19,7 +19,7 @@ interface Found {
   cwd: string
   files: readonly string[]
 }
-/** Searches the active project first, then all others. */
+/** Searches for a file in the active project first, then in all others. */
 async function findAnywhere(store: Velmora, here: Project, cwd: string, name: string): Promise<Found> {
   const read = orderedProjects(store).filter(({ id }) => store.getGitRepoSnapshot(id))
   for (const place of [{ project: here, cwd }, ...read.map(project => ({ project, cwd: project.path }))]) {
@@ -29,7 +29,7 @@ async function findAnywhere(store: Velmora, here: Project, cwd: string, name: st
   return { project: here, cwd, files: [] }
 }
 
-/** Opens the file if only one matches, or lists the matches. */
+/** Searches for a file. If there is only one match, opens it; otherwise lists the matches. */
 async function openFile(store: Velmora, here: Project, folder: string, name: string): Promise<void> {
   const { project, cwd, files } = await findAnywhere(store, here, folder, name)
   const [file, ...others] = files
@@ -38,7 +38,7 @@ async function openFile(store: Velmora, here: Project, folder: string, name: str
   await store.openGitBlamePaneInDedicatedTab(project.id, cwd, label, file, null)
 }
 
-/** Offers to find a file by name, as the palette itself lists no files. */
+/** Returns an item that searches for a file by the typed name. The palette itself lists no files. */
 export function buildFileSearch(
   store: Velmora,
   term: string,
@@ -48,7 +48,7 @@ export function buildFileSearch(
   const isFile = FILE_NAME.test(name)
   const { projects } = store.state.data
   const project = projects.length === 1 ? projects[0] : store.getProjectById(getPaletteProjectId(store))
-  // `undefined` means that git hasn't answered yet, so the project may be a repository.
+  // `null` means that the project isn't a repository. `undefined` means that this isn't known yet, so it may be one.
   const isRepository = project && store.state.git.repoSnapshots[project.id] !== null
   if (!isRepository || !(isFile || ONE_WORD.test(name))) return null
   const place = store.getPaneEnvLocation(store.state.activeTabId, store.activePaneId.value ?? '')
@@ -65,10 +65,10 @@ export function buildFileSearch(
   return {
     id: 'files',
     label: 'Files',
-    // Ranks before items that only mention the file name, such as threads.
+    // The item comes before others that only mention the file's name, such as threads.
     searchOrder:
       isFile && !found.some(({ label }) => label.toLowerCase().startsWith(name.toLowerCase())) ? -1 : 0,
-    // The file may differ between the worktree and the project's own folder.
+    // If the active pane works in a worktree, both versions of the file are offered.
     items: env
       ? [
           find(' in this worktree', `${project.name} · ${env.label}`, env.rootPath),

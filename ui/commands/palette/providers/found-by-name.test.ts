@@ -31,7 +31,7 @@ test('a description finds its item, and "disable" finds no "Duplicate"', async (
   expect(find('docs 2')[0]).toBe('Write docs for 2 shops')
   expect(find('disable')).toEqual([])
   expect(find('clone')[0]).toBe('Duplicate Nightly')
-  // The name alone opens the automation instead of running it.
+  // Typing only the name must open the automation, not run it.
   expect(find('test before')[0]).toBe('Test before I go home')
   expect(find('run test')[0]).toBe('Manual trigger')
 })

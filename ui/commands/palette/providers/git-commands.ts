@@ -12,25 +12,25 @@ import { useGitStashActions } from '@/store/git/useGitStashActions.ts'
 import { openPullRequestCreate } from '@/store/pull-requests/open-create.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 
-/** A git command of one project. `key` is part of the item's id. */
+/** A git command for one project, from which a palette item is built. `key` becomes part of the item's id. */
 export interface GitCommandRow {
   key: string
   label: string
   description: string
   icon: string
   words: string
-  /** Search words that rank the command first, for people who don't know its name. */
+  /** Words by which the command is found first. For people who don't know its name. */
   purpose?: string
   names?: readonly string[]
-  /** The command is found only by queries with one of these words. */
+  /** Words of which the person must type one to find the command. */
   onlyFor?: string
   run: () => unknown
-  /** Preloads the data that the command will show. */
+  /** Called when the command is highlighted, to load the data that it will show. */
   prepare?: () => void
-  /** The equivalent shortcut, and the scope in which it works. */
+  /** The shortcut that does the same, and the scope in which that works. */
   keys?: { command: ShortcutCommandId; scope: 'workspace' | 'gitPane' }
   path?: string
-  /** The branch on which the command acts, if it isn't that of the project's own folder. */
+  /** The branch on which the command acts, if it isn't the one in the project's own folder. */
   at?: string
 }
 type Row = [
@@ -54,12 +54,12 @@ const inPane = ([key, label, description, icon, words, run, command, onlyFor]: R
   ...(command && { keys: { command, scope: 'gitPane' } }),
 })
 
-/** Lists the git commands of a repository in display order. */
+/** Returns functions that list the git commands of a repository, in the order in which they are shown. */
 export function useGitCommandRows(store: Velmora): {
   listCommands: (
     project: Project,
     snapshot: GitRepoSnapshot,
-    /** The worktree in which the person is working. */
+    /** The worktree in which the person is working. Null for the project's own folder. */
     worktreePath: string | null,
   ) => GitCommandRow[]
   listWorktreeCommands: (projectId: string, worktree: GitLinkedWorktree) => GitCommandRow[]
@@ -72,7 +72,7 @@ export function useGitCommandRows(store: Velmora): {
   function operationRows({ id, name, path }: Project, { summary }: GitRepoSnapshot): GitCommandRow[] {
     const { operation, rootPath } = summary
     const worktree = store.getGitWorktree(id)
-    // The working tree is read only while a pane shows it; the operation has its own list of conflicts.
+    // The changed files are only known while a pane shows them. Otherwise, the merge or rebase has its own list of conflicts.
     const conflicts = worktree
       ? listConflicts(worktree.staged, worktree.unstaged).map(({ path: file }) => file)
       : (operation?.conflictedPaths ?? [])
@@ -195,7 +195,7 @@ export function useGitCommandRows(store: Velmora): {
     ]
   }
 
-  /** Commands for any checkout, be it the project's own folder or a worktree. */
+  /** Lists the commands that are possible both in the project's own folder and in a worktree. */
   function checkoutRows(id: string, name: string, path: string | null, hasCommits: boolean): GitCommandRow[] {
     const ofLastCommit: Row[] = [
       [
@@ -277,7 +277,10 @@ export function useGitCommandRows(store: Velmora): {
     const { id, name, path } = project
     const { headSha } = snapshot.summary
     const shortSha = headSha?.slice(0, 7)
-    /** The list of commits may be missing or outdated, so it is read if needed. */
+    /**
+     * Returns a function that acts on the last commit. The known list of commits may be missing or outdated, and is then loaded
+     * first.
+     */
     const onHead = (act: (commit: GitRepoSnapshot['recentCommits'][number]) => unknown) => async () => {
       const [known] = store.getGitRepoSnapshot(id)?.recentCommits ?? []
       const isNewest = known?.sha === store.getGitRepoSnapshot(id)?.summary.headSha
@@ -410,7 +413,7 @@ export function useGitCommandRows(store: Velmora): {
   }
   return {
     listCommands,
-    /** Shortcuts are shown only beside commands for the project's own folder. */
+    /** These commands show no shortcuts, because those act on the project's own folder. */
     listWorktreeCommands: (id, { branch, path }) =>
       checkoutRows(id, branch ? branchLabel(branch) : path, path, true).map(({ keys: _, ...row }) => ({
         ...row,

@@ -23,7 +23,7 @@ interface GitItem extends Pick<
   CommandPaletteItem,
   'label' | 'description' | 'suffix' | 'kbds' | 'paneOpen' | 'prepare' | 'onSelect'
 > {
-  /** Last part of the item's id. */
+  /** The last part of the item's id. */
   key: string
   icon: string
   onlyFor?: string
@@ -50,10 +50,9 @@ function buildGitPaletteItem(
 
 let isReading = false
 /**
- * Reads the last commits anew where they are no longer the last ones, and branches and worktrees that nothing has listed yet.
- * Until a word is typed, only the repository in use and the first one have such rows in the list: reading hundreds of others
- * would keep the page busy for seconds. One repository comes after the other, so that a git command given meanwhile doesn't
- * wait for all of them.
+ * Loads git data that the open palette needs: the last commits where newer ones exist, and unknown branches and worktrees. Until
+ * a word is typed, only two repositories have such items, and only these are read: reading hundreds would keep the page busy for
+ * seconds. They are read one by one, so that a git command doesn't have to wait for all of them.
  */
 export async function readPaletteGit(store: Velmora): Promise<void> {
   if (isReading) return
@@ -66,7 +65,7 @@ export async function readPaletteGit(store: Velmora): Promise<void> {
       const snapshot = id && !asked.has(id) && store.getGitRepoSnapshot(id)
       if (!snapshot) return false
       const isOld = (snapshot.recentCommits[0]?.sha ?? null) !== snapshot.summary.headSha
-      // Terminals may have created or deleted branches in the active project.
+      // The active project is always read, because branches may have been created or deleted in a terminal.
       return id === inUse || isOld || !snapshot.branches || !store.state.git.linkedWorktrees[id]
     })
   }
@@ -84,7 +83,7 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
   const { checkoutBranch, deleteBranch } = useGitBranchActions()
   const { listCommands, listWorktreeCommands } = useGitCommandRows(store)
   const target = createShortcutTarget(store)
-  // Shortcuts are shown only if they would act on this project now.
+  // Shortcuts are only shown for the project on which they would act now.
   const workspace = computed(() => findWorkspaceRepository(store, target)?.id)
   const gitPane = computed(() => resolveGitPaneProjectId(store, target))
   const worktreeOf = computedEach(({ id }: Project) => {
@@ -111,7 +110,8 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
         ...(keys && isMeant(keys.scope, id) && { kbds: kbds(keys.command) }),
         fields: {
           label: [shown.label, ...names],
-          // Separate entries, or "commit shop" would count as a phrase that only some commands contain.
+          // Several entries instead of one text. Otherwise, "commit shop" would be found as a phrase in some commands only, and
+          // these would come first.
           context: [...purpose.split(' '), `git repository repo ${words}`, `${name} ${at}`],
           ...(file && { path: file }),
         },
@@ -161,7 +161,8 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
             description: `Check this branch out in ${name}`,
             icon: 'git-branch',
             suffix: name,
-            // Switching changes files, so the branch name alone doesn't find it: most people then want to look at the branch.
+            // Without one of these words, the branch isn't offered here: people who type its name mostly want to look at the
+            // branch, and switching changes files.
             onlyFor: 'switch checkout check',
             fields: { label: `Switch branch (${shortName})`, context: `git checkout ${shortName} ${name}` },
             onSelect: () => checkoutBranch(id, other, worktreePath),
@@ -196,7 +197,8 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
       icon: 'git-commit-vertical',
       suffix: `${name} · ${shortSha}`,
       paneOpen: true,
-      // Found only by these words, so that old commits don't rank before current work with the same name.
+      // Without one of these words, commits aren't found. Otherwise, old commits would come before current work with the same
+      // name.
       onlyFor: `commit diff history ${sha} sha${sha} fullsha${sha} ${author.toLowerCase()}`,
       fields: {
         description: author,
@@ -226,12 +228,12 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
       }
       return [buildGitPaletteItem(init, project)]
     }
-    // Acts on the worktree of the active pane, as the shortcut does.
+    // This acts on the worktree of the active pane, as the shortcut does.
     const worktree = worktreeOf(project)
     const cwd = worktree?.path ?? path
     const at = worktree?.branch ?? undefined
     const branch = snapshot.branches?.find(one => one.kind === 'local' && one.shortName === at)
-    // A branch that an agent created and no remote has yet is published only by a specific query.
+    // If an agent has created the branch and it isn't on a remote yet, publishing it comes after the project's own branch.
     const isPrivate = !!worktree?.appManaged && (!branch || isBranchWithoutUpstream(branch))
     const ofWorktree: GitCommandRow[] = at
       ? [
@@ -272,7 +274,7 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
     }
     const own = listCommands(project, snapshot, worktree?.path ?? null)
     const remote = isPrivate ? [...own, ...ofWorktree] : [...ofWorktree, ...own]
-    // Commands for the active worktree come before those for the project's own folder.
+    // Commands for the worktree of the active pane come before those for the project's own folder.
     const rows = [pane, ...(worktree ? listWorktreeCommands(id, worktree) : []), ...remote]
     return itemsOf(project, snapshot, rows, worktree?.path).map(item => buildGitPaletteItem(item, project))
   })
@@ -308,7 +310,7 @@ export function buildGitItems(source: PaletteSource): CommandPaletteItem[] {
     fields: { context: 'git Clone repository… url project add download' },
     onSelect: () => store.openAddProject('clone'),
   }
-  // The active project's command is listed separately, before all others.
+  // For the active project, the command is already listed before all others, so it is left out here.
   const twin = `git:create-pull-request:${getPaletteProjectId(store)}`
   const ofProjects = orderedProjects(store)
     .flatMap(itemsOf)

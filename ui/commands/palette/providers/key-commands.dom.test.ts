@@ -30,7 +30,7 @@ it('commands for the focused thread are found by name, and act on it after the p
   const find = (query: string) =>
     searchPaletteItems(buildKeyCommandItems({ store, kbds: () => [] }), query)[0]?.item
 
-  // Opened without a focused thread, the palette has no thread commands.
+  // No thread has the focus when the palette is opened, so it has no commands for threads.
   expect(find('clear conv')).toBeUndefined()
   const prompt = document.querySelector('textarea')!
   prompt.focus()

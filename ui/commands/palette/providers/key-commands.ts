@@ -28,7 +28,9 @@ const GROUP_ICONS: Readonly<Record<ShortcutGroup, string>> = {
 interface Look {
   icon?: string
   keywords?: string | readonly string[]
-  /** The command is found only by queries with one of these words, as it can't be undone or acts on several things. */
+  /**
+   * Words of which the person must type one to find the command. For commands that can't be undone or that act on several things.
+   */
   onlyFor?: string
 }
 const LOOKS: Readonly<Record<string, Look>> = {
@@ -48,16 +50,16 @@ const LOOKS: Readonly<Record<string, Look>> = {
 }
 
 interface Anywhere extends Look {
-  /** Set for commands that can't tell by themselves whether they are available. */
+  /** Whether the command is unavailable. Only needed if its shortcut handler doesn't report that. */
   disabled?: boolean
-  /** Explains what to do first if the command isn't available. */
+  /** Explains what has to be done before the command is available. */
   first?: string
 }
-/** Commands that are always listed, but disabled if there is nothing to act on. */
+/** Lists the commands that are always shown. They are disabled if there is nothing to act on. */
 function listAnywhere(store: Velmora): Record<string, Anywhere> {
   const target = createShortcutTarget(store)
   const hasNoPane = !target.getWorkspacePane()
-  /** Operations in the project's own folder are listed with its git commands. */
+  /** The palette already has items for a merge or rebase in the project's own folder. Only those for worktrees are added here. */
   const { projectId = '', worktreePath } = resolveGitPaneRepository(store, target) ?? {}
   const worktree = worktreePath ? store.getGitLinkedWorktreeSnapshot(projectId, worktreePath) : null
   const ofOperation: Record<string, Anywhere> = {
@@ -136,7 +138,7 @@ const askAll = (): Offers =>
       return offer === undefined ? [] : [[id, offer] as const]
     }),
   )
-/** The element that had the focus when the palette was opened, and the commands available there. */
+/** Which element had the focus when the palette was opened, and which commands were available there. */
 let left: { place: Element | null; offers: Offers } | null = null
 watch(
   () => palette.key,
@@ -147,7 +149,7 @@ watch(
 )
 
 const PLACES = '[data-pane-id], [data-ai-thread-surface]'
-/** Focuses that element again and runs the command there, as its shortcut would. */
+/** Returns the focus to that element and runs the command there, as its shortcut would. */
 function runWhere(
   place: Element | null | undefined,
   id: ShortcutCommandId,
@@ -156,14 +158,17 @@ function runWhere(
 ): boolean {
   if (place instanceof HTMLElement && place.closest(PLACES) && canHoldFocus(place))
     place.focus({ preventScroll: true })
-  // The selected row may be gone, and the command would then act on the next one.
+  // The row that was selected may be gone. The command must not act on the next row instead.
   const isSame = !named || askForOffer(id)?.label === named
   const isDone = isSame && dispatchShortcutAction(id)
   if (!isDone) useToastQueue().add({ title: `Nothing to do for “${label}” now` })
   return isDone
 }
 
-/** Commands that are available where the palette was opened, and those that are always listed. */
+/**
+ * Builds items for all commands with shortcuts that were available where the palette was opened, and for those that are always
+ * shown.
+ */
 export function buildKeyCommandItems({ kbds, store }: PaletteSource): CommandPaletteItem[] {
   const { offers, place } = (palette.open && left) || { offers: askAll(), place: null }
   const anywhere = listAnywhere(store)
@@ -185,7 +190,7 @@ export function buildKeyCommandItems({ kbds, store }: PaletteSource): CommandPal
       kbds: kbds(id),
       onSelect: () => (offer ? runWhere(place, id, label, offer.label) : dispatchShortcutAction(id)),
     })
-    // Opened from the assistant, its commands rank before those of the active pane.
+    // If the palette was opened from a thread, the thread's commands come before those of the active pane.
     const isOfThread = group === 'ai' && !!place?.closest('[data-ai-thread-surface]')
     if (offer) item.search!.isInHand = offer.label !== undefined || isOfThread
     return [item]

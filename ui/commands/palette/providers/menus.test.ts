@@ -33,7 +33,7 @@ it('menu items are found by their action and not by the name of their object, an
   })
   const others = [
     named('git:stash:shop', 'Stash changes…', 'git'),
-    // Commit subjects are arbitrary text and don't hide a menu item with the same label.
+    // The subject of a commit can be any text. It must not hide the menu item with the same label.
     named('git:commit-diff:shop:1', 'Review & merge', 'git'),
     named('setting:git', 'Worktrees to remove', 'setting'),
   ]

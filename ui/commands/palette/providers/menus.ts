@@ -4,15 +4,15 @@ import type { CommandPaletteItem } from '../palette-item.ts'
 import { menuOfRow } from '../palette-store.ts'
 import { holdsWordOf } from '../search-ranking.ts'
 
-/** Ids of items with fixed labels, as opposed to names of branches and commits. */
+/** Recognises the ids of commands. Other items, such as branches and commits, have names that anybody can choose. */
 const COMMANDS =
   /^(?:add-project-script:|ai:new|automation:new$|git:(?!branch:|commit-diff:|worktree:)|system:|task:(?:board|new):)/
-/** Items with these words in their label are found only by a query with that word. */
+/** If an item's label has one of these words, the item is only found if the person types that word. */
 const SAID = /^(?:all|settings)$/
-/** Marks items that open a dialog. */
+/** The end of a label that announces a dialog. */
 const ELLIPSIS = /\s*(?:…|\.{3})$/
 const wordsOf = (label: string) => label.replace(ELLIPSIS, '')
-/** Additional search words for destructive items, which menus show in red. */
+/** Words by which destructive items are found, too. Menus show these items in red. */
 const ENDS_IT = ['delete', 'remove']
 
 function toItem(item: DropdownMenuItem, id: string): CommandPaletteItem | null {
@@ -33,25 +33,25 @@ function toItem(item: DropdownMenuItem, id: string): CommandPaletteItem | null {
   }
 }
 
-/** Adds the object's name to the label, as many objects have the same menu. */
+/** Adds a name to the item's label, such as that of the branch, because many things have the same menu. */
 function nameItem(item: CommandPaletteItem, isEnd: boolean, menu: OfferedMenu): CommandPaletteItem {
   const { description, isChosen, isInHand, kind = '', name, projectId } = menu
   const words = wordsOf(item.label)
   const own = words.toLowerCase().split(' ')
   const verbs = [own[0]!, ...(isEnd ? ENDS_IT : [])]
   const nouns = kind.split(' ')
-  // Each half of "Review & merge" is a name of its own.
+  // "Review & merge" must also be found as "Review" and as "Merge".
   const names = new Set([words, ...words.split(' & ')])
   return {
     ...item,
     label: name ? `${words}: ${name}${words === item.label ? '' : '…'}` : item.label,
     description: item.description ?? description,
     search: {
-      // An item of the selection ranks by `isInHand` alone.
+      // `isInHand` already puts the item first, so its project doesn't matter.
       projectId: isInHand ? null : projectId,
       isInHand,
       isFromMenu: !isChosen,
-      // A query with only the object's type or name looks for the object and not for its menu.
+      // Somebody who only types the name or type of a thing looks for the thing itself. Its menu items need one of these words.
       onlyFor:
         own.find(word => SAID.test(word)) ??
         [...own.filter(word => !nouns.includes(word)), ...verbs].join(' '),
@@ -64,16 +64,16 @@ function nameItem(item: CommandPaletteItem, isEnd: boolean, menu: OfferedMenu): 
   }
 }
 
-/** Finds the menu items for a query. Menus are read once, and items are created only for matching entries. */
+/** Returns the menu items for the typed text. The menus are read once, and items are only created for matching entries. */
 export type FindMenuItems = (query: string) => readonly (readonly CommandPaletteItem[])[]
 
-/** Makes the menus of visible objects, projects and worktrees searchable, except for actions that are already in `others`. */
+/** Makes the context menus of everything visible searchable. Actions that `others` already contains are left out. */
 export function readMenus(others: readonly CommandPaletteItem[]): FindMenuItems {
   const commands = others.filter(({ id }) => COMMANDS.test(id))
   const known = new Set(commands.flatMap(({ id, label }) => [id, wordsOf(label)]))
   const { value: row } = menuOfRow
   const ofRow: OfferedMenu[] = row ? [{ ...row, id: 'row', isInHand: true, isChosen: true }] : []
-  /** Grouped by label, as most menus have the same entries. */
+  /** Entries with the same label, as most menus have the same entries. Each label then has to be compared only once. */
   const entries = new Map<string, { entry: DropdownMenuItem; menu: OfferedMenu }[]>()
   for (const menu of [...ofRow, ...listOfferedMenus()])
     for (const entry of menu.items.flat()) {

@@ -187,7 +187,7 @@ export function buildPanePackageItems(source: PaneTargetPaletteContext): Command
       })),
   )
 }
-/** Linked worktrees and latest commits, whose changes a pane can show. */
+/** Lists what can be shown in a pane for each repository: the changes in its worktrees, and its latest commits. */
 export function buildPaneGitItems(source: PaneTargetPaletteContext): CommandPaletteItem[] {
   const { store } = source
   return listPresentProjects(store).flatMap(project => [

@@ -13,7 +13,7 @@ import { buildSystemPaletteItem, type CommandPaletteItem, type PaletteSource } f
 
 const MANAGERS = ['pnpm', 'yarn', 'bun', 'npm']
 
-/** Command that installs a group's dependencies; null if unknown. */
+/** Returns the command that installs the packages needed by a group of scripts. Null if it isn't known. */
 export function getInstallCommand({ sourceType, packageManager, scripts }: ScriptGroup): string | null {
   if (sourceType === 'cargo') return 'cargo fetch'
   if (sourceType !== 'node') return null
@@ -31,10 +31,10 @@ export function listScriptGroups({ state }: Velmora, { path, scriptGroups }: Pro
 }
 
 const placeOf = ({ name }: Project, { label }: ScriptGroup) => [name, label].filter(Boolean).join(' / ')
-/** "web package" is also found as "web". */
+/** Removes the last word of a name such as "web package", so that it is also found as "web". */
 const stripPackageWordSuffix = (label: string) => label.replace(/\s+(package|crate|workspace|project)$/i, '')
 
-/** Items for the scripts of a group; `choose` sets what choosing one does. */
+/** Builds the items for a group of scripts. `choose` decides what happens when one is chosen. */
 export function buildGroupScripts(
   { state }: Velmora,
   project: Project,
@@ -67,13 +67,16 @@ export function buildGroupScripts(
 
 type ScriptItems = ReadonlyMap<string, CommandPaletteItem[]>
 const scriptItems = new WeakMap<Velmora, (project: Project) => ScriptItems>()
-/** Scripts of a group. They are cached, as there may be thousands and three groups of the palette list them. */
+/**
+ * Returns the items for a group of scripts. They are cached, because there may be thousands, and three groups of the palette list
+ * them.
+ */
 function scriptsOf(store: Velmora, project: Project, group: ScriptGroup): CommandPaletteItem[] {
   let itemsOf = scriptItems.get(store)
   if (!itemsOf) {
     const worktreeOf = computedEach((project: Project) => findWorktreeHere(store, project))
     itemsOf = computedEach((listed: Project): ScriptItems => {
-      // `toRaw` avoids tracking every script: a changed project is a new object.
+      // `toRaw` avoids that all scripts are tracked. It isn't needed, because a changed project is a new object.
       const known = toRaw(listed)
       const choose = ({ id }: ProjectScript) => ({
         id: `script:${id}`,

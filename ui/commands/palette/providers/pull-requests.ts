@@ -14,10 +14,10 @@ import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
 import { getPaletteProjectId } from '../palette-store.ts'
 import type { PaneTargetPaletteContext } from './panes.ts'
 
-/** Only this many pull requests get items for further actions, as thousands of items would slow down typing. */
+/** Only this many pull requests have items for merging, closing and the like. Thousands of items would slow down typing. */
 const WITH_ACTIONS = 100
 
-/** A query without one of these words looks for the pull request itself. */
+/** Words for checking out a pull request. Without one of them, the person looks for the pull request itself. */
 const CHECK_OUT = 'check checkout'
 
 const loadEnvs = () => import('@/store/pull-requests/pull-request-envs.ts')
@@ -31,7 +31,7 @@ const act =
   async () =>
     (await getPaletteDialogs()?.loadPullRequestDialogs())?.[name](project.id, pullRequest.number)
 
-/** The forge's term for pull requests, and search words. */
+/** Returns what the forge calls a pull request, and words by which pull requests are found. */
 function wordsOf({ state }: Velmora, { id, path }: KnownPullRequest['project']) {
   const { forgeCapabilitiesByCwd, forgeRepoByProjectId } = state.pullRequests
   const capabilities = forgeCapabilitiesByCwd[path]
@@ -47,7 +47,7 @@ function wordsOf({ state }: Velmora, { id, path }: KnownPullRequest['project']) 
   }
 }
 
-/** Loaded pull requests and their diffs, to fill a pane. */
+/** Lists the loaded pull requests and their diffs, to show one in a pane. */
 export function buildPanePullRequestItems({ store, target }: PaneTargetPaletteContext): CommandPaletteItem[] {
   const projects = orderedProjects(store)
   const words = new Map(projects.map(project => [project.id, wordsOf(store, project)]))
@@ -203,7 +203,7 @@ export function buildPullRequestItems({ store }: PaletteSource): CommandPaletteI
         ? itemOf(one, '-ready', `Mark ${name} ready for review`, 'git-pull-request', 'ready draft review', {
             onlyFor: 'ready draft',
             async onSelect() {
-              // The pull request's pane may not be visible.
+              // The result must be shown in a toast, because the pull request's pane may not be visible.
               if (await act('markReady', one)())
                 useToastQueue().add({
                   title: `${name} is ready for review`,

@@ -4,7 +4,7 @@ import { listSettingsSearchEntries } from '@/settings/search/registry.ts'
 import { settingsTabs } from '@/settings/settings-tabs.ts'
 import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
 
-/** All settings, found by name, page and options. */
+/** Lists all settings. They are found by their name, page and options. */
 export function buildSettingsItems({ kbds, store }: PaletteSource): CommandPaletteItem[] {
   const { settings } = store.state
   const entries = listSettingsSearchEntries(settings).filter(isOfferedSettingsEntry)
@@ -18,7 +18,7 @@ export function buildSettingsItems({ kbds, store }: PaletteSource): CommandPalet
       return {
         id: `setting:${id}`,
         kind: 'setting',
-        // Without "Shortcut:" the item would look like the command itself.
+        // Without "Shortcut:", the item would look like the command itself.
         label: command ? `Shortcut: ${label}` : label,
         description: place,
         suffix: changed.has(id) ? 'Changed' : undefined,

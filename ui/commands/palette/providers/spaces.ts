@@ -3,7 +3,7 @@ import { getGoToSpaceShortcutId } from '@/settings/shortcuts/shortcut-commands.t
 import { buildSystemPaletteItem, type CommandPaletteItem, type PaletteSource } from '../palette-item.ts'
 import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 
-/** Project spaces and "All projects"; the active one comes last. */
+/** Lists the projects and "All projects", to show only the tabs of one. The active choice comes last. */
 export function buildSpaceItems({ store, kbds }: PaletteSource): CommandPaletteItem[] {
   const active = store.activeSpace.value
   const onRail = store.spaceProjects.value.map(({ id }) => id)

@@ -17,14 +17,14 @@ import { buildSystemPaletteItem, type CommandPaletteItem, type PaletteSource } f
 interface Look {
   icon: string
   keywords: string | readonly string[]
-  /** The command is found only by queries with one of these words. */
+  /** Words of which the person must type one to find the command. */
   onlyFor?: string
 }
 interface SystemCommand extends Look {
   id: string
   label: string
   description?: string
-  /** The command whose shortcut is shown. */
+  /** The command whose shortcut is shown beside the item. */
   command?: ShortcutCommandId
   disabled?: boolean
   prepare?: () => void
@@ -55,7 +55,7 @@ const PIPELINES = [
   ['ci', 'Builds', 'hammer', 'ci builds workflow runs checks pipelines status'],
   ['cd', 'Deployments', 'rocket', 'cd deployments releases environments pipelines status'],
 ] as const
-/** Views of the rail, listed even if their button is hidden. */
+/** Lists commands that open the views of the side column, even if their buttons are hidden. */
 function viewCommands(store: Velmora): SystemCommand[] {
   const inbox: SystemCommand = {
     id: 'open-inbox',
@@ -360,7 +360,7 @@ const SCHEMES = [
     icon: 'monitor',
   },
 ] as const
-/** The color schemes that aren't selected. */
+/** Lists commands for the color schemes, except for the selected one. */
 function themeCommands(): SystemCommand[] {
   const { isDark, preference } = useColorScheme()
   const opposite = isDark.value ? 'light' : 'dark'
@@ -401,9 +401,9 @@ function toolCommands(store: Velmora): SystemCommand[] {
     ...forgettingCommands(store),
   ]
 }
-/** Clear the command history of the focused terminal, of its project, or of all. */
+/** Lists commands that clear the command history: of the focused terminal, of its project, or of all terminals. */
 function forgettingCommands(store: Velmora): SystemCommand[] {
-  /** Clears the history and shows a toast, as nothing else would change on the screen. */
+  /** Clears a command history. A toast confirms it, because nothing else changes on the screen. */
   async function forget(scope: TerminalCommandHistoryScope | null, of = ''): Promise<void> {
     if (scope) await invokeBackend('clear_terminal_command_history', { scope })
     const title = scope ? `Command history of ${of} cleared` : 'No terminal is in use, so nothing was cleared'

@@ -10,12 +10,12 @@ import { useContextProviders } from '@/store/workspace/routing/context-providers
 import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
 import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 
-/** Tasks of the projects, last changed first. */
+/** Lists the tasks of these projects. The one that was changed last comes first. */
 export function listProjectTaskEntries({ state: { tasks } }: Velmora, projects: readonly Project[]) {
   return projects
     .flatMap(project => {
       const { [project.id]: loaded } = tasks.byProject
-      // `toRaw` avoids tracking every task: changed summaries come in a new list.
+      // `toRaw` avoids that all tasks are tracked. It isn't needed, because a change brings a new list.
       const known: readonly TaskSummary[] =
         toRaw(tasks.summaries?.[project.id]?.tasks) ?? (loaded?.loaded ? Object.values(loaded.byId) : [])
       return known.map(task => ({ project, task }))
@@ -23,7 +23,7 @@ export function listProjectTaskEntries({ state: { tasks } }: Velmora, projects: 
     .toSorted((a, b) => b.task.updatedAt - a.task.updatedAt)
 }
 
-/** Items by task. Tasks are replaced when they change, so an item is valid as long as its task. */
+/** Caches an item for each task. A changed task is a new object, and gets a new item. */
 const taskItems = new WeakMap<TaskSummary, CommandPaletteItem>()
 
 export function buildTaskItems({ store, kbds }: PaletteSource): CommandPaletteItem[] {
@@ -45,7 +45,7 @@ export function buildTaskItems({ store, kbds }: PaletteSource): CommandPaletteIt
       search: {
         projectId: id,
         fields: {
-          // "Tasks" is the usual name, and must rank before settings with that name.
+          // Most people type "Tasks". The board must then come before settings with that name.
           label: ['Tasks', 'View all tasks'],
           description: name,
           context: `task board kanban tracker tickets open ${name}`,
@@ -93,7 +93,7 @@ export function buildTaskItems({ store, kbds }: PaletteSource): CommandPaletteIt
       paneOpen: true,
       search: {
         projectId: id,
-        // A query with the full title ranks the task before commands with the same words.
+        // The title alone is searched, too. If somebody types all of it, the task comes before commands with the same words.
         fields: {
           label: [label, task.title],
           context: `${formatTaskRef(task)} ${task.number} task ${name}`,
@@ -107,7 +107,7 @@ export function buildTaskItems({ store, kbds }: PaletteSource): CommandPaletteIt
   return [...buildSelectionItem({ store, kbds }), ...perProject, ...perTask]
 }
 
-/** Creates a task that quotes the current selection. */
+/** Returns an item that creates a task and quotes the selected text in it. */
 function buildSelectionItem({ store, kbds }: Pick<PaletteSource, 'store' | 'kbds'>): CommandPaletteItem[] {
   const source = useContextProviders().getActive(store.activePaneId.value ?? '')
   const selected = source?.selection.value && source.capture()

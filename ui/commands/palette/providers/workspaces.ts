@@ -11,7 +11,9 @@ import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
 
 const TAB_ICON = 'i-lucide-panels-top-left'
 
-/** Item for a tab. It shows the tab's space, or the running script if all tabs are of one space. */
+/**
+ * Builds the item for a tab. It names the project whose tabs include it, or if that is the same for all tabs, the running script.
+ */
 function tabItem(
   { store }: PaletteSource,
   tab: WorkspaceTab,
@@ -25,7 +27,7 @@ function tabItem(
   const label = store.getTabLabel(tab.id) ?? tab.name
   const kind = isDashboard ? 'Dashboard tab' : 'Workspace tab'
   const panes = listLayoutPanes(tab.root)
-  // The label of such a tab only says "2 panes", so the pane titles are listed.
+  // A tab with several panes is only called "2 panes", so the names of its panes are listed.
   const several = panes.length > 1 && !isDashboard ? panes.map(({ id }) => store.getPaneTitle(id)) : null
   const suffix = several?.join(', ') ?? (script && script.label !== label ? script.label : kind)
   const command = script?.scriptContent ?? script?.command ?? kind
@@ -43,7 +45,7 @@ function tabItem(
     search: {
       projectId: store.getProjectForBinding(binding)?.id,
       fields: {
-        // "2 panes" isn't a name, so single words of it count less than the full text.
+        // "2 panes" isn't a real name. It therefore counts less than a label.
         ...(several && { label: '', detail: label }),
         context: [
           [several ? '' : label, script?.sourceName, suffix, ...(space ? [command, place] : [])]
@@ -61,7 +63,10 @@ function tabItem(
   }
 }
 
-/** Terminals of tabs with several panes, any of which may be the active one. Scripts and threads have items of their own. */
+/**
+ * Lists the terminals in tabs with several panes, because the item for the tab leads to whichever pane is active. Scripts and
+ * threads have items of their own.
+ */
 function buildTerminalPaneItems({ store }: PaletteSource, { id: tabId, root }: WorkspaceTab) {
   const panes = listLayoutPanes(root)
   if (panes.length < 2) return []
@@ -84,7 +89,7 @@ function buildTerminalPaneItems({ store }: PaletteSource, { id: tabId, root }: W
   })
 }
 
-/** Terminals without a pane in which a program runs or has failed. Scripts have items of their own. */
+/** Lists terminals without a pane in which a program runs or has failed. Scripts have items of their own. */
 function buildClosedTerminalItems({ store }: PaletteSource): CommandPaletteItem[] {
   const nodes = store.activityNodes.value.flatMap(({ children }) => children)
   return nodes.flatMap((node): CommandPaletteItem[] => {
@@ -110,7 +115,7 @@ function buildClosedTerminalItems({ store }: PaletteSource): CommandPaletteItem[
   })
 }
 
-/** Open tabs, recently closed ones, running terminals without a pane, and saved dashboards. */
+/** Lists open tabs, recently closed ones, terminals that run without a pane, and saved dashboards. */
 export function buildWorkspaceItems(source: PaletteSource): CommandPaletteItem[] {
   const { store, kbds } = source
   const { data, explorer, recentlyClosedWorkspaces, tabs } = store.state

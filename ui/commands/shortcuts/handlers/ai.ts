@@ -27,7 +27,7 @@ import { handledActionOutsideModal, openingAction, type ShortcutHandlerGroup } f
 
 const NO_REQUEST = 'no-request'
 
-/** Commands for the focused thread, or that of the active pane, and for the selection in a pane. */
+/** Creates the handlers for AI threads. They act on the thread with the focus, or on that of the active pane. */
 export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
   const findController = () =>
     useAiPaneRegistry().get(isAiRailThreadFocused() ? AI_RAIL_KEY : target.getVisiblePane()?.paneId)
@@ -37,7 +37,7 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       if (context) act(context)
       return !!context
     })
-  /** Pending requests of all agents: visible ones first, then by age. */
+  /** Lists the requests of all agents that wait for an answer. Visible ones come first, then the oldest. */
   const listWaiting = () =>
     Object.values(store.state.aiThreadSummaries)
       .filter(threadNeedsInput)
@@ -45,7 +45,10 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
         pending.filter(({ kind }) => kind !== 'nextStep').map(({ createdAtMs: at }) => ({ at, id })),
       )
       .toSorted((a, b) => Number(isSeenAsking(b.id)) - Number(isSeenAsking(a.id)) || a.at - b.at)
-  /** Focuses a pending request, first that of this thread. From a request it returns to the previous focus. */
+  /**
+   * Moves the focus to a request that waits for an answer, first to one of this thread. If a request has the focus already,
+   * returns to where the focus was before.
+   */
   function goToRequest(): boolean {
     if (isOnRequest(document.activeElement))
       return goBack(store) || (findController()?.focusAiPrompt() ?? false)
@@ -61,7 +64,7 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     }
     return true
   }
-  /** Focuses the prompt of the last used thread, preferably in the active tab. */
+  /** Moves the focus to the prompt of the thread that was used last. A thread in the active tab is preferred. */
   function goToPrompt(): boolean {
     const { activeTabId, paneOverlays, tabs } = store.state
     const threadsOf = ({ root }: WorkspaceTab) =>
@@ -73,15 +76,15 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     if (!tab || !paneId) {
       useAiPaneRegistry().get(AI_RAIL_KEY)?.focusAiPrompt()
       if (isAiRailThreadFocused()) return true
-      // Shown so that the person doesn't type a prompt that no agent gets.
+      // Without this message, the person might type a prompt that no agent gets.
       useToastQueue().add({ id: NO_REQUEST, title: 'No agent is open' })
       return true
     }
-    // Without `keepKeyboard` the pane would focus its pending request instead of the prompt.
+    // `keepKeyboard`, because the pane would otherwise focus a question that waits for an answer, and not the prompt.
     store.focusPane(tab.id, paneId, { keepKeyboard: true })
     for (const over of paneOverlays.filter(({ hostPaneId }) => hostPaneId === paneId))
       store.dismissPaneOverlay(over.tab.id, true)
-    // The prompt of a hidden tab is available after the next render; a tab that was never shown focuses it when mounted.
+    // If the tab was hidden, its prompt can only be focused after it is rendered. If it was never shown, it does so itself.
     void nextTick(() => useAiPaneRegistry().get(paneId)?.focusAiPrompt() || store.requestPaneFocus(paneId))
     return true
   }

@@ -11,10 +11,13 @@ import { findFocusedExplorerTree, useExplorerTreeRegistry } from '../registries.
 import { isWorkspaceCovered, showWorkspace } from '../shortcut-target.ts'
 import { handledAction, type ShortcutHandler, type ShortcutHandlerGroup } from './types.ts'
 
-/** How long to wait for a panel that loads its code and rows when it is first shown. */
+/** How many frames to wait for a panel. When it is first shown, its code and rows must be loaded. */
 const MOST_FRAMES = 60
 
-/** Focuses the first match of the first selector that has one; false if it can't be focused yet. */
+/**
+ * Focuses the first element that matches. Selectors at the beginning of the list are preferred. Returns false if that isn't
+ * possible yet.
+ */
 function focusFirstMatching(root: Element | null | undefined, selectors: readonly string[]): boolean {
   const first = selectors.map(selector => root?.querySelector<HTMLElement>(selector)).find(Boolean)
   first?.focus()
@@ -28,10 +31,10 @@ export const createPanelFocusShortcutHandlers: ShortcutHandlerGroup = store => {
   const goToTree = (...way: Parameters<typeof focusTree>) => void focusTree(...way)
   async function focusTree(panel: ExplorerTreeId, how: 'focus' | 'revealActive'): Promise<void> {
     const request = ++newest
-    // A pane that is still loading after the start would take the focus back.
+    // After the start, a pane may still be loading. It must not take the focus back afterwards.
     store.state.paneFocusRequest = null
     store.setSidebarView('explorer')
-    // The explorer is hidden behind a full-screen pane, where keys would act on invisible rows.
+    // A full-screen pane hides the explorer. Without leaving full screen, keys would act on rows that nobody sees.
     store.exitPaneFullscreen()
     store.setExplorerActivePanel(panel)
     explorer.revealFloatingExplorer()
@@ -40,7 +43,7 @@ export const createPanelFocusShortcutHandlers: ShortcutHandlerGroup = store => {
     for (let frame = 0; frame < MOST_FRAMES && request === newest; frame++) {
       const tree = useExplorerTreeRegistry().get(panel)
       if (tree) return tree[how]()
-      // An empty panel has a message and buttons in place of a list.
+      // An empty panel has no list to focus, but a message with buttons.
       const shown = findPanel()
       if (focusFirstMatching(shown, ['button:enabled', '[tabindex]'])) return
       await new Promise(requestAnimationFrame)
@@ -74,7 +77,7 @@ export const createPanelFocusShortcutHandlers: ShortcutHandlerGroup = store => {
       return true
     },
     toggleExplorer() {
-      // The inbox and glances cover the explorer, so it is uncovered rather than collapsed.
+      // If the inbox or another pane only covers the explorer, the shortcut shows the explorer instead of collapsing it.
       const isOnlyCovered = isWorkspaceCovered(store) && !explorer.explorerCollapsed.value
       showWorkspace(store)
       if (!isOnlyCovered) explorer.toggleExplorerCollapsed()
@@ -105,7 +108,7 @@ export const createExplorerTreeShortcutHandlers: ShortcutHandlerGroup = store =>
     ]),
   )
 
-  /** Empty panels have a button that creates the first item. */
+  /** Presses the button that an empty panel has for creating the first item. */
   function pressFirstStep(): boolean {
     const panel = document.activeElement?.closest('[data-explorer-panel]')
     const button = panel?.querySelector<HTMLElement>('[data-first-step] button')

@@ -29,7 +29,7 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
     void act(projectId)
     return true
   }
-  /** Commands for the checkout of a commit pane, as in its menu. */
+  /** Creates a handler for the folder or worktree that a commit pane shows, as in the pane's menu. */
   const inCheckout = (act: (projectId: string, worktreePath: string | null) => unknown) => () => {
     const { projectId, worktreePath = null } = resolveGitPaneRepository(store, target) ?? {}
     if (!projectId || target.getActiveBinding()?.kind === 'gitWorktree') return false
@@ -54,7 +54,10 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
     return true
   }
 
-  /** Rows of the explorer stand for projects, so the project's own folder is meant there. */
+  /**
+   * Returns the worktree of the active pane. Null if the explorer has the focus, because its rows stand for the project's own
+   * folder.
+   */
   function findWorktreePath(projectId: string): string | null {
     const pane = findFocusedExplorerTree() ? null : target.getVisiblePane()
     const address = pane && { tabId: pane.tab.id, paneId: pane.paneId }
@@ -62,18 +65,18 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
   }
 
   return {
-    // Without a repository the pane offers to create one.
+    // A project without a repository is allowed, because the pane offers to create one.
     openGitCommitPane: onProject(
       () => findRepository() ?? resolveProjectFromCandidates(store, target),
       project => {
         const worktreePath = findWorktreePath(project.id)
         const envId = worktreePath ? worktreeEnvId(worktreePath) : undefined
-        // A pane doesn't take the focus from the explorer, so the explorer's focus is removed first.
+        // The focus is removed from the explorer first, because a pane doesn't take it from there.
         const holder = document.activeElement
         if (holder instanceof HTMLElement && holder.closest('[data-explorer-panel]')) holder.blur()
         const before = store.activePaneId.value
         void openProjectCommitPane(store, project, envId)
-        // If the pane was active already, the shortcut focuses the commit message.
+        // The pane was active already. Pressing the shortcut again moves the focus to the commit message.
         if (before && store.activePaneId.value === before) store.requestPaneFocus(before)
       },
     ),

@@ -15,7 +15,9 @@ function findSettingsDialog(): HTMLElement | null {
 
 export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
   const { state } = store
-  /** In a pane with several threads, the shortcut for closing a tab closes the thread's tab. */
+  /**
+   * Closes the thread with the focus, if its pane has several. The shortcut for closing a tab then doesn't close the pane's tab.
+   */
   const closeThreadInHand = () =>
     !!document.activeElement?.closest('[data-ai-thread-surface="pane"]') &&
     !!useAiPaneRegistry().get(store.activePaneId.value)?.closeAiThreadTab()
@@ -28,7 +30,7 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
       else palette.openPalette()
       return true
     },
-    // The layout isn't visible behind the inbox or a glance, so only the action offered by a toast is undone.
+    // If the inbox covers the panes, nobody would see a change there. So only the action is undone for which a toast offers it.
     undo() {
       if (!isWorkspaceCovered(store)) return undo()
       void undoOfferedSince(state, 0)?.()
@@ -49,12 +51,12 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
       dialog.focus()
     }),
     newWorkspace: handledActionOutsideModal(() => {
-      // The focus would stay in a list or field beside the panes, and keys wouldn't reach the new tab.
+      // Removes the focus from a list or field beside the panes. Otherwise, keys wouldn't reach the new tab.
       if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
       return store.newWorkspace()
     }),
     openInbox: handledActionOutsideModal(store.toggleInbox),
-    // Closes the topmost: the inbox, a glance, then the tab.
+    // Closes what is on top: the inbox, then a pane above the workspace, then the tab.
     closeCurrentTab: handledAction(store, () => {
       if (store.inboxOpen.value) return store.setInboxOpen(false)
       if (store.isGlanceOpen.value) return store.dismissGlance()

@@ -23,7 +23,7 @@ it.each([
   const handlers = createPaneLayoutShortcutHandlers(store, target)
   const commands = ['focusPaneRight', 'switchStackTabLeft', 'nextAiThreadTab'] as const
   expect(commands.filter(command => handlers[command]!())).toEqual(leads ? commands : [])
-  // Commands for a whole tab show that tab first.
+  // A command for a whole tab first shows the tab, if something covers it.
   createExecutionShortcutHandlers(store, target).stopAllInActiveTab!()
   expect(did).toEqual(leads ? ['stop'] : ['show tab', 'stop'])
 })

@@ -25,19 +25,22 @@ export const createPaneLayoutShortcutHandlers: ShortcutHandlerGroup = (store, ta
     )
   const amongPanes = (move: () => boolean) => () => !isWorkspaceCovered(store) && move()
   const focusPane = (direction: 'left' | 'right' | 'up' | 'down') => () => {
-    // From the explorer or the assistant, any direction returns to the active pane.
+    // If the explorer or the assistant has the focus, each direction returns to the active pane.
     const pane = isBesidePanes(document.activeElement) && target.getVisiblePane()
     if (pane) {
       store.requestPaneFocus(pane.paneId)
       return true
     }
     if (isWorkspaceCovered(store)) return false
-    // With several panes the key is used up even at the edge, or the shell there would receive it.
+    // If there are several panes, the key is used up even if there is no neighbour. Otherwise, the shell in the pane would
+    // receive it.
     const root = target.getVisiblePane()?.tab.root ?? null
     return store.focusPaneInDirection(direction) || listPaneRects(root).length > 1
   }
 
-  /** Splitting a terminal opens a new shell, as the next command must not go to the program in the old one. */
+  /**
+   * Splits a pane. Beside a terminal, a new shell is opened, because the next command must not go to the program in the old one.
+   */
   const split = (direction: SplitDirection) =>
     onPane((tabId, paneId) => {
       const isTerminal = isTerminalBinding(store.getPaneBinding(paneId))
@@ -68,7 +71,7 @@ export const createPaneLayoutShortcutHandlers: ShortcutHandlerGroup = (store, ta
     focusPaneRight: focusPane('right'),
     focusPaneUp: focusPane('up'),
     focusPaneDown: focusPane('down'),
-    // A pane shows its threads like the tabs of a stack.
+    // The threads in a pane have tabs like a stack of panes, so the same shortcuts switch between them.
     switchStackTabLeft: amongPanes(() => store.switchStackTab('left') || store.cycleAiThreadTab('previous')),
     switchStackTabRight: amongPanes(() => store.switchStackTab('right') || store.cycleAiThreadTab('next')),
     nextAiThreadTab: amongPanes(() => store.cycleAiThreadTab('next')),
@@ -77,13 +80,13 @@ export const createPaneLayoutShortcutHandlers: ShortcutHandlerGroup = (store, ta
 }
 
 export const createExecutionShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
-  // With the focus in the assistant, no script in a pane is meant.
+  // If the assistant has the focus, the shortcut isn't meant for a script in a pane.
   const onScript = (action: 'run' | 'restart' | 'stop', act: (paneId: string) => Promise<void>) => () =>
     !isAiRailThreadFocused() &&
     target.withPaneScriptAction(action, paneId => handledAction(store, () => act(paneId))())
   return {
     runCurrentPane: onScript('run', store.runScript),
-    // An ended script is run again, too: doing nothing would leave its old output looking like the new one.
+    // If the script has ended, it is run again. If nothing happened, its old output would look like the new one.
     restartCurrentPane: () =>
       onScript('restart', store.restartScript)() || onScript('run', store.runScript)(),
     stopCurrentPane: () =>

@@ -24,7 +24,7 @@ export const createWorkspaceTabShortcutHandlers: ShortcutHandlerGroup = store =>
       store.activateTab(tab.id)
       return true
     }
-    // The tab is active already, so the focus returns from a list beside it to the pane.
+    // The tab is active already. If a list beside it has the focus, the focus returns to the pane.
     const paneId = store.activePaneId.value
     if (!paneId || isInPane(document.activeElement, paneId)) return false
     store.requestPaneFocus(paneId)
@@ -41,7 +41,7 @@ export const createWorkspaceTabShortcutHandlers: ShortcutHandlerGroup = store =>
     const side = by > 0 ? 'after' : 'before'
     return workspaceAction(store, () => store.reorderTabs(state.activeTabId, neighbour.id, side))()
   }
-  /** A new pane would open unseen behind a dialog. */
+  /** Creates a handler that opens a pane. It does nothing while a dialog is open, because nobody would see the new pane. */
   const newPane = (open: () => unknown) => () =>
     !areShortcutsBlockedByModal() && state.data.projects.length > 0 && openingAction(store, open)()
   const numbered: ShortcutHandlerMap = {}

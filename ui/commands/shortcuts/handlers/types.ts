@@ -10,7 +10,7 @@ export type { ShortcutHandler }
 export type ShortcutHandlerMap = Partial<Record<ShortcutCommandId, ShortcutHandler>>
 export type ShortcutHandlerGroup = (store: Velmora, target: ShortcutTarget) => ShortcutHandlerMap
 
-/** Handler for an action that is always available. Failures are shown by the page. */
+/** Creates a handler for an action that is always possible. If the action fails, an error is shown. */
 export function handledAction(store: Velmora, act: () => unknown): ShortcutHandler {
   return () => {
     void attempt(store.state, act)
@@ -18,7 +18,7 @@ export function handledAction(store: Velmora, act: () => unknown): ShortcutHandl
   }
 }
 
-/** Like `handledAction`, but first shows the workspace if it is covered. */
+/** The same, but if something covers the panes, they are shown first. */
 export const workspaceAction = (store: Velmora, act: () => unknown): ShortcutHandler =>
   handledAction(store, () => {
     showWorkspace(store)
@@ -32,7 +32,7 @@ export function openingAction(store: Velmora, open: () => unknown): ShortcutHand
   }
 }
 
-/** Handler that does nothing while a dialog is open, so that the dialog gets the key. */
+/** Creates a handler that does nothing while a dialog is open. The dialog then gets the key. */
 export function handledActionOutsideModal(act: () => void): ShortcutHandler {
   return () => {
     if (areShortcutsBlockedByModal()) return false
@@ -41,7 +41,10 @@ export function handledActionOutsideModal(act: () => void): ShortcutHandler {
   }
 }
 
-/** Maps commands to actions of the active pane's handle. A command does nothing if the handle lacks its action. */
+/**
+ * Creates handlers that call functions of the active pane. `commands` names the command for each function. If the pane lacks the
+ * function, the command does nothing.
+ */
 export function forwardVerbs<T extends object>(
   target: ShortcutTarget,
   registry: KeyedRegistry<T>,

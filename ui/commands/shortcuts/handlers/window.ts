@@ -18,7 +18,7 @@ export const createInterfaceZoomShortcutHandlers: ShortcutHandlerGroup = store =
     const wanted = next(factor)
     if (!supportsInterfaceZoom() || wanted === factor) return false
     state.settingsDraft.interfaceZoom = wanted
-    // Applied directly, as saving the draft takes a moment.
+    // The zoom is applied immediately, because saving the setting takes a moment.
     void applyInterfaceZoom(wanted)
     return true
   }
