@@ -5,13 +5,13 @@ export interface AgentPurpose {
   id: string
   label: string
   description: string
-  /** Custom agents can be chosen, too, not only models. */
+  /** Whether a custom agent can be chosen for this purpose, or only a model. */
   allowsAgents: boolean
   providerKey: Key
   modelKey: Key
   effortKey?: Key
   speedKey?: Key
-  /** The meaning of an empty choice. */
+  /** What it means if nothing is chosen: that is an error ("required"), the feature is off, or the default agent is used. */
   agentMode: 'required' | 'optional-off' | 'optional-default'
 }
 type Name =
@@ -115,7 +115,7 @@ export const aiAgentPurposes: readonly AgentPurpose[] = [
 export function agentPurposeKeys({ providerKey, modelKey, effortKey, speedKey }: AgentPurpose): Key[] {
   return [providerKey, modelKey, effortKey, speedKey].filter(key => key !== undefined)
 }
-/** Resets these choices to the default agent; empty if nothing is set. */
+/** Returns the changes that reset these choices to the default agent. Empty if nothing is set. */
 export function resetAgentPurposeKeys(
   purposes: readonly AgentPurpose[],
   settings: AppSettings,

@@ -1,4 +1,6 @@
-/** Kinds of build output that can be recreated, and how they are recognized. */
+/**
+ * Kinds of files that can be deleted to save space, because builds create them again. `rule` explains how they are recognised.
+ */
 export const diskSpaceEcosystems = [
   { key: 'cargo', label: 'Cargo target', rule: 'target/ next to Cargo.toml or CACHEDIR.TAG' },
   { key: 'node', label: 'node_modules', rule: 'node_modules/ next to package.json' },

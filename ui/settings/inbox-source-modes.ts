@@ -9,7 +9,10 @@ import {
   setProjectNotificationOverride,
 } from './notification-settings.ts'
 
-/** How events reach the person: not at all, in the inbox, or also as a system notification. */
+/**
+ * How an event is reported: not at all, in the inbox, or also as a system notification. A project may "inherit" that from the
+ * general settings.
+ */
 export type InboxSourceMode = 'off' | 'inbox' | 'notify' | 'inherit'
 
 function combine(inbox: boolean, notices: readonly boolean[]): InboxSourceMode | null {
@@ -19,7 +22,7 @@ function combine(inbox: boolean, notices: readonly boolean[]): InboxSourceMode |
   return inbox ? 'inbox' : 'off'
 }
 
-/** Whether events of a category are added to the inbox. */
+/** Whether events of this category appear in the inbox. */
 export function isInboxSourceEnabled(
   settings: AppSettings,
   projectId: string | null,
@@ -32,7 +35,7 @@ export function isInboxSourceEnabled(
   return own ?? settings.inboxSources[category]
 }
 
-/** Null if the underlying settings differ. */
+/** Returns how events of this category are reported. Null if that isn't the same for all its events. */
 export function getInboxSourceMode(
   settings: AppSettings,
   category: InboxCategory,
@@ -53,7 +56,7 @@ export function getInboxSourceMode(
   )
 }
 
-/** Whether a project overrides any notification rule. */
+/** Whether the project has notification settings of its own. */
 export function hasProjectNotificationOverrides(settings: AppSettings, projectId: string): boolean {
   return notificationCategoryIds.some(id => getInboxSourceMode(settings, id, projectId) !== 'inherit')
 }

@@ -1,11 +1,11 @@
 import type { InboxCategory } from '@shared/settings/notification-settings.ts'
 
 interface RuleRow {
-  /** Path of the value in a project's override. */
+  /** Where the rule is stored within a project's own settings, as a path of keys. */
   id: string
   label: string
 }
-/** `field`: the settings row with the rules for all projects. */
+/** The rules that a project can override. `field` is the settings row with the rules for all projects. */
 export const notificationRuleTable: readonly { label: string; field: string; rows: readonly RuleRow[] }[] = [
   {
     label: 'Scripts and commands',
@@ -90,7 +90,10 @@ export const notificationCategories: Record<
 }
 export const notificationCategoryIds = Object.keys(notificationCategories) as InboxCategory[]
 
-/** Inbox category of each notification; disk space and agent notifications have settings elsewhere. */
+/**
+ * The inbox category to which each kind of notification belongs. Those about the disk space and from agents have settings
+ * elsewhere.
+ */
 export const notificationKindCategory = {
   diskSpaceLow: 'diskSpace',
   diskSpaceSweep: 'diskSpace',

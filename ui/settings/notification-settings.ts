@@ -21,7 +21,7 @@ type NotificationKeys = Pick<
   | 'aiNotifyOnError'
 >
 
-/** Copies `defaults`, replaced by stored values that are booleans. */
+/** Returns a copy of `defaults`. Where `raw` contains a boolean, that replaces the default. */
 function flags<T extends object>(raw: unknown, defaults: T): T {
   const source = isPlainRecord(raw) ? raw : {}
   const pairs = Object.entries(defaults).map(([key, value]) => [
@@ -84,7 +84,7 @@ export function aiNotificationDefaults(settings: NotificationKeys): AiNotificati
     error: settings.aiNotifyOnError,
   }
 }
-/** The general rules as a project override. */
+/** Converts the general notification rules into the form in which a project's own rules are stored. */
 export function buildNotificationOverrideFromDefaults(
   settings: NotificationKeys,
 ): ProjectNotificationOverride {
@@ -98,7 +98,7 @@ export function buildNotificationOverrideFromDefaults(
   })
 }
 
-// Paths come only from our own table, so they can't reach a prototype.
+// These paths must never come from user input, because they could then lead to an object's prototype.
 export function getByPath(record: object, path: string): unknown {
   return path.split('.').reduce<unknown>((value, key) => (value as Record<string, unknown>)[key], record)
 }
@@ -110,7 +110,7 @@ function setByPath<T extends object>(record: T, path: string, value: unknown): T
   return copy
 }
 
-/** Copies the general value to all rules that a project inherits. */
+/** Returns the rules of all projects. Where a project has no rule of its own, the general one is filled in. */
 export function applyInheritedNotificationRows(settings: NotificationKeys): NotificationSettings {
   const general = buildNotificationOverrideFromDefaults(settings)
   const { notifications, projectNotificationInheritedRows: inherited } = settings
@@ -122,7 +122,7 @@ export function applyInheritedNotificationRows(settings: NotificationKeys): Noti
   return { ...notifications, projectOverrides }
 }
 
-/** A project's own value of a rule; null if inherited. */
+/** Returns what a project has set for a rule. Null if it uses the general setting. */
 export function getProjectNotificationOverride(
   settings: NotificationKeys,
   projectId: string,
@@ -146,7 +146,7 @@ export function clearProjectNotificationOverride<T extends NotificationKeys>(
   }
 }
 
-/** Null makes the project inherit the rule again. */
+/** Sets a rule for one project. With null, the project uses the general setting again. */
 export function setProjectNotificationOverride<T extends NotificationKeys>(
   settings: T,
   projectId: string,

@@ -1,7 +1,9 @@
 import { shallowRef } from 'vue'
 import { isLocallyHandledShortcut } from './shortcuts/shortcut-commands.ts'
 
-/** The account page needs an online service that doesn't exist. Stored settings and links may still contain it. */
+/**
+ * The account page isn't offered, because its online service doesn't exist. Stored settings and links may still contain its name.
+ */
 const MISSING_PAGE = 'account'
 
 const handledCommands = shallowRef<ReadonlySet<string>>(new Set())

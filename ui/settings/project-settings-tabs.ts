@@ -6,7 +6,7 @@ import { countTaskSizeOverrides } from './tasks/field-values.ts'
 export interface ProjectSettingsTab {
   label: string
   value: 'notifications' | 'tasks' | 'appearance' | 'task-scanning'
-  /** Number of overridden settings. */
+  /** How many settings the project overrides on this tab. */
   count: number
 }
 

@@ -1,25 +1,25 @@
 import type { SettingsNormalizeContext, SettingsSchemaEntry, SettingsSection } from './schema-engine.ts'
 import { trimmedOrNull, clampRoundedInt } from '@shared/value-coercers.ts'
 
-// Constructors for common kinds of schema entries.
+// These functions create the schema entries of common kinds of settings.
 
 type Extra<T> = Omit<Partial<SettingsSchemaEntry<T>>, 'default' | 'section'>
 
-/** True by default. */
+/** A setting that is either on or off. It is on by default. */
 export const on = (section: SettingsSection, extra: Extra<boolean> = {}): SettingsSchemaEntry<boolean> => ({
   default: true,
   section,
   normalize: raw => raw !== false,
   ...extra,
 })
-/** False by default. */
+/** A setting that is either on or off. It is off by default. */
 export const off = (section: SettingsSection, extra: Extra<boolean> = {}): SettingsSchemaEntry<boolean> => ({
   default: false,
   section,
   normalize: raw => raw === true,
   ...extra,
 })
-/** A setting with several values; the first is the default unless another is given. */
+/** A setting with a fixed list of values. The first one is the default, unless another is given. */
 export function choice<const T extends string>(
   section: SettingsSection,
   values: readonly T[],
@@ -33,7 +33,7 @@ export function choice<const T extends string>(
     ...extra,
   }
 }
-/** An optional text. */
+/** A setting with a text, which may be missing. */
 export const text = (
   section: SettingsSection,
   extra: Extra<string | null> = {},
@@ -44,7 +44,7 @@ export const text = (
   submit: trimmedOrNull,
   ...extra,
 })
-/** An integer, limited to a range. */
+/** A setting with an integer. Values outside of the range are replaced by the nearest limit. */
 export const clamped = (
   section: SettingsSection,
   fallback: number,
@@ -57,7 +57,9 @@ export const clamped = (
   normalize: raw => clampRoundedInt(raw, [min, max]) ?? fallback,
   ...extra,
 })
-/** Not normalized, so that the person sees an error for an invalid value. */
+/**
+ * A setting whose value is stored as it was entered. If the value is invalid, the person sees an error, instead of another value.
+ */
 export const unchecked = <T>(
   section: SettingsSection,
   fallback: T,
@@ -73,7 +75,10 @@ export const texts = (raw: unknown): string[] => [
   ),
 ]
 
-/** Whether a project's entries are kept. With `keepUnknown` an empty list of projects counts as unknown. */
+/**
+ * Whether the settings of a project are kept, because it still exists. With `keepUnknown`, an empty list of projects means that
+ * they aren't known yet.
+ */
 export function isKeptProject(
   id: string,
   { validProjectIds }: SettingsNormalizeContext,

@@ -42,16 +42,16 @@ export type SettingsPortability = 'portable' | 'machine' | 'secret'
 export interface SettingsSchemaEntry<T> {
   default: T
   section: SettingsSection
-  /** Converts any value into a valid one. `fallback` is a copy of the default. */
+  /** Converts any value into a valid one. `fallback` is a copy of the setting's default. */
   normalize?: (raw: unknown, fallback: T, context: SettingsNormalizeContext) => T
-  /** Converts the value for the backend. */
+  /** Converts the value before it is sent to the backend. */
   submit?: (value: T) => T
   clone?: (value: T) => T
   portability?: SettingsPortability
-  /** Removes secrets for an export, and restores those of `current` after an import. */
+  /** These two remove secrets when settings are exported, and restore the secrets of `current` after an import. */
   exportValue?: (value: T) => T
   importValue?: (imported: T, current: T) => T
-  /** False if paired devices may not change it. */
+  /** False if a paired device may not change the setting. */
   remoteWritable?: false
   onChange?: SettingsEffect
 }
@@ -64,9 +64,9 @@ type PostStep = (
 ) => AppSettings
 
 export interface SettingsSchema {
-  /** The order is used in all lists and files. */
+  /** All settings. Lists and files have them in this order. */
   entries: SettingsEntries
-  /** Rules that involve several settings. */
+  /** Rules that involve several settings. They are applied after each value was normalized. */
   postNormalize: readonly PostStep[]
 }
 type AnyEntry = SettingsSchemaEntry<unknown>
@@ -93,7 +93,7 @@ export function settingsForSubmit(schema: SettingsSchema, values: AppSettings): 
   )
 }
 
-/** Creates complete and valid settings from any stored or received value. */
+/** Returns complete and valid settings, whatever was stored or received. */
 export function normalizeSettings(
   schema: SettingsSchema,
   raw: unknown,
@@ -123,7 +123,7 @@ export function changedSettingsKeys(schema: SettingsSchema, a: AppSettings, b: A
     .map(([key]) => key)
 }
 
-/** Compares content; an absent field differs from null. */
+/** Whether two values have the same content. A missing field isn't the same as null. */
 export function settingValuesEqual(a: unknown, b: unknown): boolean {
   if (Object.is(a, b)) return true
   if (typeof a !== 'object' || typeof b !== 'object' || a === null || b === null) return false

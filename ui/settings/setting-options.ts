@@ -61,7 +61,7 @@ export const ARTIFACT_OPEN_MODE_OPTIONS: OptionItem<AppSettings['artifactOpenMod
   { label: 'Split current pane', value: 'split' },
   { label: 'Open new tab', value: 'tab' },
 ]
-/** In percent. */
+/** Lowest and highest opacity of the window's texture, in percent. */
 export const windowTextureOpacityRange = [0, 50] as const
 
 export const terminalLinkEditorOptions: OptionItem[] = [
@@ -87,7 +87,7 @@ export const terminalLinkEditorOptions: OptionItem[] = [
 export function isKnownEditorId(value: unknown): value is string {
   return terminalLinkEditorOptions.some(option => option.value === value)
 }
-/** Null for "auto" and unknown editors. */
+/** Returns the name of an external editor. Null for "auto" and for unknown editors. */
 export function getEditorLabel(value: unknown): string | null {
   return terminalLinkEditorOptions.find(option => option.value === value && value !== 'auto')?.label ?? null
 }
@@ -100,7 +100,7 @@ export function resolvePinnedRailSide(setting: string, explorerSide: Side): Side
   if (setting === 'same') return explorerSide
   return explorerSide === 'right' ? 'left' : 'right'
 }
-/** Keeps the current scheme until the system has reported its own. */
+/** Returns whether the page is light or dark. If it follows the system, it stays as it is until the system's scheme is known. */
 export function resolveColorScheme(
   setting: ColorScheme,
   system: 'dark' | 'light' | null,

@@ -14,7 +14,10 @@ export interface SettingsFile {
   settings: Partial<AppSettings>
 }
 
-/** Builds the export: no secrets, and machine-specific settings only if requested. */
+/**
+ * Creates the file for exporting the settings. It never contains secrets. Settings that only make sense on this computer are
+ * included if requested.
+ */
 export function buildSettingsFile(
   settings: AppSettings,
   { appVersion, includeMachine, now }: { includeMachine: boolean; appVersion: string; now: Date },

@@ -20,27 +20,27 @@ export interface SettingsChange {
 }
 
 export interface SettingsHistory {
-  /** Newest change first. */
+  /** All changes of the settings, the newest first. */
   log: Readonly<ShallowRef<readonly SettingsChange[]>>
   undoDepth: ComputedRef<number>
   canRedo: ComputedRef<boolean>
-  /** The settings after the next undo or redo. */
+  /** What the settings would be after the next undo, and after the next redo. */
   nextUndo: ComputedRef<AppSettings | null>
   nextRedo: ComputedRef<AppSettings | null>
   recordTransition: (before: AppSettings, after: AppSettings, source: SettingsChangeSource) => void
-  /** Applies a change from elsewhere to all snapshots, so that undo doesn't revert it. */
+  /** Call when a setting was changed elsewhere, for example on another device. Undo then doesn't revert that change. */
   keep: (change: Partial<AppSettings>) => void
-  /** Returns the previous settings and keeps `current` for redo; null if there are none. */
+  /** Returns the settings before the last change, and stores `current` for redo. Null if there is nothing to undo. */
   popUndo: (current: AppSettings) => AppSettings | null
   popRedo: (current: AppSettings) => AppSettings | null
-  /** Revert an undo or redo that could not be saved. */
+  /** These two put a step back if the result of an undo or redo couldn't be saved. */
   unpopUndo: (snapshot: AppSettings) => void
   unpopRedo: (snapshot: AppSettings) => void
   reset: () => void
 }
 type Stack = ShallowRef<readonly AppSettings[]>
 
-/** Log and undo stacks, each limited to `capacity`. */
+/** Records the changes of the settings, and the steps for undo and redo. Each list has at most `capacity` entries. */
 export function createSettingsHistory(capacity = SETTINGS_HISTORY_CAPACITY): SettingsHistory {
   const log = shallowRef<readonly SettingsChange[]>([])
   const undo: Stack = shallowRef([])

@@ -21,7 +21,7 @@ function move(record: Values, from: string, to: string): void {
   record[to] = record[from]
   delete record[from]
 }
-/** Version 1 called scripts "tasks". */
+/** Converts settings from version 1, in which scripts were called "tasks". */
 export function migrateSettingsV1(old: Values): Values {
   const settings = structuredClone(old)
   move(settings, 'taskHistoryCacheSize', 'scriptHistoryCacheSize')
@@ -54,7 +54,7 @@ function parseJson(text: string): unknown {
     return null
   }
 }
-/** Reads a settings file and migrates it. Throws with a message for the person. */
+/** Reads a settings file of any version. Throws an error with a message for the person. */
 export function parseSettingsFile(text: string): Values {
   const file = parseJson(text)
   if (!isPlainRecord(file) || file.format !== SETTINGS_FILE_FORMAT || !isPlainRecord(file.settings))
@@ -70,14 +70,14 @@ export function parseSettingsFile(text: string): Values {
 export interface SettingsImportChange {
   key: SettingsKey
   value: unknown
-  /** Only valid on the computer from which it was exported. */
+  /** Whether the value only makes sense on the computer from which it was exported. */
   machine: boolean
 }
 export interface SettingsImportPlan {
   changes: SettingsImportChange[]
   unchangedCount: number
   localOnlyKeys: SettingsKey[]
-  /** Unknown settings in the file. */
+  /** Names of settings in the file that this application doesn't know. */
   ignoredKeys: string[]
 }
 
@@ -91,7 +91,7 @@ export function buildSettingsImportPlan(
 ): SettingsImportPlan {
   const given = parseSettingsFile(text)
   const plan: SettingsImportPlan = { changes: [], unchangedCount: 0, localOnlyKeys: [], ignoredKeys: [] }
-  // Based on the draft, so that rules for several settings see all values.
+  // Imported values are checked together with the current ones, because some rules involve several settings.
   const merged: Values = { ...draft }
   const entries = new Map(Object.entries(settingsSchema.entries) as [string, SettingsSchemaEntry<unknown>][])
   const keys: SettingsKey[] = []

@@ -50,7 +50,7 @@ const OTHERS = [
   'automationModify',
   'appAiPrompt',
 ] as const
-/** A custom agent has its own model, and a model without an agent has no meaning. */
+/** Removes models that have no effect: a custom agent brings its own model, and a model without an agent means nothing. */
 const dropIdleModels: Step = values => {
   const next: AppSettings = { ...values }
   for (const name of [...TASK_STEPS, 'prSemanticGrouping', 'gitCommitSplit'] as const) {
@@ -83,7 +83,7 @@ const buildNotifications: Step = (values, context, raw) => {
   )
   return { ...values, notifications: applyInheritedNotificationRows({ ...values, notifications }) }
 }
-/** Migrates older settings without `enabledRegistryAgents`: the default agent stays enabled. */
+/** Settings from older versions have no `enabledRegistryAgents`. The default agent must stay enabled in that case. */
 const keepAgentInUse: Step = (values, _, raw) => {
   if (Array.isArray(raw.enabledRegistryAgents)) return values
   const { defaultAiProvider } = values

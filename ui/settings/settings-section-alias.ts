@@ -12,7 +12,7 @@ function currentSection(section: string, field: string): string {
   return THREAD_FIELDS.includes(field) ? 'threads' : 'runtimes'
 }
 
-/** Maps ids from older versions, as in links, to the current ones. */
+/** Returns the current name of a settings page or row. Links and files may contain names from older versions. */
 export function resolveSettingsSectionAlias(id: string): string {
   if (Object.hasOwn(RENAMED, id)) return RENAMED[id]!
   const dot = id.indexOf('.')

@@ -9,12 +9,12 @@ import {
 import { settingsSchema } from './settings-schema.ts'
 
 export const SETTINGS_HISTORY_CAPACITY = 100
-/** Delay between the last change of the draft and its saving. */
+/** Time between the last change in the settings dialog and saving it, in milliseconds. */
 export const SETTINGS_AUTOSAVE_DEBOUNCE_MS = 500
-/** After this time a pending save counts as stalled. */
+/** After this time, in milliseconds, a save that hasn't ended is reported as hanging. */
 export const SETTINGS_SAVE_STALL_MS = 30_000
 
-/** Not edited on settings pages, so they aren't part of the history. */
+/** These settings are changed elsewhere than on the settings pages, so undo leaves them as they are. */
 const OUTSIDE_HISTORY: readonly SettingsKey[] = ['explorerPanelLayout', 'aiModelRecents']
 
 export const cloneSettings = (values: AppSettings): AppSettings => cloneSettingsValues(settingsSchema, values)
@@ -32,7 +32,7 @@ export function pickSettings(values: AppSettings, keys: readonly SettingsKey[]):
   return Object.fromEntries(keys.map(key => [key, copy[key]])) as Partial<AppSettings>
 }
 
-/** Reverts a change, except for settings that were changed again since. */
+/** Returns the values that revert a change. Settings that were changed again since then are left out. */
 export function buildSettingsUndoPatch(
   change: { before: Partial<AppSettings>; after: Partial<AppSettings>; keys: readonly SettingsKey[] },
   current: AppSettings,

@@ -4,7 +4,7 @@ import { resolveSettingsSectionAlias } from './settings-section-alias.ts'
 export type SettingsTabGroup = 'workspace' | 'ai' | 'connections' | 'personal' | 'system'
 export interface SettingsTab {
   label: string
-  /** The first part of the ids of the tab's fields, too. */
+  /** Identifies the page. The ids of its rows begin with this text. */
   value: string
   icon: string
   group: SettingsTabGroup
@@ -17,7 +17,7 @@ const tab = (group: SettingsTabGroup, value: string, label: string, icon: string
   group,
 })
 
-/** In display order. */
+/** The settings pages, in the order in which they are shown. */
 export const settingsTabs: readonly SettingsTab[] = [
   tab('workspace', 'general', 'General', 'sliders-horizontal'),
   tab('workspace', 'terminal', 'Terminal', 'square-terminal'),
@@ -48,7 +48,7 @@ export const settingsTabs: readonly SettingsTab[] = [
   tab('system', 'logs', 'Logs', 'scroll-text'),
 ]
 
-/** The system group has no heading. */
+/** Headings above the groups of settings pages. The group "system" has none. */
 export const SETTINGS_TAB_GROUPS: readonly { value: SettingsTabGroup; label: string }[] = [
   { value: 'workspace', label: 'Workspace' },
   { value: 'ai', label: 'AI' },
@@ -74,7 +74,7 @@ export function getVisibleSettingsTabs(flags: SettingsTabFlags): SettingsTab[] {
 export function getSettingsTabLabel(value: string): string {
   return settingsTabs.find(one => one.value === value)?.label ?? value
 }
-/** Null for an unknown tab. */
+/** Returns the page that contains a row, from the row's id. Null if there is no such page. */
 export function settingsTabOfFieldId(id: string): string | null {
   const value = resolveSettingsSectionAlias(id).split('.')[0]!
   return settingsTabs.some(one => one.value === value) ? value : null

@@ -49,8 +49,8 @@ export function normalizeAgentProfiles(raw: unknown): AgentProfile[] {
   return [...kept.values()]
 }
 /**
- * The account that each project uses for an agent. Accounts of other agents are dropped, and those missing in `profiles` if
- * given.
+ * Returns which account each project uses for an agent. An account that belongs to another agent is dropped. If `profiles` is
+ * given, so are accounts that it lacks.
  */
 export function normalizeAgentProfileMap(
   raw: unknown,
@@ -67,7 +67,7 @@ export function normalizeAgentProfileMap(
   })
 }
 
-/** Sets the projects that use an account of an agent. The agent's own id stands for its default account. */
+/** Sets which projects use a certain account of an agent. If `accountId` is the agent's own id, they use its default account. */
 export function setOverrideField(
   defaults: AppSettings['agentAccountDefaults'],
   agentId: string,
@@ -85,14 +85,17 @@ export function setOverrideField(
   return Object.fromEntries(entries)
 }
 
-/** Removes environment variables, which may be secret, for an export, and restores them after an import. */
+/** These two remove environment variables before an export, because they may be secret, and restore them after an import. */
 export const withoutEnv = <T extends { env: Record<string, string> }>(agents: T[]): T[] =>
   agents.map(agent => ({ ...agent, env: {} }))
 export const withEnvOf = <T extends { id: string; env: Record<string, string> }>(
   imported: T[],
   current: T[],
 ): T[] => imported.map(agent => ({ ...agent, env: { ...current.find(({ id }) => id === agent.id)?.env } }))
-/** The file may contain another program with the same id, which must not get the secrets. */
+/**
+ * Restores the environment variables of custom agents after an import. The file may name another program with the same id, which
+ * must not get the secrets.
+ */
 export const restoreCustomAgentEnv = (imported: CustomAgent[], current: CustomAgent[]): CustomAgent[] =>
   withEnvOf(
     imported,

@@ -42,7 +42,7 @@ function branchPrefix(raw: unknown): string | undefined {
   return typeof raw === 'string' && validateGitBranchPrefix(raw) === null ? raw.trim() : undefined
 }
 
-/** Normalizes rules that exist in general settings and project overrides; invalid ones are omitted. */
+/** Reads the rules that exist both in the general task settings and for single projects. Invalid rules are left out. */
 function normalizeTaskRules(
   source: Record<string, unknown>,
   sizes: readonly TaskSize[],
@@ -90,7 +90,7 @@ function normalizeTaskRules(
   })
 }
 
-/** A relative path inside the project. */
+/** Returns a path inside a project, relative to its folder. Undefined if it leads elsewhere or is invalid. */
 function projectPath(raw: unknown): string | undefined {
   const path = trimmedOrAbsent(raw)?.replaceAll('\\', '/')
   if (!path || path.length > 256 || path.startsWith('/') || path[1] === ':') return undefined
@@ -127,7 +127,7 @@ export function normalizeTaskSettings(raw: unknown, context: SettingsNormalizeCo
   }
 }
 
-/** Changes a project's override, and removes it if it becomes empty. */
+/** Changes what a project overrides in the task settings. If nothing is left, the project's entry is removed. */
 export function updateProjectOverride(
   settings: TaskSettings,
   projectId: string,
@@ -139,7 +139,7 @@ export function updateProjectOverride(
   return { ...settings, projectOverrides }
 }
 
-/** An absent field is unchanged, and null resets it. */
+/** Changes the agent that a project uses for a step. Fields that are missing in `patch` stay as they are; null resets a field. */
 export function patchTaskAiOverrides(
   override: TaskProjectOverride,
   step: TaskWorkflowPhase,

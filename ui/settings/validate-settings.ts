@@ -5,7 +5,7 @@ import { SCRIPT_STATUSES, scriptStatusLabel } from '@/model/settings/status-colo
 import { isKnownEditorId } from './setting-options.ts'
 
 export interface SettingsValidationIssue {
-  /** The setting's key, or "statusColors." followed by a status. */
+  /** The name of the setting. For a status color, "statusColors." and the status. */
   name: string
   message: string
 }
@@ -31,7 +31,7 @@ const RULES: readonly [key: keyof AppSettings, isValid: (value: unknown) => bool
   ['gitAutoFetchIntervalMinutes', atLeast(1), 'Git auto-fetch interval must be 1 minute or greater.'],
 ]
 
-/** Errors that prevent saving, with messages for the affected fields. */
+/** Returns what is wrong with the settings. While there are errors, nothing is saved. */
 export function validateSettings(settings: AppSettings): SettingsValidationIssue[] {
   const hasRule = new Set<string>(RULES.map(([key]) => key))
   return [
@@ -39,7 +39,7 @@ export function validateSettings(settings: AppSettings): SettingsValidationIssue
       name,
       message,
     })),
-    // Emptied number fields contain NaN.
+    // An empty number field has the value NaN.
     ...Object.entries(settings)
       .filter(([name, value]) => Number.isNaN(value) && !hasRule.has(name))
       .map(([name]) => ({ name, message: 'A number is missing.' })),

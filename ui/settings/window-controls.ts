@@ -8,10 +8,10 @@ import type { WindowBridge } from '@/platform/platform-adapter.ts'
 
 type Side = 'left' | 'right'
 export type WindowControlStyle = Exclude<WindowControlMode, 'auto'>
-/** Parts of the window that can contain its buttons. */
+/** Parts of the window in which its minimise, maximise and close buttons can be. */
 export type WindowControlsHost = 'rail' | 'pinned' | 'explorer' | 'workspace'
 
-/** The application's own window; null on a paired device. */
+/** Gives access to the application's own window. Null on a paired device, which has none. */
 export function getDesktopWindowBridge(): WindowBridge | null {
   try {
     const { window } = getActivePlatformAdapter()
@@ -43,7 +43,7 @@ interface WindowAreas {
   explorerSide: Side
   explorerVisible: boolean
   railSide: Side
-  /** The side of the pinned shelf, if there is one. */
+  /** On which side the column for pinned views is. Null if there is none. */
   pinnedEdge: Side | null
 }
 export function windowControlsPlacement(style: WindowControlStyle, areas: WindowAreas): WindowControlsHost {
@@ -54,7 +54,7 @@ export function windowControlsPlacement(style: WindowControlStyle, areas: Window
   return explorerVisible && explorerSide === edge ? 'explorer' : 'workspace'
 }
 
-/** The window buttons in one part of the window; `style` is null if they are elsewhere. */
+/** Returns how the window's buttons look in this part of the window. `style` is null if they are elsewhere. */
 export function resolveWindowControlsLayout(
   settings: Pick<AppSettings, 'windowControlMode' | 'windowControlVisibility'>,
   isDesktopHost: boolean,
@@ -71,7 +71,7 @@ export function resolveWindowControlsLayout(
 
 const NO_DRAG =
   'button, a, input, select, textarea, summary, [role="button"], [role="link"], [role="tab"], [data-no-drag]'
-/** Whether an element must not start dragging the window. */
+/** Whether pressing the mouse on this element does something else than moving the window. */
 export function isNoDragElement(target: EventTarget | null): boolean {
   return target instanceof Element && target.closest(NO_DRAG) !== null
 }

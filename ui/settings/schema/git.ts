@@ -14,7 +14,7 @@ import {
 const section = 'git'
 const folder = text(section, { portability: 'machine' })
 
-/** An invalid value is treated as empty. */
+/** Reads the patterns of files that are copied into new worktrees. An invalid value counts as empty. */
 function copyPatterns(raw: unknown): WorktreeCopyPatterns {
   const { allProjects, projectOverrides } = isPlainRecord(raw) ? raw : {}
   return { allProjects: texts(allProjects), projectOverrides: mapRecord(projectOverrides, texts) }

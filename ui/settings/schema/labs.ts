@@ -35,7 +35,7 @@ export const labs = {
       error: true,
     }),
     section: 'notifications',
-    // Normalized in `postNormalize`, as it depends on other settings.
+    // The value depends on other settings, so it is only determined in `postNormalize`.
     normalize: (_, fallback) => fallback,
   },
   aiNotifyOnSessionComplete: on('notifications'),

@@ -7,7 +7,7 @@ import { normalizeTaskSettings } from '../task-settings.ts'
 
 const section = 'default-models'
 
-/** "agent:" is the prefix for a custom agent's id, and invalid alone. */
+/** A setting for an agent. "agent:" is the beginning of a custom agent's id, so it is invalid without the rest. */
 export const provider = text(section, {
   normalize: raw => (trimmedOrNull(raw) === 'agent:' ? null : trimmedOrNull(raw)),
 })

@@ -13,13 +13,13 @@ import { findSettingsEntriesForKey } from './registry.ts'
 export interface SettingsChangeDescription {
   title: string
   label: string
-  /** The settings row that a click opens. */
+  /** The settings row that opens when the change is clicked. */
   entry: SettingsSearchEntry | null
   summary: string
   keyLabels: Partial<Record<SettingsKey, string>>
 }
 
-/** Describes a change in the terms of the settings pages. */
+/** Describes a change of the settings with the names that the settings pages use. */
 export function describeSettingsChange(
   change: Pick<SettingsChange, 'keys' | 'before' | 'after'>,
   base: AppSettings,

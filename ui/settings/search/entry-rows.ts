@@ -2,7 +2,7 @@ import type { AppSettings } from '@shared/settings/app-settings.ts'
 import type { SettingsSearchEntry } from './entry.ts'
 
 type Details = Omit<SettingsSearchEntry, 'id' | 'tab' | 'section' | 'label'>
-/** Field name on its tab, label, and the setting that it edits. */
+/** Describes a row of a settings page: its name within the page, its label, and the setting that it edits. */
 export type EntryRow = readonly [name: string, label: string, details?: keyof AppSettings | Details]
 
 export function entryRows(

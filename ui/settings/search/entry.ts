@@ -18,31 +18,31 @@ import {
 import { getKeyboardShortcutProfile, getShortcutFeatureGates } from '../shortcuts/shortcut-environment.ts'
 import { getDesktopWindowBridge } from '../window-controls.ts'
 
-/** A row of a settings page, for search, links and change tracking. */
+/** A row of a settings page. It is used to search for the row, to link to it, and to mark it if its value was changed. */
 export interface SettingsSearchEntry {
-  /** Used as `data-settings-field` on the row, and in links. */
+  /** Identifies the row in links, and on the page as `data-settings-field`. */
   id: string
   tab: string
-  /** Section of the Tasks tab that contains the row. */
+  /** The part of the "Tasks" page that contains the row. */
   subTab?: string
   section: string | null
   label: string
   description?: string
   keywords?: readonly string[]
-  /** Settings that the row edits; empty for rows that only link elsewhere. */
+  /** The settings that the row edits. Empty if the row only leads elsewhere. */
   keys?: readonly SettingsKey[]
   options?: readonly { value: string; label: string }[]
   unit?: string
-  /** The command whose shortcut the row sets. */
+  /** If the row sets the shortcut of a command, that command. */
   command?: ShortcutCommand
-  /** The row edits a whole list, so it has no "modified" mark and reset button. */
+  /** Set for a row that edits a whole list. It has no mark for changed values, and no button to reset them. */
   markerless?: true
   summary?: (settings: AppSettings) => string
-  /** Reads the part of the settings that the row edits, if it isn't all of `keys`. */
+  /** Returns the part of the settings that the row edits, if that isn't all of `keys`. */
   read?: (settings: AppSettings) => unknown
   reset?: (settings: AppSettings, defaults: AppSettings) => Partial<AppSettings>
 }
-/** Whether the row is visible on a page. */
+/** Whether the row is shown on a page in this application. */
 export function isOfferedSettingsEntry({ command, tab }: SettingsSearchEntry): boolean {
   return isOffered('page', tab) && (!command || isOffered('command', command.id))
 }
@@ -69,7 +69,7 @@ export function makeSettingsFieldId(tab: string, name: string, prefix = ''): str
   return `${tab}.${prefix}${name.replace(/[A-Z]/g, letter => `-${letter.toLowerCase()}`)}`
 }
 
-/** For a row that edits one property of a setting. */
+/** Tracks changes for a row that only edits one property of a setting. */
 export function settingMemberTracker(key: SettingsKey, member: string): SettingTracker {
   const read = (settings: AppSettings) => (settings[key] as unknown as Record<string, unknown>)[member]
   return {
@@ -80,7 +80,7 @@ export function settingMemberTracker(key: SettingsKey, member: string): SettingT
     }),
   }
 }
-/** Default shortcuts, normalized. Cached, as every shortcut row needs them. */
+/** The default shortcut of each command. Cached, because every row for a shortcut needs them. */
 let defaultKeys: ReadonlyMap<string, string | null> | undefined
 function getDefaultKey(id: string): string | null {
   defaultKeys ??= new Map(
@@ -90,7 +90,7 @@ function getDefaultKey(id: string): string | null {
   )
   return defaultKeys.get(id) ?? null
 }
-/** For a command's shortcut, which is stored only if customized. */
+/** Tracks changes for a row that edits a command's shortcut. Shortcuts are only stored if they differ from the default. */
 export function shortcutTracker(id: string): SettingTracker {
   return {
     keys: ['keyboardShortcuts'],
@@ -128,7 +128,7 @@ export function settingsEntryResetPatch(
   const fresh = createDefaultSettings()
   return reset ? reset(settings, fresh) : Object.fromEntries(keys.map(key => [key, fresh[key]]))
 }
-/** Paired devices can't change all settings. */
+/** Whether this device may change the settings in the row. Some can't be changed on a paired device. */
 export function isSettingsEntryWritable({ keys = [] }: SettingsSearchEntry, isRemote: boolean): boolean {
   return !isRemote || keys.every(key => settingsSchema.entries[key].remoteWritable !== false)
 }
@@ -141,7 +141,10 @@ export function listResettableSettingsEntries(
     entry => isSettingsEntryWritable(entry, isRemote) && isSettingsEntryModified(entry, settings),
   )
 }
-/** Returns one patch. Each reset is based on the previous ones, as several may change the same setting. */
+/**
+ * Resets several rows, and returns all changes together. They are reset one after another, because some rows edit the same
+ * setting.
+ */
 export function resetSettingsEntries(
   entries: readonly SettingsSearchEntry[],
   settings: AppSettings,

@@ -1,12 +1,12 @@
 import type { SettingsSearchEntry } from './entry.ts'
 
-/** Normalized text with the original position of each character. */
+/** A text without accents and capitals. For each character, it knows the position in the original text. */
 export interface FoldedText {
   text: string
   starts: number[]
   ends: number[]
 }
-/** `end` is exclusive. */
+/** A part of a text. `end` is the position after its last character. */
 export type MatchRange = readonly [start: number, end: number]
 export interface SettingsSearchMatch {
   entry: SettingsSearchEntry
@@ -15,7 +15,7 @@ export interface SettingsSearchMatch {
 }
 export interface SettingsSearchResult {
   matches: readonly SettingsSearchMatch[]
-  /** Includes matches beyond the limit. */
+  /** Number of all matches, even those that aren't listed. */
   total: number
   countByTab: Readonly<Record<string, number>>
 }
@@ -26,7 +26,7 @@ export interface SettingsSearchGroup {
 }
 export const EMPTY_SEARCH_RESULT: SettingsSearchResult = { matches: [], total: 0, countByTab: {} }
 
-/** Removes accents and capitals. */
+/** Removes accents and capitals from a text. */
 export function foldSearchText(original: string): FoldedText {
   const folded: FoldedText = { text: '', starts: [], ends: [] }
   let start = 0
@@ -67,7 +67,7 @@ interface FoldedEntry {
 }
 const foldedEntries = new WeakMap<SettingsSearchEntry, FoldedEntry>()
 
-/** Cached, as entries are replaced when their text changes. */
+/** Prepares a settings row for searching. The result is cached, because a row with another text is a new object. */
 function foldEntry(entry: SettingsSearchEntry, tabLabel: string): FoldedEntry {
   const known = foldedEntries.get(entry)
   if (known) return known
@@ -90,7 +90,7 @@ export function searchSettingsEntries(
   const terms = settingsSearchTerms(query)
   if (!terms.length) return EMPTY_SEARCH_RESULT
   const byRank: [SettingsSearchMatch[], SettingsSearchMatch[], SettingsSearchMatch[]] = [[], [], []]
-  /** Shortcuts rank after settings: "dark" means the colour scheme, not its shortcut. */
+  /** Rows for shortcuts are listed after the others: "dark" means the color scheme, not its shortcut. */
   const keysByRank: typeof byRank = [[], [], []]
   const countByTab: Record<string, number> = {}
   for (const entry of entries) {

@@ -13,7 +13,7 @@ import * as workspace from './tabs/workspace.ts'
 
 type Builder = (context: SettingsSearchContext) => SettingsSearchEntry[]
 
-/** If several tabs edit a setting, the first entry names it. */
+/** The rows of each settings page. If several pages edit the same setting, the first row gives it its name. */
 export const settingsSearchEntryBuilders: Readonly<Record<string, Builder>> = {
   account: personal.accountEntries,
   'ai-usage': ai.aiUsageEntries,

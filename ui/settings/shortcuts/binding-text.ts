@@ -9,7 +9,7 @@ export const isMacPlatform = (): boolean => getShortcutPlatform() === 'mac'
 const MODIFIERS = ['Mod', 'Ctrl', 'Alt', 'Shift', 'Meta'] as const
 type Modifier = (typeof MODIFIERS)[number]
 
-/** A key with modifiers. "Mod" is Command on a Mac and Ctrl elsewhere. */
+/** A shortcut: a key and the modifiers that are held with it. "Mod" is Command on a Mac and Ctrl elsewhere. */
 export interface ParsedShortcutBinding {
   key: string
   modifiers: ReadonlySet<Modifier>
@@ -46,7 +46,8 @@ const KEY_ALIASES: Readonly<Record<string, string>> = {
   space: 'Space',
 }
 
-// Characters typed with Option on a Mac, alone and with Shift; a space for dead keys.
+// On a Mac, Option types other characters. These are the keys, what each types with Option, and with Option and Shift. A space
+// means that the key types nothing by itself.
 const OPTION_KEYS = "ABCDEFGHIJKLMNOPQRSTUVWXYZ1234567890-=[]\\;',./"
 const OPTION_PLAIN = 'å∫ç∂ ƒ©˙ ∆˚¬µ øπœ®ß† √∑≈¥Ω¡™£¢∞§¶•ªº–≠“‘«…æ≤≥÷'
 const OPTION_SHIFTED = 'ÅıÇÎ´Ï˝ÓˆÔ\uf8ffÒÂ˜Ø∏Œ‰Íˇ¨◊„˛Á¸⁄€‹›ﬁﬂ‡°·‚—±”’»ÚÆ¯˘¿'
@@ -61,7 +62,7 @@ const optionCharacters = new Map(
   ),
 )
 
-/** Name of Shift+Tab on some systems. */
+/** Whether this is the name that some systems give to Shift+Tab. */
 function isIsoLeftTab(name: string): boolean {
   return /^(iso_?left_?tab|back_?tab)$/i.test(name.replace(/[\s-]/g, '_'))
 }
@@ -69,7 +70,7 @@ export function isIsoLeftTabEvent({ key, code }: Pick<KeyboardEvent, 'key' | 'co
   return isIsoLeftTab(key) || isIsoLeftTab(code)
 }
 
-/** Normalizes the name of a key from user input, a file or a key event. */
+/** Returns the usual name of a key, whether it comes from the user, a file or a key event. */
 export function normalizeShortcutKeyName(name: string): string | null {
   if (!name) return null
   const word = name.toLowerCase()
@@ -79,7 +80,7 @@ export function normalizeShortcutKeyName(name: string): string | null {
   return /^([a-z0-9]|f\d{1,2})$/i.test(name) ? name.toUpperCase() : name
 }
 
-/** Normalizes a modifier or key name; null if empty. */
+/** Returns the usual name of a modifier or key. Null if the text is empty. */
 function normalizeShortcutToken(token: string): string | null {
   const name = token.trim()
   const word = name.toLowerCase()
@@ -101,7 +102,7 @@ export function formatShortcutBinding({ key, modifiers }: ParsedShortcutBinding)
   return [...MODIFIERS.filter(modifier => modifiers.has(modifier)), key].join('+')
 }
 
-/** Normalizes a shortcut for storage; null if invalid. */
+/** Returns a shortcut in the form in which it is stored. Null if it is invalid. */
 export function normalizeShortcutBinding(text: string | null | undefined): string | null {
   const parsed = text ? parseShortcutBinding(text) : null
   if (!parsed) return null
@@ -110,7 +111,7 @@ export function normalizeShortcutBinding(text: string | null | undefined): strin
   return formatShortcutBinding({ ...parsed, key })
 }
 
-/** Two shortcuts use the same keys on a platform if these texts are equal. */
+/** Returns a text for comparing shortcuts. If two texts are equal, both shortcuts use the same keys on this platform. */
 export function normalizeShortcutBindingForPlatform(
   text: string | null | undefined,
   platform: ShortcutPlatform = getShortcutPlatform(),

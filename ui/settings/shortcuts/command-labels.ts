@@ -1,6 +1,6 @@
 import type { ShortcutCommand, ShortcutGroup } from './shortcut-commands.ts'
 
-/** In display order. */
+/** Headings for the groups of shortcuts, in the order in which they are shown. */
 export const shortcutGroupLabels: Readonly<Record<ShortcutGroup, string>> = {
   global: 'System-wide',
   app: 'App',
@@ -13,7 +13,7 @@ export const shortcutGroupLabels: Readonly<Record<ShortcutGroup, string>> = {
 
 const WORDS: Readonly<Record<string, string>> = { ai: 'AI', env: 'environment' }
 
-/** The label, which is derived from the id unless given. */
+/** Returns a command's label. If none is given, the label is created from the command's id. */
 export function getShortcutCommandLabel({ id, label }: ShortcutCommand): string {
   if (label) return label
   const words = id

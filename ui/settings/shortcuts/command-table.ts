@@ -1,7 +1,7 @@
 import type { ShortcutScopeName } from './shortcut-scopes.ts'
 
 export type ShortcutGroup = 'global' | 'app' | 'execution' | 'navigation' | 'ai' | 'git' | 'automation'
-/** Optional features; their commands are hidden without them. */
+/** Features that may be switched off or missing. Their commands are then hidden. */
 export type ShortcutFeature =
   | 'inbox'
   | 'aiRailPane'
@@ -15,28 +15,28 @@ export type ShortcutFeature =
   | 'appQuit'
   | 'screenshots'
 
-/** Properties of a command, or of all commands in a scope. */
+/** What is known about a command. Properties of a scope apply to all its commands. */
 export interface ShortcutFacts {
   defaultBinding?: string
   macDefaultBinding?: string
-  /** Default in browsers, which reserve some keys. */
+  /** The default shortcut in a browser, which needs some keys for itself. */
   webDefaultBinding?: string
-  /** "app": the shortcut also works in terminals that receive plain Ctrl keys. */
+  /** "app" means that the shortcut also works in a terminal, although terminals usually get keys with Ctrl. */
   terminal?: 'app'
   label?: string
-  /** Hidden if this feature is unavailable. */
+  /** The command is hidden if this feature isn't available. */
   feature?: ShortcutFeature
-  /** Handled by the focused component instead of the global dispatcher. */
+  /** The component with the focus handles this shortcut itself, not the page. */
   heardLocally?: true
-  /** Briefly highlights the pane that the command focuses. */
+  /** The command activates a pane, which is then highlighted briefly. */
   leadsToPane?: true
-  /** The command works in an editor that covers the workspace, too, and closes it. */
+  /** The command also works in an editor that covers the panes, and closes it. */
   leavesEditor?: true
-  /** The command works in text fields, too. Needed for switching tabs, as each tab focuses its text field. */
+  /** The command also works in text fields. Switching tabs needs this, because each tab focuses its text field. */
   worksInFields?: true
   /**
-   * Not in the command palette: commands that are held or pressed repeatedly, send something, or have an item for each pull
-   * request.
+   * The command isn't listed in the command palette. It is held or pressed repeatedly, sends something, or has an item for each
+   * pull request there.
    */
   onlyByKey?: true
 }
@@ -46,7 +46,7 @@ interface CommandsOfScope extends ShortcutFacts {
   commands: readonly (ShortcutFacts & { id: string })[]
 }
 
-/** In the order of the settings page. Properties of a scope apply to all its commands. */
+/** All commands that can have a shortcut, in the order of the settings page. Properties of a scope apply to all its commands. */
 export const commandTable = [
   {
     group: 'global',

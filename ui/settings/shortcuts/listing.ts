@@ -25,7 +25,10 @@ export interface ShortcutListingStatus {
 }
 export type ShortcutView = 'all' | 'customized' | 'conflicts'
 
-/** Without system-wide shortcuts these commands belong to the application's group. */
+/**
+ * Returns the heading under which a command is listed. If the system doesn't support shortcuts in other programs, those belong to
+ * the application's group.
+ */
 function effectiveShortcutGroup({ id, group }: ShortcutCommand): ShortcutGroup {
   return isGlobalShortcutCommand(id) && !hasSystemWideKeys() ? 'app' : group
 }
@@ -56,7 +59,10 @@ function filterShortcutGroups(
     .map(group => ({ ...group, actions: group.actions.filter(action => isWanted(action, group)) }))
     .filter(({ actions }) => actions.length > 0)
 }
-/** `keysOf` returns a command's shortcut as displayed. */
+/**
+ * Returns the commands that match the text. `keysOf` returns a command's shortcut as it is displayed, because that is searched,
+ * too.
+ */
 export function filterShortcutGroupsByText(
   groups: readonly ShortcutActionGroup[],
   query: string,
@@ -108,7 +114,7 @@ export function findActionsWithBinding(
   )
 }
 
-/** Ids of conflicting commands, errors first. */
+/** Returns the ids of all commands whose shortcuts conflict with this one. Errors come before warnings. */
 export function listConflictingActions(id: string, { errors, warnings }: ShortcutConflictReport): string[] {
   return [...new Set([...(errors[id] ?? []), ...(warnings[id] ?? []).map(({ actionId }) => actionId)])]
 }

@@ -11,7 +11,7 @@ import type { ShortcutScopeName } from './shortcut-scopes.ts'
 export type { ShortcutFeature, ShortcutGroup }
 export type ShortcutProfile = 'desktop' | 'web'
 export type ShortcutCommandId = (typeof commandTable)[number]['commands'][number]['id']
-/** A command that can have a shortcut; an empty default means none. */
+/** A command that can have a shortcut. If its default is empty, it has none until the user sets one. */
 export interface ShortcutCommand extends ShortcutFacts {
   id: ShortcutCommandId
   group: ShortcutGroup
@@ -35,7 +35,10 @@ export function isLocallyHandledShortcut(id: string): boolean {
 }
 
 export const goToSpaceShortcutIds = ([1, 2, 3, 4, 5, 6, 7, 8] as const).map(n => `goToSpace${n}` as const)
-/** The command that opens a space, if its position has one. */
+/**
+ * Returns the command that shows the tabs of a project. There are only commands for the first projects in the list, and for the
+ * last.
+ */
 export function getGoToSpaceShortcutId(id: string | null, ids: readonly string[]): string | null {
   if (id === null) return 'goToAllSpace'
   const at = ids.indexOf(id)
@@ -54,7 +57,7 @@ export function leavesEditor(id: string): boolean {
 
 export type ShortcutBindings = Record<string, string | null>
 
-/** Undefined for unknown commands. */
+/** Returns the default shortcut of a command. Undefined if the command is unknown. */
 export function getDefaultShortcutBinding(
   id: string,
   profile: ShortcutProfile = 'desktop',
@@ -72,7 +75,7 @@ export function getDefaultShortcutBindings(
   return Object.fromEntries(bindings)
 }
 
-/** Custom shortcuts of known commands; null means none. */
+/** Returns the shortcuts that the user has changed. Null means that a command has none. Unknown commands are dropped. */
 export function normalizeShortcutOverrides(raw: unknown): ShortcutBindings {
   const source = isPlainRecord(raw) ? raw : {}
   const entries = shortcutCommands.flatMap(({ id }) => {
@@ -95,6 +98,6 @@ export function isShortcutFeatureEnabled(id: string, gating: Partial<ShortcutFea
   const feature = commandsById.get(id)?.feature
   return !feature || gating[feature] === true
 }
-/** The operating system registers these as well, if possible. */
+/** Shortcuts that also work while another program has the focus, if the operating system supports that. */
 export const globalShortcutCommandIds: readonly string[] = ['captureAnnotatedScreenshot']
 export const isGlobalShortcutCommand = (id: string): boolean => globalShortcutCommandIds.includes(id)

@@ -10,7 +10,7 @@ const check = (overrides: Record<string, string>, gating?: ShortcutFeatureGating
     gating,
   })
 
-// A single conflict would block saving any setting.
+// Default shortcuts must not conflict. A single conflict would block saving any setting.
 test.each([
   ['desktop', 'mac'],
   ['desktop', 'other'],
@@ -39,7 +39,7 @@ test('distinguishes conflicts from shadowed shortcuts', () => {
     ]),
   )
   expect(warnings.focusAiPrompt).toHaveLength(4)
-  // A custom shortcut also shadows a default one of an inner scope.
+  // A shortcut that the user has set also replaces a default one that only works in a part of the page.
   expect(check({ newTerminalInActiveTab: 'Mod+`' }).warnings.newTerminalInActiveTab).toEqual([
     { actionId: 'cycleRecentSpacesForward', relation: 'shadows' },
   ])

@@ -20,9 +20,9 @@ import type { ShortcutEnvironment } from './shortcut-environment.ts'
 import { areShortcutScopesRelated, compareShortcutScopes } from './shortcut-scopes.ts'
 
 export interface ShortcutConflictReport {
-  /** Commands in the same scope with the same keys: it is undefined which one runs. */
+  /** Commands that work in the same place and have the same keys. Nobody could tell which one runs, so this isn't allowed. */
   errors: Record<string, string[]>
-  /** Commands of which one shadows the other. */
+  /** Commands with the same keys where one hides the other in a part of the page. That is allowed. */
   warnings: Record<string, { actionId: string; relation: 'shadows' | 'shadowedBy' }[]>
 }
 export function hasShortcutConflict(id: string, { errors, warnings }: ShortcutConflictReport): boolean {
@@ -31,7 +31,7 @@ export function hasShortcutConflict(id: string, { errors, warnings }: ShortcutCo
 
 interface BoundCommand {
   command: ShortcutCommand
-  /** The shortcut differs from the default. */
+  /** Whether the user has changed the shortcut. */
   changed: boolean
 }
 function recordShortcutConflict(
@@ -43,7 +43,7 @@ function recordShortcutConflict(
     ;(errors[a.id] ??= []).push(b.id)
     ;(errors[b.id] ??= []).push(a.id)
   } else if ((isOwnA || isOwnB) && areShortcutScopesRelated(a.scope, b.scope)) {
-    // Custom shortcuts override default ones, except those of text fields.
+    // A shortcut that the user has set wins against a default one. Text fields are an exception: they keep theirs.
     const isByPlace = isOwnA === isOwnB || [a, b].some(({ id }) => isLocallyHandledShortcut(id))
     const wins = isByPlace ? compareShortcutScopes(a.scope, b.scope) < 0 : isOwnA
     ;(warnings[a.id] ??= []).push({ actionId: b.id, relation: wins ? 'shadows' : 'shadowedBy' })
@@ -51,7 +51,7 @@ function recordShortcutConflict(
   }
 }
 
-/** Shadowing between default shortcuts is intended and not reported. */
+/** Finds commands with the same keys. If a default shortcut hides another default one, that is intended and not reported. */
 export function detectShortcutConflicts(
   bindings: ShortcutBindings,
   {
@@ -75,14 +75,14 @@ export function detectShortcutConflicts(
   return report
 }
 
-/** Conflicts between commands that are available here. */
+/** Finds conflicts between the commands that this application offers on this device. */
 export function findSettingsShortcutConflicts(
   keyboardShortcuts: unknown,
   { profile, systemManagedGlobalShortcuts, gating }: ShortcutEnvironment,
 ): ShortcutConflictReport {
   const bindings = resolveEffectiveShortcutBindings(keyboardShortcuts, profile)
   if (systemManagedGlobalShortcuts) for (const id of globalShortcutCommandIds) bindings[id] = null
-  // Commands that aren't listed can't be changed, so they are ignored.
+  // Commands that aren't listed can't be changed by the user, so they cause no conflicts.
   for (const id of Object.keys(bindings)) if (!isOffered('command', id)) bindings[id] = null
   return detectShortcutConflicts(bindings, { gating, profile })
 }

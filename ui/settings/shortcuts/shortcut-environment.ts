@@ -3,10 +3,10 @@ import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
 import { getDesktopWindowBridge } from '../window-controls.ts'
 import type { ShortcutFeatureGating, ShortcutProfile } from './shortcut-commands.ts'
 
-/** Determines which commands exist, and their default shortcuts. */
+/** What decides which commands exist, and which shortcuts they have by default. */
 export interface ShortcutEnvironment {
   profile: ShortcutProfile
-  /** The desktop manages system-wide shortcuts itself. */
+  /** Whether the desktop itself lets the user choose shortcuts that work in all programs. */
   systemManagedGlobalShortcuts: boolean
   gating: ShortcutFeatureGating
 }
@@ -19,7 +19,7 @@ export function getKeyboardShortcutProfile(): ShortcutProfile {
   }
 }
 
-/** Whether shortcuts can work while other programs have the focus, as some desktops allow. */
+/** Whether the system supports shortcuts that work while another program has the focus. */
 export function hasSystemWideKeys(): boolean {
   try {
     const { hostPlatform, isRemoteControlClient } = getActivePlatformAdapter().app

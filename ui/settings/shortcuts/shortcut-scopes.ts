@@ -1,12 +1,12 @@
 export interface ShortcutScopeDefinition {
-  /** "marker": set on elements by attribute. "implicit": depends on the focus. */
+  /** How the scope is found: "marker" if elements name it in an attribute, "implicit" if it depends on the focus. */
   kind: 'implicit' | 'marker'
-  /** Inside a pane, so an open dialog disables it. */
+  /** Whether the scope is inside a pane. Its shortcuts then don't work while a dialog is open. */
   inPane: boolean
-  /** Whether shortcuts work while a text field has the focus. */
+  /** Whether the scope's shortcuts work while a text field has the focus ("fires") or not ("skips"). */
   editable: 'fires' | 'skips'
   editorKeys?: 'skips'
-  /** Allows shortcuts without modifiers. */
+  /** Whether the scope may have shortcuts without modifiers, such as a single letter. */
   bareKeys?: true
   parents: readonly string[]
 }
@@ -15,7 +15,7 @@ const implicit = { kind: 'implicit', inPane: false, editable: 'fires', parents: 
 const marker = { kind: 'marker', inPane: false, editable: 'fires', parents: [] } as const
 const paneMarker = { ...marker, inPane: true } as const
 
-/** Scopes in which a command's shortcut works. */
+/** Parts of the page in which shortcuts work. Each command belongs to one. */
 export const shortcutScopes = {
   global: implicit,
   workspace: { ...implicit, editable: 'skips' },
@@ -74,7 +74,7 @@ export function shortcutScopeAncestors(name: string): ReadonlySet<string> {
   visit(name)
   return found
 }
-/** Whether both scopes can be active for the same key press. */
+/** Whether both scopes can apply to the same key press, so that their shortcuts may conflict. */
 export function areShortcutScopesRelated(a: string, b: string): boolean {
   return (
     [a, b].some(scope => scope === 'global' || scope === 'workspace') ||
@@ -82,7 +82,7 @@ export function areShortcutScopesRelated(a: string, b: string): boolean {
     shortcutScopeAncestors(b).has(a)
   )
 }
-/** Negative if the command in `a` gets the key, positive if the one in `b` does. */
+/** Decides which scope gets a key if both have it. Negative for `a`, positive for `b`. */
 export function compareShortcutScopes(a: string, b: string): number {
   const [orderA, orderB] = [IMPLICIT_ORDER.indexOf(a), IMPLICIT_ORDER.indexOf(b)]
   if (orderA >= 0 || orderB >= 0) return orderA - orderB

@@ -25,7 +25,7 @@ function withMember<T extends object>(record: T, key: string, value: unknown): T
   const { [key]: _old, ...others } = record as Record<string, unknown>
   return (value === null || value === undefined ? others : { ...record, [key]: value }) as T
 }
-/** Null removes the value. */
+/** Sets the value of a field in the task settings. Null removes it. */
 export function setTaskSettingsFieldValue<T extends object>(
   record: T,
   { key, step }: TaskSettingsField,
@@ -43,7 +43,7 @@ export function setTaskSettingsListField<T extends object>(
   return setTaskSettingsFieldValue(record, field, list.length ? list : null)
 }
 
-/** Number of set values, including nested ones. */
+/** Counts how many values are set, including those of nested records. */
 export function countSettingValues(value: unknown): number {
   if (value === null || value === undefined) return 0
   if (!isPlainRecord(value)) return 1

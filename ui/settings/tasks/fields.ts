@@ -30,19 +30,19 @@ export type TaskFieldKind =
 export interface TaskSettingsField {
   id: string
   key: keyof TaskSettings | keyof TaskSizeSettings | 'pullRequestTemplate'
-  /** The setting has a value for each step; this field edits that of `step`. */
+  /** Set if the setting has a value for each step of a task. This field then edits the one for `step`. */
   step?: TaskWorkflowPhase
   label: string
   description?: string
   kind: TaskFieldKind
   min?: number
   max?: number
-  /** Projects can override it. */
+  /** Whether a project can have its own value. */
   project?: true
-  /** Exists only for projects. */
+  /** False if the field only exists for single projects. */
   global?: false
   visibleWhen?: (read: (key: TaskSettingsField['key']) => unknown) => boolean
-  /** For sizes: the task shape to which it applies. */
+  /** Set if the field is for task sizes: it is then only shown for sizes whose tasks have this shape. */
   shape?: TaskShape
 }
 export interface TaskSettingsFieldGroup {
@@ -229,7 +229,7 @@ export const taskSettingsSubtabs: readonly {
   value: TaskSettingsSubtab
   label: string
   groups: readonly string[]
-  /** Ids of rows that aren't generated from fields. */
+  /** Ids of rows that aren't created from the list of fields. */
   fieldIds: readonly string[]
 }[] = [
   {
@@ -281,7 +281,7 @@ export function filterVisibleSettingsFields(
 ): TaskSettingsField[] {
   return fields.filter(({ visibleWhen }) => !visibleWhen || visibleWhen(read))
 }
-/** Id of the row that contains a field; the two fields of a step share one. */
+/** Returns the id of the row that contains a field. Two fields of the same step share a row. */
 export function taskSettingsFieldId({ id, key, step }: TaskSettingsField): string {
   if (step && (key === 'stepModes' || key === 'maxParallel')) return `tasks.step-${step}`
   const name = id.replace('.', '-').replace(/[A-Z]/g, letter => `-${letter.toLowerCase()}`)

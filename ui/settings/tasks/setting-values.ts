@@ -20,7 +20,7 @@ const CHOICES: Partial<Record<TaskFieldKind, TaskSettingChoice[]>> = {
   stepMode: choices({ ai: 'AI', human: 'Human' }),
   permissionMode: choices({ fullAccess: 'Full access', default: 'Ask for permissions' }),
   commitReference: choices({ trailer: 'Refs: task#N', off: 'None' }),
-  // Stored settings may also contain `openPullRequest`, which can't be chosen here.
+  // Stored settings may also contain `openPullRequest`. It can't be chosen any more.
   postCompletionAction: choices({
     nothing: 'Do nothing',
     createBranch: 'Create branch',
@@ -79,7 +79,7 @@ const DESCRIPTIONS: Partial<Record<TaskFieldKind, Readonly<Record<string, string
     push: 'Pushes the branch to the remote `git push` would use and sets its upstream. Never force-pushes: a rejected push fails the completion.',
   },
 }
-/** Explains a value, if needed. */
+/** Returns a text that explains a value. Undefined if the value needs no explanation. */
 export function describeTaskSettingValue(kind: TaskFieldKind, value: unknown): string | undefined {
   return DESCRIPTIONS[kind]?.[String(value)]
 }

@@ -7,7 +7,7 @@ type StepAi = Record<'agentId' | 'model' | 'effort' | 'speed', TaskSettingValue>
 const perStep = <T>(make: (step: TaskWorkflowPhase) => T) =>
   Object.fromEntries(TASK_WORKFLOW_PHASES.map(step => [step, make(step)])) as Record<TaskWorkflowPhase, T>
 
-/** Agent and model of a step for all projects. */
+/** Returns the agent and model that all projects use for a step, unless they have their own. */
 export function globalStepAiChoice(settings: AppSettings, step: TaskWorkflowPhase): StepAi {
   const purpose = `task${step[0]!.toUpperCase()}${step.slice(1)}`
   const own = (part: string) => (settings as unknown as Record<string, string | null>)[purpose + part] || null

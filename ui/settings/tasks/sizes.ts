@@ -11,7 +11,10 @@ const MAX_ID_LENGTH = 20
 const MAX_RETIRED = 256
 const LIGATURES: Readonly<Record<string, string>> = { æ: 'ae', Æ: 'ae', œ: 'oe', Œ: 'oe', ß: 'ss', ẞ: 'ss' }
 
-/** Creates an id from the label. Ids of deleted sizes aren't reused, as tasks may still refer to them. */
+/**
+ * Creates the id of a new task size from its label. Ids of deleted sizes aren't used again, because tasks may still refer to
+ * them.
+ */
 export function makeTaskSizeId(
   label: string,
   sizes: readonly TaskSize[],
@@ -49,7 +52,7 @@ export function setTaskSizeShape(size: TaskSize, shape: TaskShape | undefined): 
   const { shape: _shape, ...others } = dropOtherShapeFields(size, shape)
   return shape ? { ...others, shape } : others
 }
-/** Changes a project's override of a size, and removes empty objects. */
+/** Changes what a project overrides for a task size. Objects that become empty are removed. */
 export function updateTaskSizeOverride(
   override: TaskProjectOverride,
   sizeId: string,

@@ -2,7 +2,7 @@ import type { GlobalVariable } from '@shared/settings/agent-settings.ts'
 import { isPlainRecord, trimmedOrAbsent } from '@shared/value-coercers.ts'
 import { isValidVariableName } from '@shared/automation-templates.ts'
 
-/** A copy for storage; values that JSON can't represent become null. */
+/** Returns a copy that can be stored as JSON. If that isn't possible, the result is null. */
 export function jsonSafeClone(value: unknown): unknown {
   try {
     return JSON.parse(JSON.stringify(value) ?? 'null')
@@ -25,7 +25,7 @@ export function normalizeGlobalVariables(raw: unknown): GlobalVariable[] {
     }
   })
 }
-/** Keeps incomplete entries, which normalizing would drop. */
+/** Copies the variables for editing. Incomplete ones are kept, although they would be dropped when saving. */
 export function cloneGlobalVariables(variables: readonly GlobalVariable[]): GlobalVariable[] {
   return variables.map(variable => ({ ...variable, value: jsonSafeClone(variable.value) }))
 }

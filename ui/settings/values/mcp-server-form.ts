@@ -7,13 +7,13 @@ export interface McpServerForm {
   id: string
   kind: McpTransport['kind']
   command: string
-  /** Arguments, one per line. */
+  /** The program's arguments, one in each line. */
   args: string
   env: Record<string, string>
   url: string
-  /** JSON text. */
+  /** HTTP headers as JSON. */
   headers: string
-  /** "all" or "project:" followed by an id. */
+  /** Where the server is available: "all" projects, or "project:" and a project's id. */
   scope: string
 }
 const PROJECT = 'project:'
@@ -49,7 +49,7 @@ function parseHeaders(text: string): Record<string, string> | null {
 const isWebAddress = (text: string) =>
   URL.canParse(text) && ['http:', 'https:'].includes(new URL(text).protocol)
 
-/** The first error; null if the server can be saved. */
+/** Returns the first error in the form. Null if the server can be saved. */
 export function validateMcpServerForm(
   form: McpServerForm,
   servers: readonly McpServer[],
@@ -63,7 +63,7 @@ export function validateMcpServerForm(
     return 'A server with this ID already exists'
   if (kind === 'stdio') {
     if (!command.trim()) return 'Command is required'
-    // Spaces are only valid in a path. People often paste a whole command line here.
+    // A command with spaces is only valid if it is a path. People often paste a whole command line here.
     if (/^[^\s\\/]+\s/.test(command.trim())) return 'Put the arguments in the field below'
     return Object.keys(env).every(key => key.trim()) ? null : 'Environment variable names cannot be empty'
   }
@@ -71,7 +71,7 @@ export function validateMcpServerForm(
   return parseHeaders(headers) ? null : 'Headers must be a JSON object with nonempty names and string values'
 }
 
-/** The server to store; fields that the dialog doesn't show are kept. */
+/** Converts the form into the server that is stored. Values that the form doesn't show are kept. */
 export function fromMcpServerForm(form: McpServerForm, edited?: McpServer): McpServer | undefined {
   const { args, command, env, headers, id, kind, name, scope, url } = form
   const before = edited?.transport.kind === kind ? edited.transport : {}

@@ -3,7 +3,7 @@ import type { McpServer, McpTransport } from '@shared/settings/agent-settings.ts
 import { isPlainRecord, trimmedOrAbsent } from '@shared/value-coercers.ts'
 import { settingValuesEqual } from '../schema-engine.ts'
 
-/** Empty if absent; null if a value isn't a string. */
+/** Reads a record of texts. A missing one counts as empty. Null if any of its values isn't a text. */
 function normalizeStringValueMap(raw: unknown): Record<string, string> | null {
   if (raw === undefined) return {}
   if (!isPlainRecord(raw) || !Object.values(raw).every(value => typeof value === 'string')) return null
@@ -30,7 +30,7 @@ export function normalizeMcpServers(raw: unknown): McpServer[] {
     const { projectId, ...rest } = entry
     const [id, name] = [trimmedOrAbsent(entry.id), trimmedOrAbsent(entry.name)]
     const transport = normalizeMcpTransport(entry.transport)
-    // "orvo" is reserved for the application's own server.
+    // The id "orvo" belongs to the application's own server.
     if (!id || !name || !transport || !/^[a-z0-9-]+$/.test(id) || id === 'orvo' || kept.has(id)) continue
     if (projectId !== undefined && projectId !== null && typeof projectId !== 'string') continue
     const project = trimmedOrAbsent(projectId)
@@ -39,7 +39,7 @@ export function normalizeMcpServers(raw: unknown): McpServer[] {
   return [...kept.values()]
 }
 
-/** Removes user name and password from a URL. */
+/** Removes the user name and the password from a URL. */
 function withoutLogin(url: string): string {
   if (!URL.canParse(url)) return url
   const parsed = new URL(url)
@@ -54,7 +54,7 @@ const withoutSecrets = (transport: McpTransport): McpTransport =>
     ? { kind: 'stdio', command: transport.command, args: hideSecretArguments(transport.args), env: {} }
     : { kind: 'http', url: hideSecretsInUrl(withoutLogin(transport.url)), headers: {} }
 
-/** For exports. Only known fields are kept, as others may contain tokens. */
+/** Removes secrets before servers are exported. Only known fields are kept, because others may contain tokens. */
 export function stripMcpServerSecrets(servers: McpServer[]): McpServer[] {
   return servers.map(({ id, name, projectId, transport }) => ({
     id,
@@ -64,7 +64,7 @@ export function stripMcpServerSecrets(servers: McpServer[]): McpServer[] {
   }))
 }
 
-/** Restores the secrets of `current` for servers with the same program or address. */
+/** After an import, restores the secrets of servers that use the same program or URL as in `current`. */
 export function restoreMcpServerSecrets(imported: McpServer[], current: McpServer[]): McpServer[] {
   return stripMcpServerSecrets(imported).map(server => {
     const known = current.find(({ id }) => id === server.id)?.transport

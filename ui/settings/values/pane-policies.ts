@@ -4,7 +4,7 @@ import { mapRecord } from '@shared/value-coercers.ts'
 
 export const PANE_REUSE_POLICIES: readonly PaneReusePolicy[] = ['never', 'focusedThenFirst', 'sameProject']
 
-/** Pane types that can open inside a default template. */
+/** Kinds of panes that can open together with the project's default template. Each has a name, a label and a description. */
 export const PANE_TEMPLATE_KINDS = [
   ['script', 'Scripts', 'Scripts opened from project/package script lists.'],
   ['shell', 'Terminals', 'Project and package shell panes.'],
@@ -23,7 +23,7 @@ export function defaultPaneTemplatePolicies(): Record<string, TemplatePolicy> {
   return { ...DEFAULT_TEMPLATE_POLICIES }
 }
 
-/** Options for a pane that opens in a project with a default template. */
+/** What happens if a pane is opened in a project that has a default template. */
 export const TEMPLATE_APPLY_MODES = [
   {
     value: 'auto',
@@ -43,7 +43,7 @@ export const TEMPLATE_APPLY_MODES = [
   { value: 'disabled', label: 'Disabled', description: 'Never apply the default template automatically.' },
 ] as const
 
-/** Key under which a policy is stored. */
+/** Returns the key under which the setting for an extension's pane is stored. */
 export function paneReuseKey(extension: string, pane: string): string {
   return `${extension}/${pane}`
 }

@@ -135,7 +135,10 @@ export function appearanceEntries(context: SettingsSearchContext): SettingsSearc
   ]
 }
 
-/** Includes commands that aren't offered, as imported settings may contain them. */
+/**
+ * Lists the rows for shortcuts. Commands that this application doesn't offer are included, because imported settings may contain
+ * them.
+ */
 export const shortcutsEntries = ({ shortcutGating }: SettingsSearchContext): SettingsSearchEntry[] => [
   ...entryRows('shortcuts', null, [['all', 'Keyboard shortcuts', { keywords: ['keybindings', 'hotkeys'] }]]),
   ...listShortcutActionGroups(shortcutGating, () => true).flatMap(group =>
@@ -192,7 +195,7 @@ function resetCategory(
     ),
   )
 }
-/** Categories that projects override. */
+/** Lists what projects have changed in their own notification settings. */
 function listOwnModes(settings: AppSettings): { projectId: string; id: InboxCategory; mode: unknown }[] {
   const projectIds = new Set([
     ...Object.keys(settings.inboxProjectSources),
@@ -251,7 +254,7 @@ export const inboxEntries = (): SettingsSearchEntry[] => [
   ]),
 ]
 
-/** The row has several switches, and each one's name finds it. */
+/** Returns search words for a row with several switches. Each switch's name must find the row. */
 const namesOf = (rows: readonly NotificationRow<unknown>[]) => rows.map(({ label }) => label)
 
 export function notificationsEntries({

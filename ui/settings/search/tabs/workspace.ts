@@ -1,4 +1,4 @@
-// Texts and search words of the settings pages General, Terminal, Git, Workspace templates, Global variables and Disk space.
+// Labels and search words for the settings pages General, Terminal, Git, Workspace templates, Global variables and Disk space.
 import { diskSpaceEcosystems } from '../../disk-space-ecosystems.ts'
 import {
   ARTIFACT_OPEN_MODE_OPTIONS,
