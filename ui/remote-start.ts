@@ -4,7 +4,7 @@ import RemoteDoor from './pages/remote-door.vue'
 import { createRemoteBridge } from './platform/remote/remote-bridge.ts'
 import { type Admission, RemoteConnection } from './platform/remote/remote-connection.ts'
 
-/** On a paired device the page starts only after the computer has accepted it. */
+/** Starts the page on a paired device. It only starts after the computer has accepted the device. */
 export function startRemotely(start: () => App): void {
   const admission = shallowRef<Admission>('connecting')
   const number = shallowRef<string>()
@@ -27,8 +27,8 @@ export function startRemotely(start: () => App): void {
       Object.assign(window, { sidecar: createRemoteBridge(connection) })
       app = start()
     } else if (now === 'removed' && app && !wasRemoved) {
-      // Deletes all data and the page itself from a device whose pairing was removed. Reloading may fail, as the computer may no
-      // longer serve the page.
+      // The device's pairing was removed. All data and the page itself are deleted from it. The page isn't just reloaded, because
+      // the computer may no longer serve it.
       wasRemoved = true
       app.unmount()
       localStorage.clear()

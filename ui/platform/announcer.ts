@@ -3,10 +3,13 @@ import { ref } from 'vue'
 export interface Announcement {
   id: number
   text: string
-  /** Interrupts the screen reader's current text. */
+  /** Whether the text is so urgent that it interrupts what the screen reader is saying. */
   urgent: boolean
 }
-/** Long enough to be read out. Later the text is removed, or screen reader users would find it while moving through the page. */
+/**
+ * Time until an announced text is removed from the page, in milliseconds. It is long enough to read the text out. If the text
+ * stayed, screen reader users would find it while moving through the page.
+ */
 const STAYS_MS = 10_000
 
 export const announcements = ref<Announcement[]>([])

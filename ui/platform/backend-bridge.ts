@@ -30,7 +30,7 @@ export async function invokeBackend<N extends CommandName>(
   return getActivePlatformAdapter().backend.invoke(command, payload)
 }
 
-/** Subscribes to an event. A filter also tells the backend for which targets to send it. */
+/** Subscribes to an event of the backend. With a filter, the backend only sends it for certain threads, projects or the like. */
 export async function subscribeBackendEvent<N extends EventName>(
   event: N,
   handler: (payload: EventPayload<N>) => void,
@@ -39,7 +39,10 @@ export async function subscribeBackendEvent<N extends EventName>(
   return active ? active.events.subscribe(event, handler, options) : () => {}
 }
 
-/** Runs after the current synchronous code. Rejects only if `strict`; otherwise failures are logged. */
+/**
+ * Tells the backend for which targets it must send an event. Several changes at the same time are sent together. Rejects on
+ * failure only if `strict`; otherwise failures are logged.
+ */
 export async function updateBackendInterest(
   event: InterestEvent,
   filter: InterestFilter,
@@ -63,7 +66,7 @@ export async function waitForBackendCapabilities(): Promise<void> {
 export function hasBackend(): boolean {
   return active?.app.hasBackend ?? false
 }
-/** The page runs on a paired phone or in a browser instead of the desktop window. */
+/** Whether the page runs on a paired phone or in another browser, and not in the desktop window. */
 export function isRemoteControlClient(): boolean {
   return active?.app.isRemoteControlClient === true
 }

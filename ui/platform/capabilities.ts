@@ -1,12 +1,12 @@
 export interface CapabilityNegotiator {
   read: () => string[] | null
   reset: () => void
-  /** True if the list is up to date; false if a newer request or a reset replaced this one. */
+  /** Asks the backend again. Resolves with false if a newer request or a reset has replaced this one. */
   refresh: () => Promise<boolean>
   settled: () => Promise<void>
 }
 
-/** Asks each new backend process for its capabilities. */
+/** Asks each new backend process which features it supports. */
 export function createCapabilityNegotiator(ask: () => Promise<unknown>): CapabilityNegotiator {
   let list: string[] | null = null
   let newest = 0

@@ -1,8 +1,8 @@
 import { nextTick } from 'vue'
 
 /**
- * Keeps the cursor in a text field whose text is about to be replaced, as by another window: within the word that is being typed,
- * or at the end if the person isn't typing.
+ * Call before the text of a field is replaced from outside, for example by another window. The cursor stays in the word that is
+ * being typed. If the person isn't typing, it moves to the end.
  */
 export function keepCaret(before: string, after: string, isWriting: boolean): void {
   if (typeof document === 'undefined') return

@@ -6,7 +6,7 @@ function pageClipboard(): Clipboard {
   return navigator.clipboard
 }
 
-/** A function is called first, for texts that need to be assembled. */
+/** The text to copy. A function is called to create it, if that takes some time. */
 export type CopiedText = string | (() => Promise<string>)
 
 async function writeClipboardText(text: string): Promise<void> {
@@ -15,7 +15,7 @@ async function writeClipboardText(text: string): Promise<void> {
     : pageClipboard().writeText(text))
 }
 
-/** Copies a text and shows a toast if it fails, or also on success if `successTitle` is given. */
+/** Copies a text. A toast appears if that fails. If `successTitle` is given, one also appears on success. */
 export async function copyText(
   text: CopiedText,
   { failureTitle = 'Could not copy', successTitle = '' } = {},

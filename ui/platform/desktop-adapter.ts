@@ -16,7 +16,7 @@ import { createTerminalApi } from './terminal-transport.ts'
 
 const PLATFORMS = { darwin: 'macos', win32: 'windows', linux: 'linux' } as const
 
-/** A plain copy, as reactive objects and functions can't be sent through the bridge. */
+/** Returns a plain copy. Reactive objects and functions can't be sent to the host. */
 export function cloneForBridge(payload: unknown): unknown {
   return payload === undefined || payload === null ? undefined : JSON.parse(JSON.stringify(payload))
 }
@@ -37,10 +37,11 @@ export function createDesktopPlatformAdapter(
     command: N,
     payload?: CommandPayload<N>,
   ): Promise<CommandResult<N>> {
-    // A paired device's connection reports by itself that it is lost and whether the request was sent.
+    // A paired device sends the request even without a connection. The connection then reports whether the request was sent.
     if (!isReady() && !bridge!.isRemote) throw new BackendUnavailableError(health)
     const answer = (await ask(command, payload)) as CommandResult<N>
-    // The result may refer to earlier events of the thread, which may still wait to be rendered.
+    // Events of the thread that came before this result may still wait to be rendered. They are applied now, because the result
+    // may refer to them.
     if (command.includes('ai_session')) handOnPatches()
     return answer
   }
@@ -77,7 +78,7 @@ export function createDesktopPlatformAdapter(
   })
   const firstHealth = bridge.getHealth().then(
     snapshot => {
-      // A status pushed meanwhile is newer than this answer.
+      // If a status has arrived as an event meanwhile, it is newer than this reply.
       if (!pushed) apply(snapshot)
     },
     () => {},
@@ -119,7 +120,7 @@ export function createDesktopPlatformAdapter(
     },
     screenshot: {
       compositorPicksRegion: bridge.platform === 'linux',
-      // Handled by the host, so it works without the backend, too.
+      // The host takes screenshots itself, so that works without the backend, too.
       capture: (mode, withoutWindow) =>
         ask('capture_screenshot', { mode, withoutWindow }) as Promise<ScreenshotCapture>,
       async setGlobalShortcut(binding, onPressed) {

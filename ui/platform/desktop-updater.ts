@@ -11,7 +11,7 @@ export function createDesktopUpdater({
   let last: UpdateStatus | null = null
   const remember = (status: UpdateStatus) => (last = status)
 
-  /** Waits until an update is downloaded; rejects if none is being downloaded. */
+  /** Waits until the update is downloaded. Rejects if nothing is being downloaded. */
   async function downloaded(): Promise<void> {
     if (last?.state === 'downloaded') return
     let stop = () => {}

@@ -1,6 +1,9 @@
 import { frameDrawn, nextTask } from './frame-drawn.ts'
 
-/** Longest time for rendering updates within one frame. They share frames, as layout and paint take longer than most updates. */
+/**
+ * How long updates may be rendered within one frame, in milliseconds. They share frames, because layout and paint take longer
+ * than most updates.
+ */
 const ROUND_MS = 30
 const MAX_REST_MS = 180
 
@@ -10,15 +13,15 @@ interface Turn {
 }
 const waiting: Turn[] = []
 let isRunning = false
-/** Resolves after the frame that shows the result of the last click or key press. */
+/** Resolves after the frame that shows the result of the last click or key press. Null if there is none to wait for. */
 let answer: Promise<void> | null = null
-/** Longest time that this frame may take to begin. */
+/** How long that frame may take to begin, in milliseconds. */
 const ANSWER_MS = 17
 let heardAt = -Infinity
 
 /**
- * Pauses background updates after a click or key press. Browsers handle no further events between a key press and the next
- * requested frame, not even a terminal's echo.
+ * Pauses background updates after a click or key press, so that its result appears first. Between a key press and the next
+ * requested frame, browsers handle no other events, not even a terminal's output.
  */
 export function yieldToInput(): void {
   heardAt = performance.now()
@@ -34,7 +37,7 @@ function awaitAnswer(): void {
 for (const type of ['pointerdown', 'click'])
   addEventListener(type, yieldToInput, { capture: true, passive: true })
 
-/** Only some browsers support this. */
+/** Tells whether the person has pressed a key that wasn't handled yet. Only some browsers support this. */
 const { scheduling } = navigator as { scheduling?: { isInputPending?: () => boolean } }
 const isInputWaiting = () => answer !== null || (scheduling?.isInputPending?.() ?? false)
 
@@ -45,7 +48,7 @@ async function run(): Promise<void> {
     await (answer ?? nextTask())
     const started = performance.now()
     const drawn: Turn[] = []
-    // An update that is requested again meanwhile waits for the next frame.
+    // If an update was requested again meanwhile, it waits for the next frame.
     const findNext = () => waiting.findIndex(({ draw }) => drawn.every(turn => turn.draw !== draw))
     for (let next = 0; next >= 0; next = findNext()) {
       const [turn] = waiting.splice(next, 1) as [Turn]
@@ -66,8 +69,9 @@ async function run(): Promise<void> {
 }
 
 /**
- * Schedules an update that isn't caused by the person, such as program output or an agent's answer. All of them together get two
- * fifths of the rendering time, and input goes first. Resolves when the next update may be scheduled.
+ * Schedules the rendering of something that the person hasn't caused, such as a program's output or an agent's answer. All such
+ * updates together get two fifths of the time, and the person's input comes first. Resolves when the caller may schedule the next
+ * update.
  */
 export function drawInTurn(draw: () => unknown): Promise<void> {
   return new Promise(done => {

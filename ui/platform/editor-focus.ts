@@ -2,15 +2,16 @@ import type { Editor } from '@tiptap/vue-3'
 import { nextTick, type ShallowRef, watch } from 'vue'
 
 /**
- * Focuses a new editor as soon as it is mounted; it needs `autofocus: 'end'`, which puts the cursor there. The editor's own
- * autofocus comes one frame later. Until then a dialog's first button would have the focus, and a typed space would press it.
+ * Focuses a new text editor as soon as it is mounted. The editor's own autofocus comes one frame later. Until then, a dialog's
+ * first button would have the focus, and a typed space would press it. The editor needs `autofocus: 'end'`, which puts the cursor
+ * there.
  */
 export function focusOnceMade(editor: ShallowRef<Editor | undefined>, isWanted = () => true): void {
   const focusMade = (made: Editor) => {
     made.options.autofocus = false
     if (!isWanted()) return
     focusInPage(made)
-    // A dialog that opens around the editor moves the focus to an element of its own.
+    // If a dialog opens around the editor, it moves the focus elsewhere. The editor then gets the focus back.
     setTimeout(() => {
       const holder = document.activeElement
       const around = holder === document.body ? holder : holder?.closest('[role="dialog"]')
@@ -19,15 +20,15 @@ export function focusOnceMade(editor: ShallowRef<Editor | undefined>, isWanted =
   }
   watch(editor, made => made && focusMade(made), { flush: 'post', once: true })
 }
-/** Focuses an editor now or when it is in the document, which can take two ticks. */
+/** Focuses an editor. If it isn't in the document yet, waits for that, which can take two ticks. */
 export function focusInPage(editor: Pick<Editor, 'isDestroyed' | 'view'>, ticks = 2): void {
   if (editor.isDestroyed) return
   if (editor.view.dom.isConnected) editor.view.focus()
   else if (ticks) void nextTick(() => focusInPage(editor, ticks - 1))
 }
 /**
- * For an editor's `onFocus`. Clicking a chip focuses the editor but leaves the cursor in the previous field, so typed text would
- * be lost.
+ * Call this in an editor's `onFocus`. If the person clicks a pill in the text, the editor gets the focus, but the cursor stays in
+ * the previous field. Typed text would be lost.
  */
 export function takeCaret({ editor }: { editor: Pick<Editor, 'isDestroyed' | 'isFocused' | 'view'> }): void {
   setTimeout(() => {
@@ -43,7 +44,7 @@ export const canHoldFocus = (element: HTMLElement): boolean =>
   !element.matches(':disabled') &&
   isInSight(element)
 
-/** Clears the text selection after the focus has moved. Skipped in an editor, whose cursor is the selection. */
+/** Removes the selection of text after the focus has moved. Not in an editor, where the selection is the cursor. */
 export function unmarkText(): void {
   const selection = getSelection()
   const node = selection?.anchorNode

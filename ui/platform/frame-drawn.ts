@@ -1,11 +1,11 @@
-/** Used when the window is hidden, as it renders no frames then. */
+/** How long to wait for a frame, in milliseconds. A hidden window renders none. */
 const FRAME_MS = 100
 
 const { port1, port2 } = new MessageChannel()
 const messages: (() => void)[] = []
 port1.onmessage = () => messages.shift()?.()
 
-/** Resolves in a new task, so that other work can run first. Unlike nested timers it has no minimum delay. */
+/** Lets other work run, and then resolves. Browsers delay nested timers, but not this. */
 export const nextTask = (): Promise<void> =>
   new Promise(resolve => {
     messages.push(resolve)

@@ -8,9 +8,12 @@ import {
 
 type Bridge = NonNullable<SidecarBridge['browserView']>
 
-/** Embedded web pages and artifacts, each in a process of its own. */
+/** Shows web pages and artifacts inside the window. Each runs in a process of its own. */
 export interface BrowserViewApi extends Omit<Bridge, 'attach'> {
-  /** The page starts loading when its element is in the document. Moving the element later would reload the page. */
+  /**
+   * Creates the element for a web page. The page is loaded when the element is added to the document. If the element was moved
+   * later, the page would be loaded again.
+   */
   createView: (
     browserId: string,
     url: string,
@@ -18,7 +21,7 @@ export interface BrowserViewApi extends Omit<Bridge, 'attach'> {
   ) => { element: HTMLElement; ready: Promise<BrowserViewState> }
 }
 
-/** Fields of events from the `controlledframe` element that TypeScript doesn't know. */
+/** What events of the `controlledframe` element contain. TypeScript doesn't know it. */
 interface GuestEvent extends Event {
   window?: { attach: (frame: HTMLElement) => void; discard: () => void }
   targetUrl?: string
@@ -28,7 +31,7 @@ interface GuestEvent extends Event {
 }
 
 const pictures = new Map<string, number>()
-/** Renders a hidden page while a screenshot is taken. */
+/** Makes a hidden page visible behind the panes, so that a screenshot can be taken. Call the returned function afterwards. */
 function drawUnseen(browserId: string): () => void {
   const slot = document.querySelector<HTMLElement>(`[data-browser-view-slot="${CSS.escape(browserId)}"]`)
   const count = (step: 1 | -1) => {
@@ -42,13 +45,13 @@ function drawUnseen(browserId: string): () => void {
 }
 const held = new WeakMap<HTMLElement, unknown>()
 
-/** Removes the prefix that the bridge adds to the host's error message. */
+/** Removes what the bridge writes before the host's error message. */
 const plainly = (failure: unknown): never => {
   const message = failure instanceof Error ? failure.message : String(failure)
   throw new Error(message.replace(/^Error invoking remote method '[^']*': \w+: /, ''))
 }
 
-/** Takes the focus from an embedded page, which would receive all keys; returns the page that had it. */
+/** Removes the focus from an embedded page, which would otherwise receive all keys. Returns the element that had it. */
 export function takeKeyboardFromPage(): HTMLElement | null {
   const holder = document.activeElement
   if (!(holder instanceof HTMLElement) || !holder.matches('controlledframe, iframe')) return null
@@ -60,7 +63,8 @@ function createFrame(bridge: Bridge, browserId: string, partition: string): HTML
   const element = document.createElement('controlledframe')
   element.setAttribute('partition', partition)
   element.style.cssText = 'display: block; width: 100%; height: 100%; border: 0'
-  // The host shows the dialog. Holding a reference keeps the browser from dismissing it at once.
+  // The host shows the page's dialogs, such as `alert`. As long as the dialog's object is kept here, the browser doesn't close
+  // it.
   element.addEventListener('dialog', (event: GuestEvent) => {
     event.preventDefault()
     held.set(element, event.dialog)
@@ -78,8 +82,8 @@ function createFrame(bridge: Bridge, browserId: string, partition: string): HTML
 }
 
 /**
- * Shows an empty popup window that a page fills later, such as for signing in. It covers the page, stays invisible until the host
- * handles its keys, and is removed when it closes.
+ * Shows a popup window that a page opens empty and fills later, for example for signing in. It lies above the page. It is
+ * invisible until the host handles its keys, and removed when it closes.
  */
 function coverWithWindow(bridge: Bridge, browserId: string, opener: HTMLElement, event: GuestEvent): void {
   const frame = createFrame(bridge, browserId, BROWSER_PARTITION)
@@ -119,13 +123,13 @@ export function createBrowserViewApi(bridge: Bridge): BrowserViewApi {
       const partition = kind === 'artifact' ? ARTIFACT_PARTITION : BROWSER_PARTITION
       const [id] = crypto.getRandomValues(new Uint32Array(1))
       const element = createFrame(bridge, browserId, partition)
-      // The host identifies the page by this URL.
+      // The host recognises the page by this URL.
       element.setAttribute('src', `about:blank#g${id},${partition}`)
-      // The host opens the popup's URL in the page itself.
+      // If the popup has a URL, the host opens it in the page itself.
       element.addEventListener('newwindow', (event: GuestEvent) => {
         event.preventDefault()
         const isEmpty = /^(about:blank)?$/.test(event.targetUrl ?? '-')
-        // Only one popup at a time, or a page could exhaust the memory.
+        // Each page can only have one such popup. Otherwise, it could fill the memory.
         if (kind === 'browser' && isEmpty && !element.nextElementSibling)
           coverWithWindow(bridge, browserId, element, event)
         else event.window?.discard()

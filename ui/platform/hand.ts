@@ -1,10 +1,10 @@
-// Functions that tell where the focus is, for code that must not move it.
+// These functions tell where the person is typing, for code that must not move the focus.
 
 export const FIELDS =
   'input:not([type="checkbox"], [type="radio"], [type="range"]), textarea, [contenteditable="true"]'
-/** Frames of web pages. Text typed in them isn't known here. */
+/** Elements that show web pages. Whether somebody types in such a page isn't known here. */
 export const PAGES = 'controlledframe, iframe'
-/** A terminal's hidden input is always empty, even if a command was typed. */
+/** The hidden field of a terminal. It is always empty, even if a command was typed. */
 const TERMINAL = '.xterm-helper-textarea'
 
 function findField(): HTMLElement | null {
@@ -13,10 +13,13 @@ function findField(): HTMLElement | null {
 }
 const textOf = (field: HTMLElement) => ('value' in field ? String(field.value) : field.textContent)
 
-/** Whether the focus is in a text field or web page, where the person may be typing. */
+/** Whether a text field or a web page has the focus, so that the person may be typing. */
 export const isAtField = (): boolean => !!(findField() ?? globalThis.document?.activeElement?.matches(PAGES))
 
-/** The pane with the focus, if its field contains text. A terminal always counts, as it may contain an unfinished command. */
+/**
+ * Returns the pane in which the person is typing: its field has the focus and isn't empty. A terminal always counts, because it
+ * may contain an unfinished command.
+ */
 export function findPaneWrittenIn(): string | null {
   const field = findField()
   const isWritten = field && (field.matches(TERMINAL) || textOf(field))
@@ -24,8 +27,8 @@ export function findPaneWrittenIn(): string | null {
 }
 
 /**
- * Whether an automation or agent is starting a command. Such a command runs behind an open dialog and asks no questions. True
- * only until the command's first `await`, so read it before.
+ * Whether an automation or an agent is starting a command. The command then asks no questions, and runs even behind an open
+ * dialog. This is only true until the command's first `await`, so read it before that.
  */
 export const isDoneByItself = (): boolean => isByItself
 let isByItself = false

@@ -1,4 +1,4 @@
-/** Ids for which the page wants an event, the last shown at the end. */
+/** Ids of the threads, projects or terminals for which the page wants an event. The one that was shown last is at the end. */
 export type InterestFilter = Record<string, string[]>
 
 interface InterestRow {
@@ -7,7 +7,7 @@ interface InterestRow {
   command: string
   capability?: string
 }
-/** High-volume events that the backend sends only for requested targets. */
+/** Events that would be too many if the backend sent them all. It only sends those that belong to the requested ids. */
 export const INTERESTS = {
   'ai-session-view:changed': {
     required: ['threadIds'],
@@ -38,7 +38,7 @@ export function interestOf(event: string): InterestRow | null {
   return Object.hasOwn(INTERESTS, event) ? INTERESTS[event as InterestEvent] : null
 }
 
-/** Keeps the last targets. The backend rejects longer lists, and visible panes would get no events. */
+/** Keeps only the last ids of each list. The backend rejects longer lists, and then even visible panes would get no events. */
 export function keepNewestTargets(filter: InterestFilter): InterestFilter {
   return Object.fromEntries(Object.entries(filter).map(([key, ids]) => [key, ids.slice(-MAX_TARGETS)]))
 }

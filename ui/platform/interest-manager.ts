@@ -14,9 +14,12 @@ export interface InterestServices {
 }
 export interface InterestManager {
   update: (event: string, filter: InterestFilter, strict?: boolean) => Promise<void>
-  /** Throws if the filter is invalid. If it can't be sent now, it is sent with the next change or restore. */
+  /**
+   * Requests an event. Throws if the filter is invalid. If it can't be sent now, it is sent with the next change, or by
+   * `restore`.
+   */
   subscribe: (event: string, filter?: InterestFilter) => void
-  /** Sends all filters to a new backend process. */
+  /** Call when a new backend process is ready. It gets all filters again. */
   restore: () => Promise<void>
 }
 
@@ -27,7 +30,9 @@ interface Held {
   sending: Promise<void>
 }
 
-/** Keeps the newest filter of each event and sends it when the backend is ready, one request at a time for each event. */
+/**
+ * Tells the backend which events this page wants. Keeps the latest filter of each event, and sends one request at a time for it.
+ */
 export function createInterestManager(services: InterestServices): InterestManager {
   const held = new Map<string, Held>()
   const hold = (event: string, filter: InterestFilter) => {
@@ -35,7 +40,7 @@ export function createInterestManager(services: InterestServices): InterestManag
     held.set(event, entry)
     return entry
   }
-  // Without visible panes no targets are wanted.
+  // Until a pane is visible, these events aren't needed for any thread, project or terminal.
   hold('ai-session:event', { sessionIds: [] })
   hold('tasks:changed', { projectIds: [] })
   hold('terminal:data', { paneIds: [], runtimeKeys: [] })

@@ -1,17 +1,17 @@
 // Replaces the UI library's function that computes class names (vite.config.ts resolves the module to this file).
 import { tv as build } from '@nuxt/ui/utils/tv'
 
-/** Computes the class names of a component for given options. */
+/** Returns the class names of a component that has these options. */
 type Styles = (options?: object) => unknown
 const putTogether = build as unknown as (config: object) => Styles
 
-// The first call initializes the library, so it is made while other files are still loading.
+// The first call takes longer, because it sets up the library. It is made here, while other files are still loading.
 putTogether({ base: 'p-0 p-1' })()
 
-/** Above the number of styles in use; only class names generated at run time could reach it. */
+/** How many styles are cached at most. Fewer are in use, unless class names are generated at run time. */
 const MOST = 1000
 
-/** Cache key of a value; null if it contains functions, which JSON omits. */
+/** Returns the value as a text under which its styles are cached. Null if it contains functions, which JSON leaves out. */
 function textOf(value: unknown): string | null {
   let isWhole = true
   const text = JSON.stringify(value, (_, part: unknown) => {
@@ -31,7 +31,9 @@ function remembered<T>(known: Map<string, T>, key: string | null, make: () => T)
 
 const byTheme = new WeakMap<object, Map<string, Styles>>()
 
-/** Each component instance would compute its styles again, so equal configurations share them. */
+/**
+ * Creates the function for a component's styles. Without this cache, each instance of a component would compute its styles again.
+ */
 export const tv = ((config: { extend?: object }) => {
   const { extend, ...own } = config
   const make = () => {

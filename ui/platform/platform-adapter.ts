@@ -35,13 +35,16 @@ export interface UpdateCheck {
   downloadAndInstall: () => Promise<void>
 }
 
-/** The page's only access to the host and the backend. Optional groups exist only if the host supports them. */
+/**
+ * The only way for the page to reach the host program and the backend. Optional groups are missing if the host doesn't support
+ * them.
+ */
 export interface PlatformAdapter {
   readonly app: {
     readonly isRemoteControlClient: boolean
     readonly hostPlatform: 'macos' | 'windows' | 'linux' | 'unknown'
     readonly keyboardShortcutProfile: 'desktop' | 'browser'
-    /** Null while unknown. */
+    /** Features that the backend supports. Null until that is known. */
     readonly backendCapabilities: string[] | null
     waitForBackendCapabilities: () => Promise<void>
     readonly hasBackend: boolean
@@ -66,10 +69,10 @@ export interface PlatformAdapter {
     readImage: () => Promise<PixelImage | null>
   }
   readonly screenshot: {
-    /** The desktop shows its own tool for selecting a region. */
+    /** Whether the desktop has its own tool for selecting a part of the screen. */
     readonly compositorPicksRegion: boolean
     capture: (mode: ScreenshotCaptureMode, withoutWindow: boolean) => Promise<ScreenshotCapture>
-    /** Registers a system-wide shortcut; rejects if the system has none. */
+    /** Registers a shortcut that works in all programs. Rejects if the system doesn't support that. */
     setGlobalShortcut: (binding: string | null, onPressed: (fromOutside: boolean) => void) => Promise<void>
   }
   readonly dialog: {
@@ -93,7 +96,7 @@ export interface PlatformAdapter {
   }
   readonly opener: {
     openExternalUrl: (url: string) => Promise<void>
-    /** Links that arrived earlier are passed to the handler at once. */
+    /** Handles links that other programs open. Links that have arrived earlier are passed to the handler immediately. */
     onAppLink: (handler: (url: string) => void) => Unsubscribe
   }
   readonly updater: {
@@ -110,7 +113,7 @@ export interface PlatformAdapter {
   readonly window: WindowBridge
   readonly paths: {
     homeDir: () => Promise<string>
-    /** URL under which the page can load a local file. */
+    /** Returns a URL from which the page can load a local file. */
     convertFileSrc: (path: string) => string
   }
   readonly backendHealth: {
@@ -118,9 +121,9 @@ export interface PlatformAdapter {
     subscribe: (handler: (health: BackendHealthSnapshot) => void) => Unsubscribe
   }
   readonly connectivity: {
-    /** Changes with each new backend process. */
+    /** Identifies the backend process. A new process has another identity. */
     readonly recoveryIdentity: string
-    /** Called now if the backend is ready, and whenever it becomes ready again. */
+    /** Calls the listener when the backend is ready: immediately if it is already, and again after each restart. */
     onReady: (listener: () => void) => Unsubscribe
   }
 }

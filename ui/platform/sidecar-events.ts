@@ -6,7 +6,8 @@ type Handler = (payload: never) => void
 let handlers: Map<string, Set<Handler>> | undefined
 
 /**
- * The only event that comes dozens of times a second, from working agents. Rendering each one separately would block the page.
+ * Changes of AI threads. Only this event comes dozens of times a second, because agents are working. If each one was rendered
+ * separately, the page would hang.
  */
 const PATCH = 'ai-session-view:patch'
 const patches: unknown[] = []
@@ -22,7 +23,7 @@ function handOn(event: string, payload: unknown): void {
 }
 export const handOnPatches = (): void => patches.splice(0).forEach(patch => handOn(PATCH, patch))
 
-/** Subscribes to an event by name; all subscriptions share one listener on the bridge. */
+/** Subscribes to an event of the backend by its name. All subscriptions share one listener. */
 export function subscribeSidecarEvent(
   bridge: Pick<SidecarBridge, 'onEvent'>,
   name: string,

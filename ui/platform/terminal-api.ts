@@ -8,19 +8,22 @@ import type {
 } from '@shared/contract/terminals.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 
-/** A pane, or the program that runs in it. */
+/** Names a terminal, either by its pane or by what runs in it. */
 export type TerminalTarget = { paneId: string } | { runtimeKey: string }
 export interface TerminalObserver {
-  /** Resolves when the backend sends this terminal's output. */
+  /** Resolves once the backend sends the output of this terminal. */
   ready: () => Promise<void>
   release: () => void
 }
 export interface TerminalConnection {
-  /** `lines`: scrollback size of the view. `wantsBlocks`: also receive the shell's commands as blocks. */
+  /**
+   * Begins to show the terminal. `lines` is how far back the view can scroll. With `wantsBlocks`, the output is also sent
+   * separately for each command.
+   */
   attach: (size: TerminalSize, lines: number, wantsBlocks: boolean) => Promise<TerminalAttachResult>
   write: (data: string) => Promise<TerminalInputResult | undefined>
   resize: (cols: number, rows: number) => void
-  /** Confirms the rendered output up to an offset, so that the backend sends more. */
+  /** Tells the backend that the output up to this position was rendered. It then sends more. */
   confirm: (epoch: number, offset: number) => void
   close: () => void
 }

@@ -9,11 +9,11 @@ interface TerminalEvents {
   updateInterest: (filter: InterestFilter, strict: boolean) => Promise<void>
 }
 
-/** Counts the observers of each terminal and sends the backend the resulting filter. */
+/** Tells the backend which terminals are shown, so that it sends their output. Counts how many components show each terminal. */
 export function createTerminalInterestRegistry(
   updateInterest: TerminalEvents['updateInterest'],
 ): TerminalApi['observe'] {
-  // Sorted by last use, as the backend accepts a limited number and visible terminals must be included.
+  // Sorted by last use. The backend only accepts a limited number, and the visible terminals must be among them.
   const targets = new Map<string, { target: TerminalTarget; count: number }>()
 
   function filter(): InterestFilter {
@@ -72,7 +72,7 @@ export function createTerminalApi(
     }
     follow(
       events.subscribe('terminal:data', chunk => {
-        // Output arrives for all visible terminals.
+        // This listener gets the output of all visible terminals, so it must pick its own.
         if (closed || chunk.paneId !== paneId || (sessionId !== null && chunk.sessionId !== sessionId)) return
         onData?.(chunk)
       }),
@@ -87,7 +87,8 @@ export function createTerminalApi(
     return {
       async attach(size, lines, wantsBlocks) {
         if (closed) throw new Error('Terminal connection was closed before attach')
-        // Not delayed until the filter is set: a new terminal's shell starts only with this command.
+        // This isn't delayed until the backend sends the terminal's output, because the shell of a new terminal only starts with
+        // this command.
         const attachment = await invoke('terminal_attach', {
           ...view,
           binding: binding ?? null,

@@ -23,7 +23,7 @@ test('a toast can be changed and removed right after it was added', async () => 
   await new Promise(resolve => setTimeout(resolve, 250))
   expect(queue.toasts.value).toEqual([])
 
-  // A toast whose duration becomes 0 must not be closed by its first timer.
+  // The toast gets a new duration of 0, so it must stay. The timer for its first duration must not close it.
   queue.add({ id: 'b', title: 'Short', duration: 100 })
   await expect.poll(() => document.body.textContent).toContain('Short')
   queue.add({ id: 'b', title: 'Kept', duration: 0 })

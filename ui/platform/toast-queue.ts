@@ -7,13 +7,16 @@ type NewToast = Omit<Partial<Toast>, 'id'> & { id?: string | number }
 
 const MAX_SHOWN = 5
 const LEAVING_MS = 200
-/** Default duration of the UI library. */
+/** How long the UI library shows a toast by default, in milliseconds. */
 const SHORT_MS = 5000
 const MS_PER_LETTER = 60
-/** For a toast whose duration changes to 0: the UI library would keep the old timer. */
+/** For a toast that must stay from now on. With a duration of 0, the UI library would keep its old timer. */
 const ENDLESS = { duration: 2 ** 31 - 1, progress: false }
 
-/** Longer texts and buttons extend the duration, so that the button is still there when the text is read. */
+/**
+ * Returns how long a toast is shown. Longer texts and buttons need more time, so that the button is still there when the text was
+ * read.
+ */
 function readingTime({ actions = [], description, title }: NewToast): Partial<Toast> {
   const letters = [title, description].reduce(
     (sum, text) => sum + (typeof text === 'string' ? text.length : 0),
@@ -23,7 +26,7 @@ function readingTime({ actions = [], description, title }: NewToast): Partial<To
   return ms > SHORT_MS ? { duration: ms } : {}
 }
 
-/** Removes a toast if there are too many: a closing one, then the oldest with a time limit, then the oldest. */
+/** If there are too many toasts, removes one: one that is already closing, then the oldest with a time limit, then the oldest. */
 function makeRoom(shown: Toast[]): Toast[] {
   if (shown.length < MAX_SHOWN) return shown
   const closing = shown.findIndex(({ open }) => !open)
@@ -41,8 +44,9 @@ export interface ToastQueue {
 }
 
 /**
- * Changes the list of the UI library's toaster directly. The library's own functions add a toast one tick late, so that an
- * immediate update is lost, don't remove a toast that was just updated, and reset a duration that isn't repeated.
+ * Changes the UI library's list of toasts directly. The library's own functions have errors: they add a toast one tick late, so
+ * that an immediate update is lost; they don't remove a toast that was just updated; and they forget a duration that isn't
+ * repeated.
  */
 export function createToastQueue(toasts: Ref<Toast[]>): ToastQueue {
   let counter = 0
@@ -97,7 +101,7 @@ export function installToastQueue(app: App): void {
   queue = createToastQueue(app.runWithContext(() => useToast().toasts) as Ref<Toast[]>)
 }
 
-/** The page's only list of toasts. */
+/** Returns the list of toasts. There is only one for the whole page. */
 export function useToastQueue(): ToastQueue {
   if (!queue) throw new Error('The toast queue is not installed yet.')
   return queue

@@ -4,8 +4,8 @@ import { getActivePlatformAdapter } from './backend-bridge.ts'
 let isInUse: Ref<boolean> | undefined
 
 /**
- * Whether this window has the focus, including embedded web pages. For those `document.hasFocus()` is false, as they are separate
- * documents.
+ * Whether this window has the focus. `document.hasFocus()` is false while the focus is in an embedded web page, which is a
+ * document of its own.
  */
 export function useWindowInUse(): Readonly<Ref<boolean>> {
   if (isInUse) return readonly(isInUse)

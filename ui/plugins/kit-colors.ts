@@ -4,7 +4,7 @@ import { useAppConfig } from '@nuxt/ui/runtime/vue/composables/useAppConfig.js'
 import { watch } from 'vue'
 import { PALETTE_STEPS } from '@/model/app/colors/theme-palettes.ts'
 
-/** Tailwind's "neutral" is renamed, as "neutral" is a role here. */
+/** Tailwind has a colour called "neutral". Here, that is the name of a role, so Tailwind's colour gets another name. */
 const scaleOf = (name: string) => (name === 'neutral' ? 'old-neutral' : name)
 
 export function kitColorsCss(colors: Record<string, string>): string {

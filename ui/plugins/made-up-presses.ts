@@ -1,6 +1,6 @@
 /**
- * The UI library opens a select by key with a synthetic pointerdown event. It must not bubble: a surrounding context menu would
- * take it for a long press and open as well.
+ * Stops an event that the UI library creates itself. When a select is opened by key, the library simulates a press of the
+ * pointer. A context menu around the select would take it for a long press, and open as well.
  */
 export function containMadeUpPresses(): void {
   const stop = (event: Event) => event.stopPropagation()

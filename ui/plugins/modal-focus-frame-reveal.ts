@@ -8,7 +8,10 @@ interface Point {
   y: number
 }
 
-/** Start point of the frame's animation in percent of the dialog: towards the pointer, at most slightly outside. */
+/**
+ * Returns the point from which a dialog's frame appears, in percent of the dialog's size. It lies in the direction of the
+ * pointer, and at most slightly outside of the dialog.
+ */
 export function focusRevealOrigin(
   pointer: Point,
   { left, top, width, height }: Pick<DOMRect, 'left' | 'top' | 'width' | 'height'>,
@@ -23,7 +26,7 @@ export function focusRevealOrigin(
   return { x: 50 + ((dx * scale) / width) * 100, y: 50 + ((dy * scale) / height) * 100 }
 }
 
-/** Animates the dialog's frame from that point; returns a function that stops the animation. */
+/** Lets the dialog's frame appear from that point. Returns a function that stops the animation. */
 function animateFocusBorderReveal(element: HTMLElement, { x, y }: Point): () => void {
   if (matchMedia('(prefers-reduced-motion: reduce)').matches) return () => {}
   element.style.setProperty('--focus-border-reveal-origin', `${x}% ${y}%`)
@@ -39,7 +42,7 @@ function animateFocusBorderReveal(element: HTMLElement, { x, y }: Point): () => 
   return end
 }
 
-/** Animates the frame of a dialog from the pointer's position, which shows what opened it. */
+/** Lets the frame of each dialog appear from the pointer's position. That shows which element has opened the dialog. */
 export function modalFocusFrameRevealPlugin(app: App): void {
   let pointer: Point | null = null
   const running = new Map<HTMLElement, () => void>()
@@ -53,7 +56,8 @@ export function modalFocusFrameRevealPlugin(app: App): void {
       running.set(element, animateFocusBorderReveal(element, origin ?? { x: 50, y: 50 }))
     }
   }
-  // Dialogs are direct children of the body, so the panes needn't be observed, where terminals change the DOM constantly.
+  // Only direct children of the body are observed, because dialogs are among them. Observing the panes would be slow, as
+  // terminals change constantly.
   const states = new MutationObserver(changes =>
     changes.forEach(({ target }) => handle(target as HTMLElement)),
   )

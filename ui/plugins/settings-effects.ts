@@ -6,10 +6,10 @@ import { useColorScheme } from '@/store/settings/useColorScheme.ts'
 import { pushTerminalColors } from '@/store/terminals/terminal-colors.ts'
 import { installSettingsEffects, type KitColors } from '@/store/settings/settings-effects.ts'
 
-/** Sets the theme colour, with which the browser paints the narrow border for resizing the window. */
+/** Sets the page's theme colour. The browser uses it for the narrow border by which the window is resized. */
 async function colorWindowEdge(): Promise<void> {
   if (!state.ready) return
-  // Delayed, so that it doesn't slow down the first frame.
+  // Waits until the first frame is rendered, which this would slow down.
   await new Promise(done => requestAnimationFrame(() => setTimeout(done)))
   const probe = document.createElement('canvas').getContext('2d')
   if (!probe) return
@@ -20,7 +20,7 @@ async function colorWindowEdge(): Promise<void> {
     meta.content = `rgb(${r}, ${g}, ${b})`
 }
 
-/** Applies the person's colours to the UI library. */
+/** Passes the colours that the person has chosen to the UI library. */
 export function installColors(): void {
   const colors = useAppConfig().ui.colors as KitColors & Record<string, string>
   const style = document.head.appendChild(document.createElement('style'))

@@ -7,10 +7,10 @@ import {
 } from '@/platform/backend-bridge.ts'
 import { state } from '@/store/app/state.ts'
 
-/** Shows a toast if stored records were damaged, and what happened to them. */
+/** If stored data was damaged, a toast says so, and what has happened to the data. */
 export function installStorageNotices(): void {
   async function show(): Promise<void> {
-    // The backend returns each notice only once, so a page that can't show it yet must not fetch it.
+    // The backend reports each problem only once. While the page can't show it yet, it must not ask.
     if (!state.ready) return
     for (const { title, message, keptCopy, failed } of await invokeBackend('take_storage_notices'))
       useToastQueue().add({
@@ -21,7 +21,7 @@ export function installStorageNotices(): void {
         duration: 0,
       })
   }
-  // Notices stay in the backend until they are fetched, so the next request gets those of a failed one.
+  // If a request fails, the next one gets the same notices, because the backend keeps them until they are fetched.
   const take = () => void show().catch(() => {})
   void subscribeBackendEvent('storage-notices:added', take)
   getActivePlatformAdapter().connectivity.onReady(take)

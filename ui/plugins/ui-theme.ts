@@ -1,18 +1,18 @@
-// Theme of the UI library for all views. Views should use it without exceptions.
+// How the components of the UI library look in the whole application. Single views shouldn't differ from this.
 
-/** Classes that app.css uses to stack overlays. */
+/** By these classes, app.css decides which menus and dialogs lie above others. */
 const POPUP = 'velmora-popup-overlay'
 const DIALOG = 'velmora-dialog-overlay'
 
 const FLOATS = 'rounded-lg bg-float shadow-lg ring-default'
-/** Menus open without an animation, as they are used constantly. */
+/** Menus open and close without an animation, because they are used constantly. */
 const AT_ONCE = 'data-[state=open]:animate-none data-[state=closed]:animate-none'
 const FADES_IN = 'data-[state=open]:animate-[fade-in_150ms_ease-out] data-[state=closed]:animate-none'
-/** While it fades out, elements behind it can already be clicked. */
+/** Dialogs fade in and out. While one fades out, the elements behind it can already be clicked. */
 const FADES =
   'data-[state=open]:animate-[fade-in_150ms_ease-out] data-[state=closed]:animate-[fade-out_150ms_ease-in] data-[state=closed]:pointer-events-none!'
 
-/** Controls of one size have the same height, so that they align: 24, 28, 32 or 36 pixels. */
+/** Controls of the same size have the same height, so that they align. The heights are 24, 28, 32 and 36 pixels. */
 const CONTROLS = {
   xs: 'px-2 py-1 text-xs/4 gap-1',
   sm: 'px-2.5 py-1.5 text-sm/4 gap-1.5',
@@ -33,7 +33,7 @@ const control = sized(size => ({
 }))
 const small = { size: 'sm' as const }
 
-/** Reverts the UI library's smaller text on wide windows and its space for larger icons. */
+/** The UI library uses smaller text in wide windows, and leaves more space for icons. This reverts both. */
 const fieldCorrections = [
   { fixed: false, size: 'xs', class: 'md:text-xs/4' },
   { fixed: false, size: 'sm', class: 'md:text-sm/4' },
@@ -54,7 +54,7 @@ const menu = (height: string) => ({
   slots: {
     content: `${POPUP} ${FLOATS} ${AT_ONCE} min-w-44 ${height}`,
     label: 'font-normal text-muted',
-    // Disabled items aren't red, as red suggests that they can be used.
+    // Disabled items aren't red, because red suggests that they could be used.
     item: 'data-disabled:text-muted data-disabled:opacity-50',
     itemLeadingIcon: 'group-data-disabled:text-muted',
     itemDescription: 'group-data-highlighted:text-current',
@@ -73,7 +73,10 @@ const menu = (height: string) => ({
   },
   defaultVariants: small,
 })
-/** Class names must be written in full, as the build finds them in the source code. */
+/**
+ * Returns the theme of a list to choose from. The class names must be written in full, because the build searches for them in the
+ * source code.
+ */
 const pickList = (size: string) => ({
   slots: {
     content: `${POPUP} ${FLOATS} ${AT_ONCE} w-auto max-w-120 ${size}`,
@@ -98,7 +101,7 @@ const choice = {
   variants: { size: { sm: { wrapper: 'text-sm/4' } } },
   defaultVariants: small,
 }
-/** Round highlight under the pointer, in the primary colour if checked. */
+/** A round highlight under the pointer, for checkboxes and the like. It has the primary colour if the element is checked. */
 const HALO =
   'relative isolate before:pointer-events-none before:absolute before:top-1/2 before:left-1/2 before:-z-1 before:size-7 before:-translate-1/2 before:rounded-full has-[button:enabled:hover]:before:bg-inverted/8 has-[button:enabled:active]:before:bg-inverted/12 has-[button:enabled:hover:not([data-state=unchecked])]:before:bg-primary/8 has-[button:enabled:active:not([data-state=unchecked])]:before:bg-primary/12'
 
@@ -108,12 +111,12 @@ const dialog = {
   body: 'p-4 sm:p-4',
   footer: 'px-4 py-3 sm:px-4',
   wrapper: 'min-w-0',
-  // The title may be a long name, and must not overlap the close button.
+  // The title may be a long name. It must not cover the close button.
   title: 'pe-7 text-base font-normal wrap-anywhere',
   close: 'top-2.5 end-3',
 }
 
-/** Coloured text on a tint of the same colour needs more contrast. */
+/** Text on a pale background of the same colour needs more contrast, so its colour is stronger. */
 const ON_TINT = [
   { variant: ['soft', 'subtle', 'ghost', 'link'], color: 'primary', class: 'text-primary-strong' },
   { variant: ['soft', 'subtle'], color: 'success', class: 'text-success-strong' },
@@ -127,19 +130,20 @@ export const uiTheme = {
   button: {
     slots: { base: 'min-w-6 font-normal disabled:opacity-50 aria-disabled:opacity-50' },
     variants: { size: control },
-    // The focus ring of a filled button needs another colour than the button.
+    // The focus is shown by a ring. Around a filled button, it needs another colour than the button.
     compoundVariants: [
-      // The UI library's own focus ring has too little contrast.
+      // The UI library's own ring has too little contrast.
       { color: 'neutral', class: 'focus-visible:outline-2 outline-inverted/70' },
       { variant: 'solid', class: 'focus-visible:outline-2 focus-visible:outline-offset-2 outline-inverted' },
-      // Disabled buttons are grey, as a paler primary colour would still attract attention. Loading buttons keep their colour.
+      // Disabled buttons are grey, because a pale primary colour would still attract attention. Buttons that show a loading
+      // indicator keep their colour.
       {
         variant: 'solid',
         loading: false,
         class:
           'disabled:bg-accented aria-disabled:bg-accented disabled:text-muted aria-disabled:text-muted disabled:opacity-70 aria-disabled:opacity-70',
       },
-      // Minimum size that can be hit with unsteady hands.
+      // Square buttons aren't smaller than this, so that people with unsteady hands can hit them.
       { square: true, class: 'min-h-6' },
       ...ON_TINT,
     ],
@@ -161,7 +165,7 @@ export const uiTheme = {
   avatar: { slots: { fallback: 'font-normal' } },
 
   input: field,
-  // The mouse wheel scrolls the page instead of changing the number.
+  // Turning the mouse wheel over a number field scrolls the page. It doesn't change the number.
   inputNumber: { ...field, defaultVariants: { ...small, disableWheelChange: true } },
   inputMenu: pickList(COMBOBOX),
   inputTags: { ...field, slots: { item: 'font-normal' } },
@@ -237,11 +241,11 @@ export const uiTheme = {
   toast: {
     slots: {
       root: 'items-center gap-2 bg-float py-2 ps-3 pe-2',
-      // Text that doesn't fit beside the title wraps below it.
+      // If the description doesn't fit beside the title, it is shown below.
       wrapper: 'flex-row flex-wrap items-center gap-x-2',
       title:
         'min-w-0 max-w-full font-normal wrap-anywhere not-[:has(+[data-slot=description])]:flex-[1_1_5rem]',
-      // Shows long messages in full, but not whole logs.
+      // Long messages are shown completely, but whole logs are cut off.
       description: 'mt-0 line-clamp-9 min-w-0 max-w-full flex-auto whitespace-pre-line wrap-anywhere',
       icon: 'size-4',
       actions: 'mt-0 items-center [[data-slot=description]~&]:-ms-2',
@@ -251,7 +255,7 @@ export const uiTheme = {
     variants: {
       orientation: { vertical: { root: 'items-center', actions: 'mt-0 items-center' } },
       title: { true: { description: 'mt-0' } },
-      // Grey, as the remaining time needs no attention.
+      // The bar that shows the remaining time is grey, because it needs no attention.
       color: {
         primary: { progress: '[&_[data-slot=indicator]]:bg-(--ui-text-dimmed)' },
         error: { description: 'break-words whitespace-pre-line' },

@@ -8,7 +8,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 type Key = 'available-version' | 'available-notes' | 'last-version' | `notified.${string}`
 
 const address = (key: Key) => `orvo.updates.${key}`
-/** Fallback if `localStorage` isn't available, so that notices are still shown only once. */
+/** What was already shown. Used if the browser can't store it, so that each notice is still shown only once. */
 const remembered = new Map<Key, string>()
 function read(key: Key): string | null {
   try {
@@ -22,11 +22,11 @@ function remember(key: Key, value: string): void {
   try {
     localStorage.setItem(address(key), value)
   } catch {
-    // Storage is full or disabled.
+    // The browser's storage is full or disabled.
   }
 }
 
-/** Announces each available version once. */
+/** When a new version is available, a toast says so. This happens only once for each version. */
 function announceUpdate({ status, availableVersion: version, releaseNotes }: UpdateState): void {
   if (!version || (status !== 'restartRequired' && status !== 'manual_update')) return
   remember('available-version', version)
@@ -51,7 +51,7 @@ function announceUpdate({ status, availableVersion: version, releaseNotes }: Upd
     ],
   })
 }
-/** Shows the release notes after the first start of a new version. */
+/** After the first start of a new version, a toast shows its release notes. */
 function announceNewVersion(version: string): void {
   const last = read('last-version')
   remember('last-version', version)

@@ -2,16 +2,17 @@ import { takeKeys, watchKeys } from '@/commands/shortcuts/window-keys.ts'
 import { yieldToInput } from '@/platform/drawing-turns.ts'
 
 /**
- * The Enter, Escape or Tab that ends an input method's conversion, as in Japanese or Chinese, belongs to the text. Single-line
- * fields would submit or close; multi-line editors handle it themselves.
+ * People who write Japanese or Chinese, for example, type letters that are then converted. Enter, Escape or Tab ends the
+ * conversion, and belongs to the text. In a single-line field, such a key must not submit or close anything. Editors with several
+ * lines handle it themselves.
  */
 function isForConversion({ isComposing, key, keyCode, target }: KeyboardEvent): boolean {
-  // Safari and older input methods only set the key code.
+  // Safari and older systems only report this by the key code.
   const isConverting = isComposing || keyCode === 229
   return isConverting && /^(?:Enter|Escape|Tab)$/.test(key) && target instanceof HTMLInputElement
 }
 
-/** Registers key listeners for modules that can't import the shortcuts. */
+/** Registers key listeners for modules that can't do so themselves, because they must not import the shortcuts. */
 export function installWindowKeys(): void {
   takeKeys(isForConversion)
   watchKeys(yieldToInput)

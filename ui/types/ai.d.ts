@@ -1,4 +1,4 @@
-// The kit's chat components name these types of a package that we don't use.
+// The UI library's chat components need these types from a package that we don't use.
 declare module 'ai' {
   export interface UIMessage {
     id: string

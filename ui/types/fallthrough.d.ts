@@ -1,4 +1,4 @@
-// Attributes and listeners that every component passes on to its root element.
+// Attributes and listeners that can be set on every component. Vue passes them on to the component's root element.
 declare module 'vue' {
   interface ComponentCustomProps {
     id?: string

@@ -36,7 +36,7 @@ const fromBase64Url = (text: string) =>
   Uint8Array.from(atob(text.replaceAll('-', '+').replaceAll('_', '/')), sign => sign.charCodeAt(0))
 const toBytes = (text: string) => new TextEncoder().encode(text)
 
-/** Browser and system name, shown to the person who accepts this device. */
+/** Returns the names of the browser and the system. The person who accepts this device at the computer sees them. */
 export function describeClient(agent = navigator.userAgent): RemoteClient {
   const find = (names: readonly (readonly [RegExp, string])[]) =>
     names.find(([sign]) => sign.test(agent))?.[1]
@@ -56,11 +56,14 @@ export function describeClient(agent = navigator.userAgent): RemoteClient {
   return { ...(browser && { browser }), ...(os && { os }) }
 }
 
-/** Identity of this device for pairing. Its private key can't be exported from the browser. */
+/** The key with which this device proves who it is. It is created in the browser, and can't be read out of it. */
 export class DeviceIdentity {
   private own: Omit<StoredDevice, 'id'> | undefined
 
-  /** `secret` comes from a pairing link. Without it an unknown device can only ask for access. */
+  /**
+   * Creates the message with which the device introduces itself to the computer. `secret` comes from a pairing link. Without one,
+   * a device that isn't paired can only ask for access.
+   */
   async greet(nonce: string, secret: string | null, mayAsk: boolean): Promise<Greeting | null> {
     const origin = location.origin
     const known = await this.find()

@@ -1,10 +1,10 @@
-/** The request of a paired device was lost with its connection; it was not refused. */
+/** Error for a request that was lost because the connection to the computer broke. The computer hasn't refused it. */
 export class LostRequest extends Error {
   readonly remoteTransport = true
 
   constructor(
     message: string,
-    /** The request was never sent, so it can't have been carried out. */
+    /** Whether the request wasn't even sent. It then can't have been carried out. */
     readonly isUnsent = false,
   ) {
     super(message)

@@ -17,7 +17,7 @@ const nothing = async () => {}
 const none = async () => null
 const no = async () => false
 
-/** The host's bridge as far as a browser on another device can offer it. */
+/** Replaces the desktop's host program in a browser on another device. What a browser can't do is left out. */
 export function createRemoteBridge(connection: RemoteConnection): SidecarBridge {
   const { clipboard } = navigator
   const updates = async () => NO_UPDATES

@@ -14,14 +14,20 @@ import { LostRequest } from './lost-request.ts'
 
 const FIRST_PAUSE_MS = 500
 const LONGEST_PAUSE_MS = 10_000
-/** A lost network isn't reported, so the computer is pinged at this interval and must answer within `SILENCE_MS`. */
+/**
+ * How often the computer is asked for a sign of life, in milliseconds. It must answer within `SILENCE_MS`. This is needed because
+ * browsers don't report a lost network.
+ */
 const BEAT_MS = 10_000
 const SILENCE_MS = 8000
-/** After a phone was locked, its connection is probably dead. Reconnecting is faster than waiting for the usual timeout. */
+/**
+ * How long to wait for that answer after the phone was locked, in milliseconds. The connection is then probably dead, and
+ * connecting again is faster than waiting as long as usual.
+ */
 const DOUBT_MS = 1000
 /**
- * Commands that a person waits for and would repeat after a failure. They are sent with a receipt, so that their result can be
- * fetched after a reconnect.
+ * Commands that a person waits for, and would repeat after a failure. Each is sent with a receipt. After a reconnection, the
+ * device can ask for the result with it.
  */
 const DEEDS = [
   'git|pull_request|task|automation|terminal_panes|tunnel|add_project|remove_project|project_script',
@@ -34,16 +40,16 @@ const READS = /^(?:get|list|find|preview|prepare|normalize|resolve|describe|refr
 export type Admission =
   | 'connecting'
   | 'unreachable'
-  /** The device was never paired, or its pairing was removed. */
+  /** This device was never paired, or its pairing was removed. */
   | 'unknown'
   | 'asking'
-  /** The pairing link was used or expired, or the person declined. */
+  /** The computer has refused this device: the pairing link was used or has expired, or the person has declined. */
   | 'refused'
-  /** The pairing was removed on the computer while the page was open. */
+  /** The device's pairing was removed on the computer while the page was open. */
   | 'removed'
   | 'ready'
 const LOST = 'The connection to the computer was lost.'
-/** Shown after a reconnect, when `LOST` would no longer be true. */
+/** Error for a request whose result is unknown after a reconnection. `LOST` would no longer be true then. */
 const UNANSWERED = 'The connection to the computer was lost before it answered.'
 interface Waiting {
   resolve: (result: unknown) => void
@@ -55,11 +61,11 @@ interface EventMessage {
   payload: unknown
 }
 
-/** Connection of a paired device to the backend, which reconnects automatically. */
+/** The connection of a paired device to the computer. If it breaks, it is established again automatically. */
 export class RemoteConnection {
   private readonly identity = new DeviceIdentity()
   private readonly waiting = new Map<number, Waiting>()
-  /** Requests that wait for the connection, with their timeouts. */
+  /** Requests that will be sent when the connection is back, each with the timer that gives up. */
   private readonly held = new Map<() => void, ReturnType<typeof setTimeout>>()
   private readonly listeners = new Set<(event: string, payload: unknown) => void>()
   private readonly healthListeners = new Set<(health: BackendHealthSnapshot) => void>()
@@ -71,15 +77,16 @@ export class RemoteConnection {
   private pause = FIRST_PAUSE_MS
   private timer: ReturnType<typeof setTimeout> | undefined
   private silence: ReturnType<typeof setTimeout> | undefined
-  /** The phone was locked, so the connection may be dead. Requests wait until the computer answers a ping. */
+  /** Whether the connection may be dead, because the phone was locked. Requests then wait until the computer has answered. */
   private isDoubted = false
   health = createInitialBackendHealthSnapshot()
 
   constructor(private readonly onAdmission: (admission: Admission, number?: string) => void) {
     this.secret = new URLSearchParams(location.hash.slice(1)).get('pair')
-    // Removes the secret from the URL, so that it isn't kept in the history or shared.
+    // The secret is removed from the URL, so that it doesn't stay in the browser's history and isn't shared by accident.
     if (this.secret) history.replaceState(null, '', location.pathname)
-    // Phones close connections of background pages, and changes of the network aren't reported.
+    // Checks the connection when the page is visible again or the network changes, because phones close connections of hidden
+    // pages.
     const look = () => {
       if (document.visibilityState === 'hidden') return
       if (this.timer) this.connect()
@@ -98,7 +105,7 @@ export class RemoteConnection {
     this.socket?.send(BEAT)
     this.expectSign(this.isDoubted ? DOUBT_MS : SILENCE_MS)
   }
-  /** Reconnects if nothing is received in time. */
+  /** Connects again if the computer sends nothing within this time. */
   private expectSign(ms = SILENCE_MS): void {
     const { socket } = this
     clearTimeout(this.silence)
@@ -109,7 +116,7 @@ export class RemoteConnection {
     }, ms)
   }
 
-  /** Asks the person at the computer to let this device in. */
+  /** Asks for access. The person at the computer decides. */
   ask(): void {
     this.mayAsk = true
     this.onAdmission('asking')
@@ -122,11 +129,11 @@ export class RemoteConnection {
       const send = () => {
         this.waiting.set(id, { resolve, reject, receipt })
         this.socket!.send(JSON.stringify({ id, name, payload, receipt } satisfies RemoteRequest))
-        // Pings, so that a dead connection is noticed soon.
+        // The computer must answer soon. If it doesn't, the connection is dead.
         this.beat()
       }
       if (this.health.status === 'ready' && !this.isDoubted) return send()
-      // After a phone is unlocked, the first requests come before it has reconnected.
+      // The request waits for a while, because a phone that was just unlocked first has to connect again.
       const refuse = () => {
         this.held.delete(send)
         reject(new LostRequest('The computer was out of reach.', true))
@@ -158,7 +165,7 @@ export class RemoteConnection {
     socket.binaryType = 'arraybuffer'
     socket.addEventListener('message', ({ data }: MessageEvent<string | ArrayBuffer>) => {
       if (socket !== this.socket) return
-      // Messages received before the phone was locked are only read now and don't prove that the connection works.
+      // After the phone was unlocked, older messages are read first. They don't prove that the connection still works.
       if (!this.isDoubted || data === BEAT) {
         clearTimeout(this.silence)
         this.silence = undefined
@@ -174,7 +181,7 @@ export class RemoteConnection {
   }
   private take(data: string | ArrayBuffer): void {
     if (typeof data !== 'string') {
-      // Binary format: length of the JSON, the JSON, and the bytes for its payload's `data`.
+      // A binary message contains the length of its JSON, the JSON itself, and the bytes that belong into its payload as `data`.
       const size = new DataView(data).getUint32(0)
       const { event, payload } = JSON.parse(
         new TextDecoder().decode(new Uint8Array(data, 4, size)),
@@ -212,7 +219,8 @@ export class RemoteConnection {
     await this.identity.keep(device)
     this.mayAsk = false
     this.pause = FIRST_PAUSE_MS
-    // Fetched before new requests are sent, as newer reads must not be followed by these older results.
+    // Asks for the results of earlier requests before new ones are sent. Otherwise, an older result could arrive after a newer
+    // one.
     for (const [id, { receipt }] of this.waiting)
       this.socket?.send(JSON.stringify({ id, remind: receipt! } satisfies RemoteReminder))
     this.sendHeld()
@@ -253,7 +261,7 @@ export class RemoteConnection {
       await this.identity.forget()
       this.onAdmission('removed')
     }
-    // A paired device that opens an old link can still connect with its key.
+    // The pairing link was refused, perhaps because it is old. A device that is already paired can connect without it.
     else if (greeting && 'pair' in greeting && (await this.identity.find())) this.connect()
     else this.onAdmission('refused')
   }
