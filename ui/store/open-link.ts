@@ -6,15 +6,15 @@ import { openAppLink } from './app/open-app-link.ts'
 import { openExternalUrl } from './app/open-local.ts'
 import { useVelmora } from './useVelmora.ts'
 
-/** Opens an app link. Resolves with false if the link is invalid. */
+/** Opens a link to something in this application. Resolves with false if the link is invalid. */
 export async function handleAppLinkUrl(url: string): Promise<boolean> {
   const link = parseAppLink(url)
   if (link) await openAppLink(useVelmora(), link)
   return link !== null
 }
 /**
- * Opens app links in this window, and other links in the browser. If no browser can be opened, offers to show a web page in a
- * pane.
+ * Opens a link. If it leads to something in this application, that is shown here; other links open in the browser. If no browser
+ * can be opened, a toast offers to show the web page in a pane.
  */
 export async function openLink(url: string): Promise<void> {
   if (isAppLink(url)) {

@@ -15,11 +15,11 @@ import type { ProjectChange, StoreArea } from './app/store-area.ts'
 import type { ProjectsSlice } from './workspace/projects/projects-slice.ts'
 
 export interface StartSlice {
-  /** Waits for the backend and loads the data. Concurrent calls share one start. Never rejects. */
+  /** Waits for the backend and loads all data. If that has already begun, returns the same promise. Never rejects. */
   init: () => Promise<void>
   /** Clears the state and cancels a running start. Resolves once that start has stopped. */
   reset: () => Promise<void>
-  /** Informs every area about a change to a project. Never rejects: errors are shown. */
+  /** Call after a project was added, moved or removed. All areas are informed. Never rejects: errors are shown. */
   followProject: (change: ProjectChange) => Promise<void>
   /**
    * Adds an area whose code was loaded after the start. The area's data is loaded immediately, and after each restart of the

@@ -25,7 +25,7 @@ import { createProjectsSlice, type ProjectsSlice } from './workspace/projects/pr
 import { loadBuiltinWorkspaceTemplates } from './workspace/templates/template-calls.ts'
 import { createWorkspaceSlice, type WorkspaceSlice } from './workspace/workspace-slice.ts'
 
-/** The window itself: settings, projects, tabs with their panes, and the explorer. */
+/** The functions for the window itself: settings, projects, tabs with their panes, and the explorer. */
 export interface WorkbenchOperations
   extends
     UiStateSlice,

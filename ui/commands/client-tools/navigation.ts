@@ -9,7 +9,7 @@ import { settingsTabs } from '@/settings/settings-tabs.ts'
 import type { Deed } from '@/store/assistant/client-tool-context.ts'
 import { activeTab, findInputTab, isRunning, paneTargets, requireOneOf, tabTargets } from './shared.ts'
 
-/** Finds a settings tab by id or label, as agents use either. */
+/** Finds a settings page by its id or its label, because agents use either. */
 function findSettingsTab(wanted: string): string | null {
   if (!wanted) return null
   const id = resolveSettingsSectionAlias(wanted)

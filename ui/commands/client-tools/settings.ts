@@ -92,7 +92,9 @@ export function showSettingsTab({ openSettings, state }: Velmora, tab: string): 
   else if (!useLayoutMode().isMobile.value) openSettings(current)
 }
 
-/** Saves the person's own edits first, so that undoing the agent's change doesn't undo them too. */
+/**
+ * Saves the person's own edits before an agent changes a setting. Undoing the agent's change then doesn't undo these edits, too.
+ */
 export async function savePersonsEdits(runner: Velmora): Promise<void> {
   if (runner.state.settingsOpen) await runner.flushSettingsAutosave()
 }

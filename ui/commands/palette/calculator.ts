@@ -47,7 +47,7 @@ export function calculate(text: string): number | null {
   }
   const value = sum()
   if (at < tokens.length || !Number.isFinite(value)) return null
-  // Rounds away floating-point errors such as 0.30000000000000004.
+  // Removes the error of binary fractions, such as in 0.30000000000000004.
   return Number.isInteger(value) ? value : Number(value.toPrecision(14))
 }
 

@@ -15,7 +15,7 @@ export interface OfferedMenu extends RowMenu {
 type ListMenus = () => readonly OfferedMenu[]
 
 const lists = new Set<ListMenus>()
-/** Makes the items of these menus searchable in the palette until the surrounding component is unmounted. */
+/** Lets the command palette find the items of these context menus, until the surrounding component is unmounted. */
 export function offerMenus(list: ListMenus): void {
   lists.add(list)
   onScopeDispose(() => lists.delete(list))

@@ -115,8 +115,8 @@ export function findVelmoraCommandPaletteItem(store: Velmora, id: string): Comma
 /** How long an automation waits for a command, in milliseconds. A command such as push may take minutes. */
 const LONGEST_ANSWER_MS = 45_000
 /**
- * Runs a command for an automation, which stores the command's id. The focus stays where it is, unless a person started the
- * automation (`focus`) and isn't typing.
+ * Runs a command of the palette for an automation. The focus stays where it is, unless a person has started the automation
+ * (`focus`) and isn't typing.
  */
 export async function runPaletteCommand(store: Velmora, id: string, focus = false): Promise<void> {
   const { activePaneId, state } = store

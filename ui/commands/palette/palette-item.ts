@@ -43,7 +43,7 @@ export interface PaletteSearchInfo {
   fields?: Partial<Record<PaletteFieldKey, string | readonly (string | undefined)[]>>
 }
 
-/** An item of the palette. Automations store its id, which must stay the same across versions. */
+/** An item of the command palette. Automations store its id, which must therefore never change. */
 export interface CommandPaletteItem {
   id: string
   /** What the item stands for. Items for settings are only shown in search results. */
@@ -96,7 +96,7 @@ interface SystemItem extends Pick<
   onlyFor?: string
   projectId?: string
 }
-/** Builds an item for a command of the application itself. */
+/** Builds an item for a command that belongs to no project, such as opening the settings. */
 export function buildSystemPaletteItem({
   id,
   icon,

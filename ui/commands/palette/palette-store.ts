@@ -17,7 +17,7 @@ export const palette = reactive({
    * pane.
    */
   isAtAssistant: false,
-  /** Project of the explorer row that had the focus. */
+  /** The project of the explorer row that had the focus when the palette was opened. */
   rowProjectId: null as string | null,
   openPalette(term = ''): void {
     palette.term = term.trim()

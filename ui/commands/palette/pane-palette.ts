@@ -98,7 +98,7 @@ export const quickPaneTypes: readonly QuickPaneType[] = [
   },
 ]
 
-/** State of the dialog that chooses the content of a pane. */
+/** State of the dialog in which the user chooses what a pane shows. */
 export const panePalette = reactive({
   open: false,
   /** The pane to fill. It is kept when the dialog closes, because the dialog is still visible during its animation. */

@@ -50,7 +50,7 @@ function matchTypo(asked: AskedWord, searched: NormalizedPaletteText): TextMatch
     if (Math.abs(text.length - word.length) > budget || countMissing(wanted, letters) > budget) continue
     let distance = distances.get(text)
     if (distance === undefined) {
-      // With two typos the first letter must match: "settings" doesn't mean "getting".
+      // If two typos are allowed, the first letter must be right: "settings" doesn't mean "getting".
       const most = text[0] === word[0] ? budget : 1
       distance = SMALL_WORDS.has(text) ? null : boundedTypoDistance(text, word, most)
       distances.set(text, distance)

@@ -86,7 +86,7 @@ export interface ExplorerTree {
   /** Whether the panel has a row for the active pane. */
   showsActiveRow: () => boolean
 }
-/** Explorer panels by id. */
+/** The panels of the explorer. Each registers under its id while it is mounted. */
 export const useExplorerTreeRegistry = createKeyedRegistry<ExplorerTree>()
 
 export function findFocusedExplorerTree(): ExplorerTree | null {

@@ -34,7 +34,7 @@ function createAgentDefinitions(): AgentDefinitionsStore {
   })
   const refreshQuietly = () => void refresh().catch(() => {})
 
-  // Subscribe immediately, but load the list only when the backend is ready.
+  // Subscribes immediately, so that no change is missed. The list itself is loaded when the backend is ready.
   void subscribeBackendEvent('agent-definitions:changed', refreshQuietly).catch(fail)
   watch(
     () => state.ready,

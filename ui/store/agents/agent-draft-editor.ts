@@ -3,13 +3,13 @@ import { shallowReactive } from 'vue'
 import { noteWordsAtRisk } from '../app/words-at-risk.ts'
 
 export interface AgentDraftEditor {
-  /** Id of the agent open in the editor; "new" for the draft. */
+  /** Id of the agent that is being edited. "new" stands for an agent that wasn't saved yet. */
   editingAgentId: string | null
   newDraft: AgentDefinition | null
   /** Increases with each new draft. The editor watches it, because a new draft may have the same content as the last one. */
   draftVersion: number
   openDraft: (definition: AgentDefinition) => void
-  /** Edits that couldn't be saved when their editor closed, by agent id. */
+  /** By agent id, the edits that couldn't be saved when the agent's editor was closed. */
   readonly unsaved: Map<string, UnsavedAgent>
 }
 export interface UnsavedAgent {

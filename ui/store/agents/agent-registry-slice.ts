@@ -55,8 +55,8 @@ export function createAgentRegistrySlice(
     }
   }
   /**
-   * Replaces the default agent if it can't run on this machine, or a new user's first message and first task would fail. An agent
-   * chosen by the person is kept.
+   * If the default agent can't run on this computer, chooses another one. Otherwise, a new user's first message would fail. An
+   * agent that the user has chosen is kept.
    */
   async function replaceInitialDefault(): Promise<void> {
     const draft = state.settingsDraft

@@ -12,7 +12,7 @@ export interface McpStatusesStore {
   readonly statuses: Readonly<McpStatuses>
   readonly checking: ReadonlySet<string>
   readonly error: string | null
-  /** Checks the servers with these ids, even if their last result is recent. */
+  /** Checks whether the servers with these ids work, even if they were checked recently. */
   check: (ids: readonly string[]) => Promise<void>
   ensureFresh: (servers: readonly McpServer[]) => Promise<void>
 }

@@ -29,7 +29,7 @@ function createMonitors(): MonitorsStore {
   })
   let hasStarted = false
   async function cancel(id: string): Promise<void> {
-    // Errors are ignored: the monitor stays in the list until the backend reports its removal.
+    // An error needn't be shown: the monitor stays in the list until the backend reports that it has ended.
     await invokeBackend('cancel_monitor', { id }).catch(() => {})
   }
   return {

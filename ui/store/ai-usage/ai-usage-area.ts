@@ -27,7 +27,7 @@ export interface AiUsageOperations {
   loadAiUsageLimits: () => Promise<void>
   loadAiUsageToday: () => Promise<void>
   refreshAiUsage: (providerId?: string) => Promise<void>
-  /** Resolves with null if the request failed or a newer one replaced it. */
+  /** Loads how much the agents were used. Resolves with null if that fails, or if a newer request has replaced this one. */
   fetchAiUsageReport: (query: AiUsageQuery) => Promise<AiUsageReport | null>
   openUsageDetails: () => void
   closeUsageDetails: () => void

@@ -12,11 +12,14 @@ const FRESH_MS = 3_600_000
 const OPTIONS_TIMEOUT_MS = 5000
 /** How many agents are probed at the same time. Each probe starts a process, and a page may probe all agents. */
 const MAX_AT_ONCE = 2
-/** A slow probe, such as one that downloads its agent, frees its slot after this time, so that others can start. */
+/**
+ * After this time, in milliseconds, the next probe may start although this one hasn't ended. It may be slow because it downloads
+ * its agent.
+ */
 const LONGEST_TURN_MS = 15_000
 
 export interface AgentProbe {
-  /** Reads an agent's options in a temporary session. Never rejects: `state.agentProbeErrors` has the error. */
+  /** Starts a temporary session to find out which options an agent has. Never rejects: `state.agentProbeErrors` has the error. */
   probeAgentConfigOptions: (agentId: string, cwd?: string, options?: { force?: boolean }) => Promise<void>
 }
 

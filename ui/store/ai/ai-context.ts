@@ -50,10 +50,13 @@ export interface AiContext {
   ai: AiController
   syncPaneStatusesAround: PaneStatusSync['syncPaneStatusesAround']
   answers: PendingAnswerSync
-  /** Ends the snooze of a thread's badge, because the thread has news or was closed. */
+  /** Call when a thread has news or was closed. If the user has hidden its badge for some time, that ends. */
   dropSnooze: (key: string) => void
   leases: SessionEventLeases
-  /** Pending requests that callers share: by session key, or by "hydrate:" or "composer:" with the thread's id. */
+  /**
+   * Requests that are running, so that several callers can share one. The key is that of the session, or "hydrate:" or
+   * "composer:" with the thread's id.
+   */
   inflight: Map<string, Promise<unknown>>
   /** By thread id, if composer text is unsaved: the texts before it. The backend's composer may still contain any of them. */
   unsavedDrafts: Map<string, readonly string[]>

@@ -23,9 +23,9 @@ export interface RailPrefill {
   context?: AppAiContextSummary
 }
 
-/** The assistant's rail. It shows a list of threads, one thread, or a new one. */
+/** The assistant's column beside the panes. It shows a list of threads, one thread, or a new one. */
 export interface AiRail extends RailThreadCreation {
-  /** Shows a thread of the assistant in the rail, and any other in a pane. */
+  /** Shows a thread of the assistant in its column, and any other thread in a pane. */
   openRailThread: (threadId: string) => void
   showRailList: () => void
   startRailThread: (prefill?: RailPrefill) => void
@@ -33,7 +33,7 @@ export interface AiRail extends RailThreadCreation {
   railComposerPrefill: ShallowRef<RailPrefill | null>
   /** Resolves with null if the thread is unknown. */
   openRailThreadInPane: (threadId: string) => Promise<PaneAddress | null>
-  /** Set until the rail's composer, or the search field above the list, has taken the focus. */
+  /** Whether the assistant's composer, or the search field above its list, must still get the focus. */
   railComposerFocusPending: Ref<boolean>
 }
 

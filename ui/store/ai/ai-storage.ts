@@ -33,7 +33,7 @@ const AGENTS = 'velmora:listedAgents'
 const COMMANDS = 'velmora:agentAvailableCommands'
 const MAX_PROMPTS = 100
 
-// Storage errors are ignored: the page works without stored values.
+// Reads a value that the browser has stored. If that fails, the page works without it.
 function read(key: string): unknown {
   try {
     return JSON.parse(localStorage.getItem(key) ?? 'null')

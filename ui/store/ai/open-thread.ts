@@ -23,8 +23,8 @@ import { getCurrentPaneActivation } from '../workspace/panes/pane-activation.ts'
 
 export interface ThreadOpener {
   /**
-   * Focuses the thread's pane if it is open. Otherwise the thread opens in the AI pane of its project, or in a new tab. A gesture
-   * for a new tab, such as a middle click, always opens one.
+   * Opens a thread. If a pane already shows it, that pane gets the focus. Otherwise, the thread opens in the AI pane of its
+   * project, or in a new tab. A middle click always opens a new tab.
    */
   openAiThreadFromHistory: (
     entry: Pick<AiSessionHistoryEntry, 'id' | 'provider' | 'cwd' | 'label' | 'projectRootPath'>,
@@ -97,7 +97,7 @@ export async function openThreadPane(store: Opener, threadId: string): Promise<P
   return store.openAiThreadFromHistory(entry)
 }
 
-/** Opens the thread of an agent's run beside the pane from which it was requested. */
+/** Opens the thread in which an agent works, beside the pane from which the user has asked for it. */
 export async function openRunThreadBeside(
   store: Opener & Pick<TabFocus, 'activateTab' | 'focusPane'>,
   threadId: string,
@@ -137,7 +137,9 @@ export async function openRequestedThread(
   await attempt(store.state, opened)
 }
 
-/** Opens a thread from a link: in the rail if the link is there and the rail can show the thread, otherwise in a pane. */
+/**
+ * Opens a thread from a link. If the link is in the assistant's column, the thread opens there if possible, otherwise in a pane.
+ */
 export async function openThreadInSurface(
   store: Opener,
   threadId: string,

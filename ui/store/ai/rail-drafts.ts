@@ -9,7 +9,7 @@ export interface RailDraft {
 }
 const keyOf = (space: string | null) => `velmora:ai-rail-draft:${JSON.stringify(space)}`
 
-// Storage errors are ignored: the draft is then lost with the page.
+// Loads the unsent text for the assistant. If the browser can't store it, it is lost when the page reloads.
 export function loadRailDraft(space: string | null): RailDraft {
   try {
     const stored: unknown = JSON.parse(localStorage.getItem(keyOf(space)) ?? '""')
@@ -19,7 +19,7 @@ export function loadRailDraft(space: string | null): RailDraft {
   } catch {}
   return { text: '' }
 }
-/** Null deletes the draft. */
+/** Stores the unsent text for the assistant. Null deletes it. */
 export function saveRailDraft(space: string | null, draft: RailDraft | null): void {
   try {
     if (draft) localStorage.setItem(keyOf(space), JSON.stringify(draft))
@@ -30,7 +30,7 @@ export function saveRailDraft(space: string | null, draft: RailDraft | null): vo
 /** Parts of a draft besides its text. They last until the page reloads, as files are too large for local storage. */
 export interface RailDraftParts {
   attachments: ShallowRef<AiAttachment[]>
-  /** Null for the default agent. */
+  /** The agent that the user has chosen. Null for the default agent. */
   agent: ShallowRef<RailThreadRequest['agent'] | null>
   settings: Reactive<RailThreadSettings>
   reset: () => void

@@ -22,7 +22,7 @@ export type RailThreadSettings = Pick<
   'mode' | 'permissionMode' | 'effort' | 'speed' | 'extendedContext'
 >
 export interface RailThreadRequest {
-  /** Null for a thread without a project. */
+  /** The project that the thread is about. Null if it is about none. */
   projectId: string | null
   text: string
   options: PromptSendOptions

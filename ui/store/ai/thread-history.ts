@@ -27,14 +27,14 @@ import type { AiThreadTabs } from '../workspace/panes/ai-thread-tabs.ts'
 
 export interface ThreadHistory {
   getActiveAiSessionEntriesForProject: (projectId: string) => AiSessionHistoryEntry[]
-  /** Threads by project; `withOthers` adds those without a project at the end. */
+  /** Lists the threads of each project. With `withOthers`, a last group has the threads without a project. */
   listAiThreadGroups: (projects: readonly Project[], withOthers: boolean) => AiHistoryProjectGroup[]
   getArchivedAiSessionHistoryGroupedByProject: () => AiHistoryProjectGroup[]
   deleteAiSessionHistoryEntry: (threadId: string) => Promise<void>
   findLiveAiSession: (threadId: string) => PageAiSession | null
   setAiSessionArchived: (threadId: string, archived: boolean) => Promise<void>
   unarchiveReturnedThreads: (threadIds: readonly string[]) => Promise<void>
-  /** Archives several threads; `from` names their project or list in the toast. */
+  /** Archives several threads. `from` is the name of their project or list, which the toast mentions. */
   archiveAiSessions: (threadIds: readonly string[], from: string) => Promise<void>
   archiveAllAiSessionsForProject: (projectId: string) => Promise<void>
   setAiSessionPinned: (threadId: string, pinned: boolean) => Promise<void>
@@ -47,7 +47,7 @@ interface ThreadList {
 }
 const THREAD_NAMES = new Intl.ListFormat('en', { type: 'conjunction' })
 const MAX_NAMED = 3
-/** `projectId` is null for threads without a project. */
+/** Returns the key of a list of threads. `projectId` is null for the list of threads without a project. */
 const placeKey = (isArchived: boolean, projectId: string | null) =>
   `${isArchived ? 'archived' : 'active'}:${projectId ?? ''}`
 
@@ -143,7 +143,7 @@ export function createThreadHistory(
         : { confirmLabel: 'Archive all' }),
     })
     if (!answer) return []
-    // Other threads may have become busy while the question was open.
+    // Threads that became busy while the question was open are left out, because the user hasn't agreed to archive them.
     return answer === 'secondary' || !hasOthers
       ? threadIds
       : threadIds.filter(id => !atWork.includes(id) && isResting(id))
@@ -206,7 +206,8 @@ export function createThreadHistory(
     async setAiSessionArchived(threadId, archived) {
       const entry = resolveAiThreadEntry(state, threadId)
       const summary = state.aiThreadSummaries[threadId]
-      // Lists and badges don't show the requests of archived threads.
+      // If an archived thread waits for an answer, nobody sees that, because lists and badges leave it out. So the user is asked
+      // first.
       if (archived && summary?.pending.length) {
         const answer = await askConfirmation({
           title: `Archive “${entry ? threadDisplayTitle(entry) : summary.title}”?`,
@@ -216,7 +217,8 @@ export function createThreadHistory(
         if (answer !== true) return
       }
       const stillTrue = summary?.busy && !summary.pending.length ? ' Its agent works on.' : ''
-      // Replace the thread in its pane before the request, so that further typing goes into the new thread.
+      // The thread is replaced in its pane before the request is sent, so that text that is typed meanwhile goes into the new
+      // thread.
       const reopen = archived ? store.closeArchivedAiThreads([threadId]) : null
       try {
         await archive(threadId, archived)

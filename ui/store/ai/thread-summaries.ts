@@ -12,7 +12,7 @@ import { registerRuntimeKey } from './sessions/runtime-keys.ts'
 
 export interface ThreadSummaries {
   getAiThreadSummary: (threadId: string) => AiThreadSummary | null
-  /** Latest first. */
+  /** All threads. The one that was changed last comes first. */
   aiThreadSummaryList: ComputedRef<readonly AiThreadSummary[]>
   summariesByProject: ComputedRef<ReadonlyMap<string, readonly AiThreadSummary[]>>
   /** False until the first list has loaded or failed. Until then, a project that seems to have no threads may have some. */
@@ -28,7 +28,7 @@ export interface ThreadSummaries {
   markAiThreadUnread: (threadId: string) => void
 }
 
-/** Threads that the user marked as unread. Viewing them doesn't remove the mark immediately. */
+/** Ids of threads that the user has marked as unread. If such a thread is visible, its mark isn't removed immediately. */
 export const markedUnreadThreads = new Set<string>()
 
 export function createThreadSummaries(

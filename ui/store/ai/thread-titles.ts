@@ -4,7 +4,7 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { runEphemeralAiRequest } from './prompts/one-shot-requests.ts'
 
-/** Names a thread's new worktree after the thread, unless the user has named it. */
+/** Gives a thread's new worktree the name of the thread, unless the user has already named it. */
 async function nameWorktree({ data, git }: AppState, cwd: string, name: string): Promise<void> {
   for (const { id, path: projectCwd } of data.projects) {
     const worktrees = git.linkedWorktrees[id] ?? []
@@ -20,7 +20,7 @@ async function nameWorktree({ data, git }: AppState, cwd: string, name: string):
   }
 }
 
-/** Generates a short title from the first prompt. Never rejects, as a thread works without one. */
+/** Has an agent create a short title from the thread's first prompt. Never rejects, because a thread works without a title. */
 export const generateAiThreadTitle =
   (state: AppState) =>
   async ({ threadId, cwd }: AiSession, userPrompt: string): Promise<void> => {
@@ -31,7 +31,7 @@ export const generateAiThreadTitle =
       if (!prepared) return
       const raw = await runEphemeralAiRequest({ ...prepared, isAgreed: true })
       title = await invokeBackend('normalize_generated_ai_title', { raw })
-      // The user may have named the thread meanwhile.
+      // If the thread has a title by now, for example from the user, that one stays.
       if (!title || state.aiThreadSummaries[threadId]?.generatedTitle?.trim()) return
       await invokeBackend('set_ai_session_generated_title', { threadId, title })
     } catch (error) {

@@ -12,7 +12,7 @@ export async function attempt(
 ): Promise<boolean> {
   try {
     await (typeof work === 'function' ? work() : work)
-    // A retry has succeeded, so the former error is outdated.
+    // The action has succeeded this time, so its earlier error is removed.
     if (failure && state.error.startsWith(failure)) state.error = ''
     return true
   } catch (error) {

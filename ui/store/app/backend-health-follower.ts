@@ -17,7 +17,7 @@ const UNDONE = /^Could not (?!load|read|refresh|show)/
 
 export interface HealthOperations {
   initialize: () => Promise<void>
-  /** Reloads data after a restart of the backend. Stops without an error when `isCurrent` returns false. */
+  /** Loads the data again after a restart of the backend. Stops without an error when `isCurrent` returns false. */
   recover: (isCurrent: () => boolean) => Promise<void>
   markLiveWorkLost: (message: string) => void
 }
@@ -25,12 +25,12 @@ export interface HealthFollower {
   install: () => void
   /** Resolves with false after a timeout. The store then starts later, once a backend is ready. */
   waitForReady: () => Promise<boolean>
-  /** Reloads the data if it is from a former backend process. */
+  /** If the page's data comes from an earlier backend process, loads it again. */
   catchUp: () => void
   markCurrentGenerationRecovered: () => void
 }
 
-/** Copies the backend's health into the state, and reloads the data after each restart. */
+/** Shows the state of the backend, and loads the data again after each restart. */
 export function followBackendHealth(state: AppState, operations: HealthOperations): HealthFollower {
   const source = getActivePlatformAdapter().backendHealth
   let installed = false
@@ -41,7 +41,7 @@ export function followBackendHealth(state: AppState, operations: HealthOperation
     const isCurrent = () => isSameBackend() && state.backendHealth.status === 'ready'
     recovering = generation
     state.backendRecovering = true
-    // A paired device only lost its connection: terminals and agents on the computer continue.
+    // If a paired device has lost its connection, nothing has ended: terminals and agents on the computer continue.
     if (!isRemoteControlClient()) operations.markLiveWorkLost(LOST_WORK)
     try {
       await operations.recover(isCurrent)

@@ -1,18 +1,18 @@
 export interface BackendLoadContext {
-  /** "fresh-session" if only the connection is new and the backend wasn't restarted. */
+  /** Why the data is loaded. "fresh-session" means that only the connection is new, and the backend wasn't restarted. */
   reason: 'start' | 'restart' | 'fresh-session'
   isCurrent: () => boolean
 }
 export type BackendLoad = (context: BackendLoadContext) => unknown
 /**
- * Stages of loading at startup and after a reconnection, in this order: `declare` subscribes to events and watches; then the app
- * data is loaded; `load` reads the data of features, `refresh` that of open panes.
+ * The stages in which data is loaded, at startup and after a reconnection. First, `declare` subscribes to events. Then the
+ * projects and other app data are loaded. After that, `load` reads the data of features, and `refresh` that of open panes.
  */
 export type LoadStage = 'declare' | 'load' | 'refresh'
 
 /**
- * Runs the stages in order, and the loads of a stage in parallel. A failed load doesn't stop the others. Stops without an error
- * when the results are no longer needed.
+ * Runs the stages one after another. All loads of a stage run at the same time, and a failed one doesn't stop the others. Stops
+ * without an error when the data is no longer needed.
  */
 export async function runBackendLoads(
   stages: readonly (readonly BackendLoad[])[],

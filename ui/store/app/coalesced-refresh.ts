@@ -8,7 +8,10 @@ export interface CoalescedRefresh {
   loading: Ref<boolean>
 }
 
-/** Loads a list repeatedly, one request at a time. Results from before a reset are dropped. */
+/**
+ * Loads a list whenever `refresh` is called. Only one request runs at a time. If the state is reset, the result of a running one
+ * is dropped.
+ */
 export function createCoalescedRefresh<T>(options: {
   load: () => Promise<T>
   apply: (result: T) => void

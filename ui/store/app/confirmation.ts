@@ -19,7 +19,7 @@ type Presenter = (options: ConfirmationOptions, current?: CurrentQuestion) => Pr
 
 let present: Presenter = () => Promise.resolve(false)
 
-/** Set by the application shell, as the store doesn't import components. */
+/** Sets the function that shows questions. The application shell passes it, because the store doesn't import components. */
 export function setConfirmationPresenter(presenter: Presenter): void {
   present = presenter
 }

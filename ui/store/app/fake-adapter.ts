@@ -99,7 +99,7 @@ export class FakeBackend {
     if (projects.some(project => project.path === path)) return this.stored.data
     return this.setProjects([...projects, { id: `id:${path}`, name: path, path, scriptGroups: [] }])
   }
-  /** Delays the next reply to a command until the returned function is called. */
+  /** Holds back the next reply to a command. Call the returned function to send it. */
   hold(command: string): () => void {
     const answer = this.answers[command]!
     let release = () => {}

@@ -53,7 +53,7 @@ export function useKeptTexts(state: AppState): void {
     isReady => {
       if (!isReady) return
       for (const text of state.keptTexts) keepText(state, text)
-      // Texts that were kept while the backend was unavailable are stored now, too.
+      // Some texts may have been kept while there was no backend. They are stored now.
       store(state)
     },
     { immediate: true },

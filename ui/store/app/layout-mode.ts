@@ -3,7 +3,7 @@ import { computed, type ComputedRef, shallowRef } from 'vue'
 import { state } from './state.ts'
 
 export interface LayoutMode {
-  /** The phone layout, which shows one view at a time. */
+  /** Whether the page has the layout for phones, which shows one view at a time. */
   isMobile: ComputedRef<boolean>
   isDesktop: ComputedRef<boolean>
   /** Whether the phone layout is being previewed on a wide screen. */
@@ -12,7 +12,7 @@ export interface LayoutMode {
   hasTouchInput: ComputedRef<boolean>
 }
 
-/** The frame of the phone preview: dialogs and menus must open inside it. */
+/** The element that frames the preview of the phone layout. Dialogs and menus must open inside it. */
 export const previewFrame = shallowRef<HTMLElement | null>(null)
 
 export const useLayoutMode = createSharedComposable((): LayoutMode => {
@@ -21,7 +21,7 @@ export const useLayoutMode = createSharedComposable((): LayoutMode => {
   const isWanted = computed(() => state.settings.mobilePreview === true)
   // The preview must not depend on touch input, because its own frame emulates touch with the mouse.
   const isMobilePreview = computed(() => isWanted.value && !isNarrow.value)
-  // A narrow desktop window has a mouse, so it keeps the desktop layout.
+  // The phone layout needs a touch screen, too. A narrow window on a desktop keeps the desktop layout.
   const isMobile = computed(() => isWanted.value || (isNarrow.value && isCoarse.value))
   return {
     isMobile,

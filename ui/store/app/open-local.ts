@@ -12,12 +12,12 @@ export interface FilePlace {
   column?: number | null
 }
 
-/** Whether the projects' folders are on this device. */
+/** Whether the projects' folders are on this device, and not on another computer. */
 export function isLocalDesktopHost(): boolean {
   return hasBackend() && !isRemoteControlClient()
 }
 
-/** The last error for a missing editor. The error toast that shows this text offers to choose an editor. */
+/** The last error about a missing editor. The toast with this text has a button to choose an editor. */
 export let missingEditor: string | undefined
 export async function openFileInEditor({ path, line = null, column = null }: FilePlace): Promise<void> {
   if (!hasBackend()) return

@@ -1,5 +1,5 @@
 export interface SharedCalls<T> {
-  /** Concurrent calls with the same key share one request. */
+  /** Sends a request. If one with the same key is already running, returns its promise instead. */
   share: (key: string, ask: () => Promise<T>) => Promise<T>
   forget: () => void
 }

@@ -7,14 +7,14 @@ export function bumpBackendEpoch(): void {
 }
 
 /**
- * Returns a function that is true until the backend restarts or the state is reset. Results from before must not be stored
- * afterwards.
+ * Returns a function that tells whether results may still be stored. It returns false once the backend was restarted or the state
+ * was reset.
  */
 export function createStaleResultGuard(state: Pick<AppState, 'backendHealth'>): () => boolean {
   const [epoch, generation] = [resets, state.backendHealth.generation]
   return () => epoch === resets && generation === state.backendHealth.generation
 }
-/** Identifies the current backend process, for keys of shared requests. */
+/** Returns a text that changes with each new backend process. It is part of the keys of shared requests. */
 export function getBackendGenerationKey(state: Pick<AppState, 'backendHealth'>): string {
   return `${resets}:${state.backendHealth.generation}`
 }

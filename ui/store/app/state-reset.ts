@@ -16,7 +16,7 @@ export function onAppStateReset(owner: object, hook: Hook, { detached = false } 
   if (!detached && getCurrentScope()) onScopeDispose(() => own.delete(entry))
 }
 
-/** Restarts something that was active before a reset, once the page is loaded again. */
+/** If something was active before the state was reset, calls `rerun` once the data is loaded again. */
 export function rerunAfterReset(owner: AppState, wasActive: () => boolean, rerun: () => void): void {
   let due = false
   onAppStateReset(owner, () => (due ||= wasActive()))

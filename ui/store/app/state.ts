@@ -67,5 +67,5 @@ export function createAppState(): AppState {
   }) as AppState
 }
 
-/** The state of the page. Changed in place and never replaced. */
+/** The state of the whole page. Its fields are changed, but the object itself is never replaced. */
 export const state = createAppState()

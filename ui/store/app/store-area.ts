@@ -7,12 +7,12 @@ export type ProjectChange =
   /** `project` is the record as it was before its removal. */
   | { kind: 'removed'; projectId: string; project: Project }
 
-/** An area's contribution to the store. */
+/** What an area of the application adds to the store. */
 export interface StoreArea<Operations extends object = object> {
   operations: Operations
   events?: { [N in EventName]?: (payload: EventPayload<N>) => unknown }
   loads?: Partial<Record<LoadStage, readonly BackendLoad[]>>
   followProject?: (change: ProjectChange) => unknown
-  /** Called after the backend was restarted, which has ended its running work. */
+  /** Call after the backend was restarted. All work that was running there has ended. */
   markLiveWorkLost?: (message: string) => void
 }

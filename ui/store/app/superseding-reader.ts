@@ -25,7 +25,7 @@ export interface SupersedingReader {
   clear: () => void
 }
 
-/** Runs reads of a key one after another. Concurrent callers share a pending read. */
+/** Creates a reader that runs requests with the same key one after another. Callers at the same time share a request. */
 export function createSupersedingReader(): SupersedingReader {
   const entries = new Map<string, Entry>()
   const always = () => true

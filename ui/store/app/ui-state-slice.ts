@@ -12,7 +12,7 @@ import { createRetryLadder } from './retry-ladder.ts'
 import { onAppStateReset } from './state-reset.ts'
 
 const SAVE_DELAY_MS = 150
-/** Saves at least this often during continuous typing, so that a crash loses little. */
+/** While the user types without a pause, the text is still saved this often, in milliseconds. A crash then loses little. */
 const LONGEST_UNSAVED_MS = 1000
 
 export interface UiStateSlice {
@@ -85,7 +85,7 @@ export function createUiStateSlice(state: AppState): UiStateSlice {
     try {
       const reply = await invokeBackend('save_ui_state', writeSave(next, stamp ? before : null))
       if (reply && 'needsAll' in reply) {
-        // A newer save gets the same reply and sends everything itself.
+        // If a newer save is running, it gets the same reply and sends everything itself.
         if (stored === next) await save(text, true)
         return
       }

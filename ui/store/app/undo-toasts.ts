@@ -39,7 +39,7 @@ export function undoOfferedSince(state: AppState, moment: number): (() => Promis
   return last && last.at >= moment && last.isOpen() ? last.takeBack : null
 }
 
-/** Shows a toast that offers Undo for ten seconds. */
+/** Returns a function that shows a toast with an Undo button for ten seconds. */
 export function createUndoToastManager(state: AppState, toasts: () => ToastQueue): ShowUndoToast {
   const pending = shallowReactive(new Map<string, UndoToast>())
   let watching = false

@@ -13,7 +13,7 @@ export interface UpdatesSlice {
    * fails.
    */
   checkForUpdates: (options?: { silent?: boolean }) => Promise<boolean>
-  /** Restarts to install the downloaded update, or opens its download page. */
+  /** Installs the update. If it is downloaded, the application restarts; otherwise, the download page is opened. */
   installAvailableUpdate: () => Promise<boolean>
 }
 

@@ -1,6 +1,6 @@
 const counts = new WeakMap<Set<string>, Map<string, number>>()
 
-/** Keeps the key in the set while at least one of its calls is running. */
+/** Adds the key to the set while `work` runs. If several calls use the same key, it stays until the last one has ended. */
 export async function whileLoading<T>(set: Set<string>, key: string, work: () => Promise<T>): Promise<T> {
   const running = counts.get(set) ?? new Map<string, number>()
   counts.set(set, running.set(key, (running.get(key) ?? 0) + 1))

@@ -6,6 +6,6 @@ export const windowCorner = reactive({
   isOurs: false,
   /** Whether the buttons are hidden until the pointer is near, because there are only panes below them. */
   isHidden: false,
-  /** Width to leave free for the buttons in each upper corner, in pixels. */
+  /** How much space the window's buttons need in the upper left and right corner, in pixels. */
   room: { left: 0, right: 0 },
 })

@@ -1,6 +1,6 @@
 import { getCurrentScope, onScopeDispose } from 'vue'
 
-/** Names a place with unsaved text; null if there is none. */
+/** Returns the name of a place with unsaved text, such as "Artifact data". Null if there is none. */
 type Place = () => string | null
 const places = new Set<Place>()
 
@@ -9,5 +9,5 @@ export function noteWordsAtRisk(place: Place): void {
   places.add(place)
   if (getCurrentScope()) onScopeDispose(() => places.delete(place))
 }
-/** Places with text that would be lost when the window closes. */
+/** Lists the places with text that would be lost if the window was closed now. */
 export const listWordsAtRisk = (): string[] => [...new Set([...places].flatMap(place => place() ?? []))]

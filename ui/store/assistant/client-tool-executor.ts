@@ -20,7 +20,10 @@ const GONE = 'Nothing was done: the agent had stopped waiting.'
 export const refusal = (error: string): ClientToolResult => ({ success: false, output: {}, error })
 
 export interface ClientToolExecutor {
-  /** Runs the tool and sends its result, unless another page has taken the call or the agent no longer waits. */
+  /**
+   * Runs a tool for an agent and sends the result. Does nothing if another page has reserved the call, or if the agent no longer
+   * waits.
+   */
   runToolHandler: (
     sessionId: string,
     requestId: string,

@@ -8,14 +8,14 @@ import { changeAppData } from '../workspace/base/app-data.ts'
 
 interface Change {
   id: string
-  /** The automation after the change; undefined if it's deleted. */
+  /** Returns the automation as it is after the change. Undefined if the change deletes it. */
   edit: (before: Automation | undefined) => Automation | undefined
   command: () => Promise<AppDataChange>
 }
 export interface AutomationChanges {
   /**
-   * Shows a change at once and saves it. If saving fails, the change is undone and the promise rejects. Without a backend, the
-   * change is saved once the backend is back.
+   * Shows a change immediately and saves it. If that fails, the change is undone and the promise rejects. Without a backend, it
+   * is saved as soon as there is one again.
    */
   change: (change: Change) => Promise<void>
   storeUnsent: () => void

@@ -23,13 +23,13 @@ import type { AutomationChanges } from './automation-changes.ts'
 
 type OpenIn = 'dedicatedTab' | 'activeTab'
 interface Strict {
-  /** Rejects on failure, instead of showing the error to the person. */
+  /** If true, the function rejects on failure. Otherwise, it shows the error to the person. */
   strict?: boolean
 }
 
 export interface AutomationCommands {
   createAutomation: (projectId: string, name?: string, openIn?: OpenIn) => Promise<Automation | null>
-  /** The project of the active tab; null if there are no projects. */
+  /** Returns the project for a new automation, which is that of the active tab. Null if there are no projects. */
   findProjectForNewAutomation: () => Project | null
   createAutomationForActiveProject: (openIn?: OpenIn) => Promise<Automation | null>
   createAutomationInPaneTarget: (projectId: string, target: PaneTarget) => Promise<Automation | null>
@@ -37,7 +37,7 @@ export interface AutomationCommands {
   updateAutomationGraph: (
     automationId: string,
     graph: AutomationGraph,
-    /** The graph before editing. The backend uses it to keep changes made elsewhere meanwhile. */
+    /** The graph as it was before editing. With it, the backend can keep changes that were made elsewhere meanwhile. */
     base?: AutomationGraph,
   ) => Promise<void>
   renameAutomation: (automationId: string, name: string, options?: Strict) => Promise<void>
@@ -183,7 +183,8 @@ export function createAutomationCommands(
     async deleteAutomation(automationId, options) {
       const automation = find(automationId)
       if (!automation) return
-      // Undo restores a deleted automation for a few seconds, but not its current run. Ask first if it is running or has steps.
+      // Undo restores a deleted automation for a few seconds, but not its current run. So the person is asked first if it is
+      // running or has steps.
       const isBuilt = automation.graph.nodes.length > 1
       /** A function, because the automation may start running while the dialog is open. The text must then change. */
       const question = () => {

@@ -27,7 +27,7 @@ function reasonOf(error: unknown): string {
 }
 export function createAutomationRuns(state: AppState): {
   operations: AutomationRuns
-  /** Stores the run, unless a newer state of it is known. */
+  /** Stores the state of a run, unless a newer one is already stored. */
   accept: (run: AutomationDebugRun) => void
   noteStarted: (execution: { executionId: string; automationId: string }) => void
   noteFinished: (execution: { executionId: string }) => void
@@ -55,7 +55,10 @@ export function createAutomationRuns(state: AppState): {
     }
   }
 
-  /** Start and end events received while the list of running executions loads; null for an ended one. */
+  /**
+   * Runs that have started or ended while the list of running ones is being loaded. By run id, the automation's id, or null if
+   * the run has ended.
+   */
   let eventsWhileLoading: Map<string, string | null> | null = null
   function noteStarted({ automationId, executionId }: { executionId: string; automationId: string }): void {
     state.automationRuns.runningAutomationIdByExecutionId[executionId] = automationId

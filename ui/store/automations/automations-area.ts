@@ -32,7 +32,8 @@ export function createAutomationsArea(state: AppState, store: Others): StoreArea
         const open = () => store.openAutomationPaneInDedicatedTab(automationId!)
         const goOn = () => void invokeBackend('continue_automation_chain', { chainId: chainId! })
         useToastQueue().add({
-          // Stays until dismissed, unless its urgency is low. The id makes a repeated notification replace the last one.
+          // The toast stays until it is dismissed, unless its urgency is low. The id lets a repeated notification replace the
+          // previous one.
           id: `automation-news:${chainId ?? title}`,
           ...(urgency !== 'low' && { duration: 0 }),
           title,

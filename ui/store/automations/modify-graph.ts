@@ -16,7 +16,9 @@ export const findGraphIssues = (graph: AutomationGraph): AutomationIssue[] =>
     statuses: state.tasks.statuses,
   })
 
-/** Has an agent change the graph as the prompt says. Resolves with null on failure, with the error in `state.error`. */
+/**
+ * Has an agent change an automation's graph as the prompt says. On failure, resolves with null, and `state.error` has the error.
+ */
 export async function modifyAutomationGraphWithAi(request: {
   automationId: string
   graph: AutomationGraph

@@ -42,7 +42,7 @@ export async function answerAutomationAction(
     const result = await runAutomationFrontendAction(request, store)
     await invokeBackend('complete_automation_action', { actionId, result })
   } catch (error) {
-    // A failed send must be answered, too: without a reply, the run would wait.
+    // If sending the result has failed, the error is sent instead. Without any reply, the automation's run would wait.
     const answer = { actionId, error: toErrorMessage(error) }
     await invokeBackend('complete_automation_action', answer).catch(() => {})
   }

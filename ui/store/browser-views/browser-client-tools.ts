@@ -6,12 +6,12 @@ import { useVelmora } from '../useVelmora.ts'
 import type { BrowserToolContext } from './browser-tools.ts'
 import { browserViewAgentLabels, getBrowserViewApi } from './browser-views.ts'
 
-/** How long the agent's name stays beside a page after its last tool call. */
+/** How long the agent's name stays beside a web page after its last action there, in milliseconds. */
 const LABEL_MS = 4000
 const lastTargets = new Map<string, string>()
 const labelTimers = new Map<string, ReturnType<typeof setTimeout>>()
 
-/** Runs a browser tool for an agent, and shows the agent's name beside the page. Never rejects. */
+/** Runs a tool that acts on a web page for an agent. The agent's name is shown beside the page. Never rejects. */
 export async function runPageTool(
   sessionKey: string,
   toolName: string,

@@ -41,7 +41,7 @@ export const lastUsedTarget = (
   targets.find(({ browserId }) => browserId === ofAgent) ??
   targets.find(({ browserId }) => browserId === activeBrowserViewId.value)
 
-/** Resolves the page a tool call is for: the given one, the last one used, or the only one. */
+/** Finds the web page on which a tool acts: the one that the agent names, the one that it used last, or the only one. */
 export async function resolveBrowserTarget(
   {
     api,
@@ -66,7 +66,7 @@ export async function resolveBrowserTarget(
         : 'No browser pane is open; call browser_open first',
     )
   }
-  // A restored pane that wasn't shown since startup has no page yet. Create it hidden.
+  // If the pane wasn't shown since the start, its page isn't loaded yet. It is loaded now, but stays hidden.
   if (!browserViewStates.has(target.browserId))
     await ensureBrowserView(api, target.browserId, target.url, target.partition)
   onTarget(target.browserId)

@@ -104,7 +104,7 @@ const open: Tool = async (input, { api, onTarget, runner }) => {
   const binding = createBrowserBinding(wanted)
   const { browserId, url } = binding
   const mode = input.new_tab === true ? 'newTab' : 'activeTab'
-  // Don't take the focus from the person.
+  // With `focus: false`, because the person may be typing elsewhere.
   const opened = await runner.openPane({ binding, placement: { mode }, focus: false })
   if (!opened) throw new Error('Could not open a browser pane')
   activeBrowserViewId.value = browserId

@@ -8,7 +8,7 @@ import { state } from '../app/state.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { browserViewStates, disposeBrowserView } from './browser-views.ts'
 
-/** How long the page of a closed pane is kept, in case the person reopens it. */
+/** How long the page of a closed pane is kept, in milliseconds. If the person reopens the pane, the page is still loaded. */
 const KEPT_MS = 15_000
 
 function viewIdOf(paneId: string, binding: PaneBinding): string | null {
@@ -25,7 +25,9 @@ export function collectReferencedBrowserIds(): Set<string> {
   )
 }
 
-/** Saves the current page in the binding of its pane, also while its tab is in the background and an agent navigates. */
+/**
+ * Stores the URL of each browser pane with the pane. That also works for a tab in the background, in which an agent opens pages.
+ */
 function keepPages(): void {
   const { updateBrowserPage } = useVelmora()
   for (const pane of allTabs(state).flatMap(({ root }) => listLayoutPanes(root))) {

@@ -30,17 +30,17 @@ export const UNSEEN = 'var(--unseen, inset(100%))'
 
 const browserViewEntries = shallowReactive(new Map<string, BrowserViewHostEntry>())
 export const browserViewStates = shallowReactive(new Map<string, BrowserViewState>())
-/** The name of the agent that is using a page, by browser id. */
+/** By browser id, the name of the agent that is using the web page. */
 export const browserViewAgentLabels = shallowReactive(new Map<string, string>())
 export const browserViewDialogs = shallowReactive(new Map<string, PageDialog>())
 export const browserViewDownloads = shallowReactive(new Map<string, readonly PageDownload[]>())
 export const activeBrowserViewId = ref<string | null>(null)
 
-/** Null if this platform can't show web pages. */
+/** Returns the functions that show web pages. Null if this device can't do that, such as a phone. */
 export const getBrowserViewApi = (): BrowserViewApi | null => getActivePlatformAdapter().browserView ?? null
 export const getBrowserViewEntry = (browserId: string): BrowserViewHostEntry | undefined =>
   browserViewEntries.get(browserId)
-/** Focuses the page. Focusing its pane isn't enough, as the page is elsewhere in the document. */
+/** Moves the focus to a web page. Focusing its pane isn't enough, because the page is elsewhere in the document. */
 export function focusBrowserView(browserId: string): void {
   const frame = browserViewEntries.get(browserId)?.wrapper.lastElementChild
   if (frame instanceof HTMLElement) frame.focus()
@@ -118,7 +118,7 @@ export async function ensureBrowserView(
   kind: BrowserViewKind = 'browser',
 ): Promise<BrowserViewState> {
   watchBrowserViews(api)
-  // If the shell was rendered again, the old page is no longer in the document.
+  // The application shell may have been rendered again. The old page is then no longer in the document, and is replaced.
   if (browserViewEntries.get(browserId)?.wrapper.isConnected === false) disposeBrowserView(browserId)
   let entry = browserViewEntries.get(browserId)
   if (!entry) {

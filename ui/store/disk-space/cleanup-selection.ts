@@ -21,7 +21,7 @@ export interface DiskCleanupRequest {
 export interface SettledCleanup {
   managed: string[]
   external: string[]
-  /** Keys of outside entries (`diskEntryKey`). */
+  /** Keys of the commands that clean up outside the worktrees, as returned by `diskEntryKey`. */
   commands: string[]
 }
 export interface DiskCleanupSelection {
@@ -53,7 +53,7 @@ const toggleIn = (set: Set<string>, value: string) => {
 }
 const sum = (numbers: readonly number[]) => numbers.reduce((total, one) => total + one, 0)
 
-/** The person's selection for cleaning. Items that can no longer be cleaned are deselected. */
+/** What the person has selected for a cleanup. If an item can no longer be deleted, it is deselected. */
 export function createDiskCleanupSelection(disk: DiskSpaceOperations): DiskCleanupSelection {
   const selected = reactive(new Set<string>())
   const external = reactive(new Set<string>())

@@ -22,7 +22,7 @@ export interface DiskSpaceNotices {
   dismissDiskSweep: () => void
 }
 
-/** Notifies the person once when the disk runs low, and after automatic cleanups. */
+/** Notifies the person when the disk runs low, once for each time, and after automatic cleanups. */
 export function createDiskSpaceNotices(
   state: AppState,
   { sendNotification }: Pick<NotificationDispatcher, 'sendNotification'>,

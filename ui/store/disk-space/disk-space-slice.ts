@@ -49,7 +49,7 @@ export interface DiskSpaceSlice extends DiskSpaceNotices {
   diskStatus: Readonly<Ref<DiskStatus | null>>
   diskReport: Readonly<Ref<DiskReport | null>>
   diskScanProgress: Readonly<Ref<DiskScanProgress | null>>
-  /** The process or thread that uses an item, by item id. */
+  /** By item id, the process or thread that uses the item, which can't be deleted meanwhile. */
   diskInUse: ComputedRef<ReadonlyMap<string, DiskHolder>>
   diskKeep: Readonly<Ref<DiskKeepList>>
   diskSweepState: Readonly<Ref<DiskSpaceEvents['disk-space:sweep-state'] | null>>
@@ -60,7 +60,7 @@ export interface DiskSpaceSlice extends DiskSpaceNotices {
   diskStillFull: Readonly<Ref<DiskStatus | null>>
   diskOutsideEntries: ComputedRef<readonly DiskOutsideEntry[]>
   diskSpaceEnabled: ComputedRef<boolean>
-  /** True on a paired device that may only clean outside the worktrees. */
+  /** Whether this is a paired device, which may only clean up outside the worktrees. */
   diskSpaceRemoteOutsideOnly: ComputedRef<boolean>
   diskSpaceOutsideEnabled: ComputedRef<boolean>
 
@@ -86,7 +86,7 @@ export interface DiskSpaceSlice extends DiskSpaceNotices {
   getDiskWorktreeReview: (path: string) => Promise<DiskWorktreeReview>
 }
 
-/** Whether the disk space UI is enabled and this isn't a paired device. */
+/** Whether disk space is shown here. The person must have enabled it, and it isn't shown on a paired device. */
 export const isDiskSpaceOffered = ({ settings }: AppState): boolean =>
   settings.diskSpaceUi && !isRemoteControlClient()
 
@@ -105,7 +105,7 @@ export function createDiskSpaceSlice(
   const isDesktopLive = () => diskSpaceEnabled.value && state.ready
   const isLive = () => diskSpaceOutsideEnabled.value && state.ready
 
-  // Each time disk space becomes available, a new session begins. Replies to requests of an earlier session are ignored.
+  // Each time these functions become available, a new session begins. Replies to requests from an earlier session are ignored.
   let session = 0
   let isDisposed = false
   let isViewReportedOpen = false
@@ -136,7 +136,7 @@ export function createDiskSpaceSlice(
   const measuredOutside = shallowRef<readonly DiskOutsideEntry[]>([])
   watch(isLive, () => (measuredOutside.value = []), { flush: 'sync' })
 
-  /** Sends a command, if this page may send it. */
+  /** Sends a command about disk space. Rejects if this page may not send it. */
   async function ask<N extends CommandName>(
     command: N,
     ...payload: null extends CommandPayload<N> ? [payload?: CommandPayload<N>] : [payload: CommandPayload<N>]

@@ -9,7 +9,7 @@ const MAX_ENTRIES = 2000
 export interface DiskSummarySlice {
   diskNextSweep: Readonly<Ref<DiskNextSweep | null>>
   diskLogLoaded: ComputedRef<boolean>
-  /** Newest first. */
+  /** The entries of the cleanup log, the newest first. */
   diskLogEntries: ComputedRef<readonly DiskCleanupLogEntry[]>
   diskLastSweep: ComputedRef<DiskCleanupLogEntry | null>
   refreshDiskSummary: () => Promise<void>

@@ -6,7 +6,7 @@ import { withTimeLimit } from '@/model/app/time-limit.ts'
 import { invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
 
 const PREFLIGHT_MS = 15_000
-/** Prefix of the backend's error when the disk has no space for a worktree. */
+/** The backend's error begins with this text if the disk has no space for a worktree. */
 const HARD_REFUSAL = 'disk-space-hard:'
 
 export interface WorktreeSpaceDecision {
@@ -91,7 +91,10 @@ function createWorktreeSpaceCheck(state: AppState, readPreflight: Preflight): Wo
 
 const checks = new WeakMap<object, WorktreeSpaceCheck>()
 const preflights = new WeakMap<object, Preflight>()
-/** Makes the check read the disk space through the disk space store, which knows when the command is allowed. */
+/**
+ * Sets the function that reads the free space. It comes from the store for disk space, which knows whether this device may do
+ * that.
+ */
 export function registerWorktreePreflight(state: AppState, readPreflight: Preflight): void {
   preflights.set(toRaw(state), readPreflight)
 }
@@ -140,7 +143,7 @@ export async function runWithWorktreeSpaceCheck<Reply>(
       return attempt(true)
     })
   } catch (error) {
-    // Remove the prefix from the message that the person reads.
+    // This text is only meant for the program, so it is removed from the message that the person reads.
     throw isHardDiskRefusal(error)
       ? new Error(toErrorMessage(error).replace(HARD_REFUSAL, ''), { cause: error })
       : error

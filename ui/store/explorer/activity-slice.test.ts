@@ -64,7 +64,7 @@ test('items that need attention come first, and a space shows only its own', asy
   changeStatus('zsh', 'running')
   store.openSpace('id:/shop/api')
   expect(shown()).toEqual(['# terminals', 'zsh', 'build@env:box'])
-  // The shell was idle when the list was loaded, but has started a command since.
+  // The shell was idle when the list was loaded. By now, it runs a command, so stopping it needs a confirmation.
   const [group] = store.activityNodes.value
   const [shell, build] = group!.children
   expect(interruptsWork(shell!)).toBe(true)

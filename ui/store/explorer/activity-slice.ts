@@ -80,7 +80,7 @@ export function createActivitySlice(
         console.warn('Failed to refresh activity:', error)
       }
     } while (isOutdated && isCurrent())
-    // Must be cleared synchronously, as a call from now on needs a new request.
+    // Must happen before any `await`: a call from now on needs a new request.
     refreshing = null
     if (isCurrent()) state.activity.loaded = true
   }
@@ -126,7 +126,7 @@ export function createActivitySlice(
           const summary = threadId ? state.aiThreadSummaries[threadId] : undefined
           return summary ? summaryAttentionActivity(summary) : null
         },
-        // Each run of an automation has its own key, but they share a pane.
+        // Each run of an automation has its own key, but one pane shows them all.
         isShown: ({ automationId, key }) =>
           getFirstOpenScriptPane(automationId ? `automation:${automationId}` : key) !== null,
       }),

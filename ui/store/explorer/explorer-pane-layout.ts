@@ -12,12 +12,12 @@ const RETAINED =
 
 export interface ExplorerPaneLayout {
   explorerCollapsed: WritableComputedRef<boolean>
-  /** Percentage of the window's width; 0 while collapsed. */
+  /** Width of the explorer in percent of the window's width. 0 while it is collapsed. */
   splitSidebarSize: WritableComputedRef<number>
   floatingExplorerOpen: Readonly<Ref<boolean>>
   /** Whether the explorer's panels are visible. Phones always show them as pages. */
   isExplorerVisible: ComputedRef<boolean>
-  /** Whether the project rail is hidden together with the collapsed explorer, as both are on the same side. */
+  /** Whether the column with the projects is hidden together with the explorer, because both are on the same side. */
   railInFloatingExplorer: ComputedRef<boolean>
   floatingExplorerPanelRef: Ref<HTMLElement | null>
   floatingExplorerStyle: ComputedRef<{ width: string }>

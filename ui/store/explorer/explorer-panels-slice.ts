@@ -17,9 +17,9 @@ const FALLBACK: ExplorerTreeId = 'ai'
 
 export interface ExplorerPanelsSlice {
   explorerPanels: ComputedRef<ExplorerTreeId[]>
-  /** The active panel. Its tab may be hidden. */
+  /** The panel that the explorer shows. It may be one whose tab is hidden. */
   activeExplorerPanel: ComputedRef<ExplorerTreeId>
-  /** The explorer row of the focused pane's content, even if its panel isn't visible. */
+  /** The row for what the active pane shows, even if it is in another panel. */
   activeExplorerRow: ComputedRef<ExplorerRowRef | null>
   offerExplorerPanels: (panels: readonly ExplorerTreeId[]) => void
   setExplorerActivePanel: (panel: ExplorerTreeId) => void

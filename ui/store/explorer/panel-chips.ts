@@ -31,7 +31,7 @@ export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, Atte
         return binding ? [explorerRowForBinding(binding)?.rowId, getBindingRuntimeKey(binding, id)] : []
       }),
     )
-    /** A dashboard counts as seen when all its failed panes were seen. */
+    /** Whether the user has seen a failure. For a dashboard, all its failed panes must have been seen. */
     const isSeen = ({ id, statusKeys }: ScriptsLeaf) => {
       const broken = statusKeys.filter(key => store.getRowStatus([key]) === 'failed')
       return shown.has(id) || (broken.length > 0 && broken.every(key => shown.has(key)))

@@ -120,7 +120,7 @@ export function useExplorerPullRequestLoading(options: {
   }
 }
 
-/** Refreshes a panel when it is activated or the window gets the focus, but not more often than every 30 seconds. */
+/** Loads a panel's data again when the panel is opened or the window gets the focus, but at most every 30 seconds. */
 export function useExplorerPanelActivationRefresh(
   isActive: () => boolean,
   refresh: () => Promise<unknown>,

@@ -76,7 +76,7 @@ export function createScriptsTreeSlice(
     (list: 'projectOrder' | 'dashboardOrder') => (id: string, target: string, position: DropPosition) => {
       const { projects, dashboards } = state.data
       const items = list === 'projectOrder' ? projects : dashboards
-      // Items that were never moved aren't in the stored order yet.
+      // Items that the user has never moved are missing in the stored order. They are added here.
       const order = mergeOrder(
         explorer[list],
         items.map(item => item.id),

@@ -72,9 +72,9 @@ export function createSidebarViewsSlice(state: AppState): SidebarViewsSlice {
   })
   const isShown = (view: RailView) => sidebarView.value === view || pinnedRailShown.value === view
 
-  /** Whether the columns are covered by the inbox or a full-screen pane. */
+  /** Whether the inbox or a full-screen pane covers the columns beside the panes. */
   const isCovered = () => !!state.inbox?.open || state.fullscreenPane !== null
-  /** Whether the view is visible in the explorer column, which may itself be collapsed. */
+  /** Whether the view is visible in the explorer's column. The column may be collapsed. */
   const isInColumn = (view: SidebarView) =>
     sidebarView.value === view && useExplorerPaneLayout().isExplorerVisible.value
   function setSidebarView(view: SidebarView): void {
@@ -123,7 +123,7 @@ export function createSidebarViewsSlice(state: AppState): SidebarViewsSlice {
     pinRailView(view) {
       if (!isAvailable(view)) return
       addPinnedRailView(state.explorer, view)
-      // If the pinned column doesn't fit, the view stays in the explorer column.
+      // The view only leaves the explorer's column if the window has room for the column of pinned views.
       if (isDocked(view) && state.explorer.sidebarView === view) state.explorer.sidebarView = 'explorer'
     },
     unpinRailView(view) {

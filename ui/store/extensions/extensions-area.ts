@@ -15,7 +15,7 @@ import { type ExtensionPaneStore, openExtensionPane } from './extension-panes.ts
 
 const PATHS = 'velmora:extensionPackagePaths'
 
-/** The package file of each installation, used to reinstall it. */
+/** Returns the package file of each installed extension. It is needed to install the extension again. */
 function readPackagePaths(): Record<string, string> {
   try {
     return textMap(JSON.parse(localStorage.getItem(PATHS) ?? '{}'))
@@ -44,7 +44,7 @@ export interface ExtensionsOperations {
   uninstallExtension: (confirmed: boolean) => Promise<void>
 }
 
-/** Created when extensions are first shown, which is only if the person enabled them. */
+/** The part of the store for extensions. It is created when they are first shown, and only if the person has enabled them. */
 export function createExtensionsArea(
   state: AppState,
   store: ExtensionPaneStore & Pick<Velmora, 'flushSettingsAutosave'>,
@@ -83,7 +83,7 @@ export function createExtensionsArea(
     { immediate: true, flush: 'sync' },
   )
 
-  /** Runs one action at a time. Errors are shown in the list of extensions. */
+  /** Runs an action, unless another one is running. An error is shown in the list of extensions. */
   async function act(work: (isCurrent: () => boolean) => Promise<unknown>): Promise<void> {
     if (own.busy || own.host.kind !== 'ready') return
     const before = epoch
@@ -188,7 +188,7 @@ export function createExtensionsArea(
         if (isOn.value) own.setupTarget = installationId
       },
       'extensions:linked-review'({ installationId }) {
-        // Don't replace a review that the person is reading. The new one stays available in the list.
+        // If the person is reading another extension's review, that one stays. The new one can be opened from the list.
         const isFree = !own.pending || own.pending.pendingId === installationId
         if (isOn.value && isFree) void review(installationId)
       },

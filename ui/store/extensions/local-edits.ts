@@ -27,14 +27,14 @@ interface LocalEdits<D> {
 }
 
 /**
- * Applies edits that the backend hasn't confirmed yet on top of its draft. Otherwise a reply to one letter would remove the
- * letters typed since.
+ * Returns the backend's draft with all edits that it hasn't confirmed yet. Otherwise, the reply to one typed letter would remove
+ * the letters after it.
  */
 export function withLocalEdits<D extends ExtensionSettingsDraft>(
   backendDraft: Readonly<Ref<D | null>>,
 ): LocalEdits<D> {
   const waiting = shallowRef<readonly LocalEdit[]>([])
-  /** Id of the last edited draft. Saving or discarding starts a draft with another id, which has no edits. */
+  /** Id of the draft that was edited last. After saving or discarding, there is a draft with another id, which has no edits. */
   const editedId = ref<string>()
   return {
     draft: computed(() => backendDraft.value && waiting.value.reduce<D>(withEdit, backendDraft.value)),

@@ -14,7 +14,7 @@ export interface PipelinesOperations {
   listPipelines: (query: PipelinesQuery) => Promise<PipelinesPage>
 }
 
-/** Builds and deployments reported by extensions. Loaded only if the pipelines buttons are enabled. */
+/** Shows builds and deployments that extensions report. They are only loaded if the person has enabled their button. */
 export function createPipelinesArea(state: AppState): StoreArea<PipelinesOperations> {
   const enabled = computed(
     () => state.settings.pipelinesRail && state.settings.extensionsEnabled && !isRemoteControlClient(),
@@ -23,7 +23,7 @@ export function createPipelinesArea(state: AppState): StoreArea<PipelinesOperati
   async function reload(): Promise<void> {
     const own = ++newest
     if (!enabled.value || state.backendHealth.status !== 'ready') return
-    // On failure, keep showing the last summary.
+    // If this fails, the last summary stays visible.
     const summary = await invokeBackend('pipelines_summary', {}).catch(() => null)
     if (summary && own === newest) state.pipelinesSummary = summary
   }

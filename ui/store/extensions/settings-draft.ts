@@ -38,7 +38,7 @@ export function createExtensionSettingsDraft(
     if (isDisposed && begun) await abort(begun.draftId)
     else draft.value = begun
   }
-  /** If the settings were saved elsewhere meanwhile, loads the new ones with the person's edits applied. */
+  /** If the settings were saved elsewhere meanwhile, loads them and applies the person's edits again. */
   async function takeNewer(failure: string): Promise<void> {
     const { draftId } = draft.value!
     if (!failure.includes('Stale')) return void (error.value = failure)

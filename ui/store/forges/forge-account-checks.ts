@@ -20,7 +20,7 @@ export interface ForgeAccountChecks {
   discardForgeAccountCheck: (checkId: string) => Promise<ForgeAccountCallResult<null>>
 }
 
-/** Failures are shown in the form and aren't logged. */
+/** Sends a request about an account. A failure is returned, so that the form can show it, and isn't logged. */
 async function call<T>(ask: () => Promise<T>): Promise<ForgeAccountCallResult<T>> {
   if (!hasBackend()) return { ok: false, error: 'Forge accounts require a local backend' }
   try {

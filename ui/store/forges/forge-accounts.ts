@@ -24,7 +24,7 @@ export interface ForgeAccountsStore {
 export function createForgeAccountsStore(state: AppState): ForgeAccountsStore {
   const { forgeAccounts } = state
   const calls = createSharedCalls<ForgeAccount[] | null>()
-  /** Counts changes of the list. A reply requested before the latest change is outdated. */
+  /** Counts how often the list of accounts has changed. A reply that was requested before the last change is outdated. */
   let changes = 0
   onAppStateReset(state, calls.forget, { detached: true })
 

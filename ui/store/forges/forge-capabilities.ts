@@ -50,8 +50,8 @@ export function createForgeCapabilitiesStore(state: AppState): ForgeCapabilities
     failures.set(cwd, count)
     const project = state.data.projects.find(({ path }) => path === cwd)
     const repo = project && forgeRepoByProjectId[project.id]
-    // The default forge supports everything. For other forges, leave the value undefined, so that only common features are
-    // offered.
+    // The default forge supports everything. For other forges, the value stays undefined. Only features that all forges have are
+    // then offered.
     if (known[cwd] === undefined && repo && isDefaultForgeRef(repo)) known[cwd] = null
     if (timers.has(cwd) || count > MAX_RETRIES) return
     const wait = Math.min(FIRST_WAIT_MS * 2 ** (count - 1), LONGEST_WAIT_MS)

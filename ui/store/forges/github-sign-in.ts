@@ -13,7 +13,10 @@ const USUAL_INTERVAL_S = 5
 export interface GitHubSignIn {
   loadGitHubAuthStatus: () => Promise<GitHubAuthStatus | null>
   applyGitHubAuthStatus: (status: GitHubAuthStatus | null) => void
-  /** Requests a device code and polls until the person has entered it at GitHub. Resolves with true if the flow started. */
+  /**
+   * Begins to sign in at GitHub. Shows a code, and asks regularly whether the person has entered it there. Resolves with true if
+   * that has begun.
+   */
   startGitHubDeviceFlow: (options?: { openVerificationPage?: boolean }) => Promise<boolean>
   cancelGitHubDeviceFlowPoll: () => void
   signOutGitHub: () => Promise<boolean>
@@ -29,7 +32,10 @@ const identityOf = (status: GitHubAuthStatus | null) =>
 
 export function createGitHubSignIn(state: AppState, clearGitCloneResults: () => void): GitHubSignIn {
   const { clonePicker } = state.git
-  /** Counters of sign-in flows, status requests and identity changes. Each increase makes older replies outdated. */
+  /**
+   * Count the started sign-ins, the requests for the status, and the changes of the account. If a number has increased since a
+   * request, its reply is outdated.
+   */
   let [flows, questions, identities] = [0, 0, 0]
   let timer: ReturnType<typeof setTimeout> | undefined
   const fail = (error: unknown) => recordError(state, 'git', error)

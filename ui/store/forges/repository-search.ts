@@ -5,7 +5,7 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'
 
-/** An account whose repositories can be searched. Each forge instance has at most one. */
+/** An account whose repositories can be searched. There is at most one for each forge. */
 export interface CloneAccount extends ForgeOrigin {
   login: string
   source: ForgeAccount['source']

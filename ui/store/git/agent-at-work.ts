@@ -8,17 +8,17 @@ import { askConfirmation } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { hasOrders } from './orders-in-turn.ts'
 
-/** Longer thread titles are cut, so that the rest of the sentence stays readable. */
+/** Longer titles of threads are cut off, so that the rest of the sentence stays readable. */
 const MAX_NAME = 32
 
-/** Names the threads that are busy in a project's own folder or in one of its worktrees; null if there are none. */
+/** Returns the names of threads whose agents are working in this folder or worktree. Null if there are none. */
 function nameAgentsAtWork(
   projectId: string,
   worktreePath: string | null,
   place = 'in this folder',
 ): string | null {
   const { state, getGitRepoSnapshot, getProjectById } = useVelmora()
-  // The project may be a subfolder of its repository, and a checkout changes the whole repository.
+  // If the project is a subfolder of its repository, a checkout changes the files outside of it, too.
   const folders = worktreePath
     ? [worktreePath]
     : [getProjectById(projectId)?.path, getGitRepoSnapshot(projectId)?.summary.rootPath]
@@ -38,7 +38,7 @@ function nameAgentsAtWork(
   return `${first} and ${others.length ? `${others.length + 1} others` : second} work ${place}`
 }
 
-/** Sentence that names the agents busy in a folder whose files are about to change; null if there are none. */
+/** Returns a sentence that names the agents working in a folder whose files will change. Null if there are none. */
 export function describeAgentAtWork(
   projectId: string,
   goesOn: string,
@@ -48,7 +48,7 @@ export function describeAgentAtWork(
   const who = nameAgentsAtWork(projectId, worktreePath, place)
   return who && `${who} and would go on ${goesOn}.`
 }
-/** Appends the names of busy agents to a success message, for commands such as pull that don't ask first. */
+/** Adds the names of working agents to a message of success. For commands that don't ask first, such as pull. */
 export function addAgentAtWork(
   projectId: string,
   told: string = '',
@@ -85,14 +85,14 @@ type Foresee = () => Promise<Foreseen | null>
 /** Predicts which conflicts a git command would cause. If that is unknown, the result has none. */
 async function lookAhead(cwd: string | undefined, foresee?: Foresee): Promise<Foreseen | null> {
   const unknown: Foreseen = { conflicts: [] }
-  // Queued commands may still change the folder, so a prediction would be wrong.
+  // Other commands are still waiting, and may change the folder first. A prediction would then be wrong.
   if (!foresee || !cwd || hasOrders(cwd)) return unknown
   return await foresee().catch(() => unknown)
 }
 
 /**
- * Asks before a checkout changes branch or commit while an agent is busy in it, or if there is a `reason`. Without a `reason` or
- * `note` the question is skipped if git would refuse the command anyway: then the command runs and shows its error.
+ * Asks before another branch or commit is checked out while an agent is working there, or if there is a `reason`. If git would
+ * refuse the checkout anyway, the question is skipped, and the command shows its error. A `reason` or `note` is always shown.
  */
 export async function mayMoveCheckout(
   projectId: string,
@@ -129,7 +129,7 @@ export async function mayMoveCheckout(
   return answer === true
 }
 
-/** Asks before a merge into a branch that is checked out somewhere. */
+/** If the target branch is checked out somewhere, asks before a merge changes the files there. */
 export async function mayMergeInto(
   projectId: string,
   name: string,
@@ -150,7 +150,7 @@ export async function mayMergeInto(
   })
 }
 
-/** Asks before fetched commits are merged into the checked out branch, or it is rebased onto them. */
+/** Asks before commits from the remote change the files in a folder, by a merge or a rebase. */
 export async function mayTakeIn(
   projectId: string,
   worktreePath: string | null,

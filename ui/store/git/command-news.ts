@@ -31,15 +31,15 @@ export function dismissCommandNews(cwd: string, name: string): void {
   if (left.length < commandNews.length) commandNews.splice(0, Infinity, ...left)
 }
 
-/** The command needs a clean working tree: commit or stash the changed files first. */
+/** Whether changed files have blocked the command. They must be committed or stashed first. */
 export const isHeldUpByFiles = (reason: FailureReason | undefined): boolean =>
   reason === 'changedFiles' || reason === 'manyChangedFiles' || isHeldUpByNewFiles(reason)
-/** Untracked files block the command. A stash may leave them in place, so committing or deleting them is safer. */
+/** Whether new files have blocked the command. They should be committed or deleted, because a stash may leave them in place. */
 export const isHeldUpByNewFiles = (reason: FailureReason | undefined): boolean =>
   reason === 'newFiles' || reason === 'manyNewFiles'
 /** Puts a space around each file name in git's message, where commas separate them. Whole names can then be searched for. */
 const asWords = (text: string) => ` ${text.replaceAll(',', ' ')} `
-/** Watches the files that blocked a command, to remove the notice once they no longer do. */
+/** Watches the files that have blocked a command. Once they no longer do, the notice is removed. */
 function followObstacle(news: CommandNews): void {
   const { cwd, name } = news
   const { message = '', reason } = news.failure ?? {}
@@ -47,7 +47,7 @@ function followObstacle(news: CommandNews): void {
     const worktree = await invokeBackend('get_git_worktree', { cwd }).catch(() => null)
     if (!worktree || !commandNews.includes(news)) return
     const { staged, unstaged } = worktree
-    // Imported lazily, as the first window doesn't need it.
+    // Loaded when it is needed, because the first window works without it.
     const { listConflicts } = await import('@/model/git/change-sections.ts')
     const isNamed = ({ path }: { path: string }) => asWords(message).includes(asWords(path))
     const changed = [...staged, ...unstaged]
@@ -58,13 +58,13 @@ function followObstacle(news: CommandNews): void {
     else if (isHeldUpByFiles(reason)) news.isFree = !changed.some(isNamed)
     else if (!listConflicts(staged, unstaged).length) dismissCommandNews(cwd, name)
   }
-  // Debounced, as an installation writes thousands of files.
+  // Waits for a pause, because installing packages, for example, writes thousands of files.
   const end = subscribeGitWorktreeChanges(cwd, useDebounceFn(look, 300))
   watch(() => !news.isFree && commandNews.includes(news), end, { once: true })
 }
 /**
- * Removes old failures when the next command starts in the folder, except for refused pushes and pulls and for blocking files:
- * those still need an action.
+ * When a command starts, removes old failures in the same folder. Refused pushes and pulls stay, and so do failures because of
+ * blocking files: these still need an action.
  */
 export function dismissOlderNews(cwd: string): void {
   const isOpen = ({ failure, isFree, name }: CommandNews) =>
@@ -81,7 +81,7 @@ const TELL_MS = 1000
 const isSignInSight = () =>
   [...(globalThis.document?.querySelectorAll('[data-at-work]') ?? [])].some(sign => sign.checkVisibility())
 let count = 0
-/** Shows a toast for a long command, unless a visible spinner does; returns the function that removes it. */
+/** If a command takes long and no spinner is visible, shows a toast. Returns a function that removes it. */
 function tellIfLong(name: string): () => void {
   const toasts = useToastQueue()
   const id = `under-way:${++count}`
@@ -122,7 +122,7 @@ const isToldInPane = (cwd: string) =>
   [...(globalThis.document?.querySelectorAll<HTMLElement>('[data-command-news]') ?? [])].some(
     list => list.dataset.commandNews === cwd && list.checkVisibility(),
   )
-/** Shows a failure. If no visible pane lists it, the toast stays until the failure is resolved. */
+/** Shows a toast about a failed command. If no visible pane lists the failure, the toast stays until it is resolved. */
 export function tellFailure(cwd: string, toast: Partial<Toast>): Toast {
   const toasts = useToastQueue()
   const news = commandNews.find(

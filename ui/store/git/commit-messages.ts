@@ -32,13 +32,13 @@ const REQUEST = {
 } as const satisfies Partial<EphemeralAiRequest>
 
 interface InWorktree {
-  /** Path of a linked worktree; the project's own folder if absent. */
+  /** Folder of the worktree that has the changes. If missing, the project's own folder. */
   cwd?: string
 }
 export interface GitCommitMessages {
   /** Has an AI agent write a commit message. Resolves with null if there are no changes. Rejects on failure. */
   generateGitCommitMessage: (projectId: string, options?: InWorktree) => Promise<string | null>
-  /** Starts the AI agent early, so that it answers sooner. Never rejects. */
+  /** Starts the AI agent before the message is requested, so that it answers sooner. Never rejects. */
   prewarmGitCommitMessage: (projectId: string, options?: InWorktree) => Promise<void>
 }
 

@@ -19,15 +19,15 @@ import { gitRecentCommitLimit, type RepositoryReads } from './repository-reads.t
 interface CommitOptions {
   noVerify?: boolean
   autoStageAll?: boolean
-  /** Stages only these unstaged files, as an agent may have written others that the person hasn't seen. */
+  /** The only files to stage. An agent may have written others that the person hasn't seen. */
   only?: readonly string[]
   /** The branch that was shown when the person committed. If another branch is checked out by now, the commit is refused. */
   branch?: string | null
-  /** Throws on failure instead of showing it. */
+  /** If true, the function throws on failure. Otherwise, the error is shown. */
   rethrow?: boolean
 }
 interface LastCommitOptions extends GitActionOptions {
-  /** The commit to change; if it is no longer the last one, the command is refused. */
+  /** The commit to change. If there is a newer one, the command is refused. */
   sha?: string
 }
 type HookOptions = Pick<CommitOptions, 'noVerify'> & LastCommitOptions

@@ -1,7 +1,7 @@
 import type { Project } from '@shared/contract/workspace.ts'
 import type { Velmora } from '../useVelmora.ts'
 
-/** Opens the diff that a merge of `branch` into the current branch would bring. */
+/** Opens a diff that shows what would change if `branch` was merged into the current branch. */
 export function compareBranch(
   store: Pick<Velmora, 'openGitRefDiffPaneInDedicatedTab'>,
   { id, path }: Pick<Project, 'id' | 'path'>,

@@ -18,7 +18,10 @@ export interface GitConflictSlot {
   closeGitConflictEditor: () => void
   /** Closes the conflict editor, but keeps its draft for the next time. */
   setGitConflictEditorAside: () => void
-  /** `before`: the file's text on which the draft is based. Null deletes the draft. */
+  /**
+   * Stores the person's unfinished text for a file with conflicts. `before` is the file's text on which it is based. Null deletes
+   * it.
+   */
   keepGitConflictDraft: (draft: Pick<ConflictDraft, 'before' | 'text'> | null) => void
   /** Resolves with null if the file has no conflict. Failures are shown, or rejected with `silent`. */
   loadGitConflictFile: (
@@ -107,7 +110,7 @@ export function createGitConflictSlot(
       Object.assign(git.conflictEditor, defaultConflictEditor(), place, { open: true, loading: true })
       const loaded = await loadGitConflictFile(cwd, path)
       const { conflictEditor } = git
-      // Another file may have been opened meanwhile.
+      // While the file was being loaded, another one may have been opened.
       if (!conflictEditor.open || conflictEditor.cwd !== cwd || conflictEditor.path !== path) return
       const file = takeUp(loaded)
       Object.assign(conflictEditor, { file: file && markRaw(file), loading: false })

@@ -34,7 +34,8 @@ export function createCwdRevisionReader(): CwdRevisionReader {
           const publish = (value: T) => isCurrent() && request.publish?.(value)
           const outcome = await reader.run<T>(key, { ...request, publish })
           if (isCurrent()) return outcome
-          // A newer call with this key replaces this read. Without one, the read is repeated once.
+          // The folder has changed during the read. If there is a newer call with the same key, that one counts. Otherwise, the
+          // read is repeated once.
           own.isRepeated ||= seen.get(id) === own
           if (!own.isRepeated) return { status: 'superseded' }
         } finally {

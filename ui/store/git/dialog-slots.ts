@@ -41,7 +41,7 @@ export function createGitDialogSlots(
 ): GitDialogOperations {
   const { git } = state
   const fill = <K extends keyof GitDialogSlots>(slot: K, values: Partial<GitDialogSlots[K]> = {}): void =>
-    // A new object each time, so that a late answer for a closed dialog doesn't close the next one.
+    // The dialog gets a new object each time it is opened. A late reply for a closed dialog then can't close the next one.
     void Object.assign(git, { [slot]: { ...defaultDialogSlots()[slot], ...values } })
 
   async function submit(
@@ -84,7 +84,7 @@ export function createGitDialogSlots(
           (await store.createGitTag(id, { name, sha, message }, { ...options, onDone })) !== null,
       )
       if (!isDone) return null
-      // The dialog is closed by now, as a push may take long.
+      // The tag is created and the dialog is closed. Only then the tag is pushed, because that may take long.
       return { isPushed: push && (await store.pushGitTag(projectId!, name)) }
     },
     async openGitTagPalette(projectId) {

@@ -37,7 +37,7 @@ export function setCachedDiff(key: string, diff: unknown): void {
 onAppStateReset(state, () => diffs.clear(), { detached: true })
 
 const MAX_LOOKED_AT = 100
-/** Stores a record and drops the oldest. A pane that still shows a dropped record reads it again when it renders next. */
+/** Stores data that a pane shows. If there is too much, the oldest is dropped. A pane that still needs it loads it again. */
 export function putLookedAt<T>(records: Record<string, T | null>, key: string, value: T): void {
   records[key] = value
   const keys = Object.keys(records)

@@ -86,7 +86,7 @@ export function createGitHistoryReads(context: GitStoreContext): GitHistoryReads
     const search = ++searches
     pathPalette.loading = true
     const paths = await listGitTrackedFiles(cwd, query)
-    // A newer search has replaced this one.
+    // If a newer search has begun, its result is shown, not this one.
     if (search !== searches) return
     if (pathPalette.open && pathPalette.projectId === projectId) pathPalette.paths = paths
     pathPalette.loading = false
@@ -116,7 +116,7 @@ export function createGitHistoryReads(context: GitStoreContext): GitHistoryReads
       if (!cwd || !path) return null
       const key = gitBlameKey(projectId, cwd, path, rev)
       const id = JSON.stringify([captureScope(projectId)?.placeKey, ignoreWhitespace])
-      // The blame of a fixed commit never changes.
+      // If the commit is given by its hash, the result never changes, and needn't be loaded again.
       const isFixed = rev !== null && /^[0-9a-f]{40,64}$/i.test(rev)
       if (isFixed && git.blames[key] && publishedBlames.get(key) === id) return git.blames[key]
       const isCurrent = await readLatest('blame', key, [projectId, cwd], [path, rev, ignoreWhitespace], {

@@ -28,10 +28,10 @@ interface GitOutcomeToasts {
     projectId: string,
     name: string,
     operation: GitOperation | null | undefined,
-    /** Shown in place of the number of conflicted files. */
+    /** Text to show instead of the number of files with conflicts. */
     hint?: string,
   ) => void
-  /** Reports a merge, rebase, cherry-pick or revert. True if it had no conflicts. */
+  /** Shows the result of a merge, rebase, cherry-pick or revert. Returns true if there were no conflicts. */
   tellOperation: (
     projectId: string,
     name: string,
@@ -50,23 +50,25 @@ interface GitOutcomeToasts {
     failure: { title: string; icon: string; worktreePath?: string | null },
     work: () => Promise<T>,
   ) => Promise<T | null>
-  /** Queues and runs a command, and shows its failure. On failure it resolves to null or false. */
+  /**
+   * Runs a git command after those that are already waiting, and shows an error if it fails. It then resolves to null or false.
+   */
   attempt: <T>(
     run: (options: Required<Pick<GitActionOptions, 'onFailure'>>) => Promise<T>,
     failure: {
       title: string
       fallback: string
       icon?: string
-      /** The project whose git pane lists the failure, with `again` as its retry. */
+      /** The project whose git pane lists the failure. `again` is called if the person wants to retry. */
       projectId?: string
       worktreePath?: string | null
       again?: () => unknown
-      /** The branch, commit or stash to act on. The same command with another `ref` doesn't count as a repeated press. */
+      /** The branch, commit or stash on which the command acts. Pressing the same button again for another one isn't ignored. */
       ref?: string
       switches?: boolean
       /** The folder in whose queue the command waits, if it isn't the project's. Null if the caller has queued it already. */
       turnIn?: string | null
-      /** Set for commands that contact a remote: they don't block the queue, and the person can stop waiting. */
+      /** Set for commands that contact a remote. Other commands don't wait for them, and the person can stop them. */
       remote?: { projectId: string; name: string }
     },
   ) => Promise<T>
@@ -138,7 +140,7 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
       const stop = watch(
         () =>
           !store.getGitRepoSnapshot(projectId)?.summary.operation?.conflictedPaths.length ||
-          // In the conflict editor the toast would only cover the text.
+          // If the person has opened the conflict editor, the toast isn't needed, and would cover the text.
           (conflictEditor.open && conflictEditor.projectId === projectId),
         isKnown => {
           if (!isKnown) return

@@ -34,16 +34,19 @@ export interface GitMutations {
       /** Contains the projects with a running command, but allows further ones. */
       progress?: Set<string>
       refresh?: (value: T) => RefreshAfterMutation | null
-      /** If true, the working tree is also refreshed after a failure, as a part may have been done. */
+      /** Whether the command changes files. If it fails, a part may have been done, so the list of changes is loaded again. */
       changesFiles?: boolean
       silent?: boolean
-      /** The command runs git hooks, which the person can stop. */
+      /** Set if the command runs git hooks. The person can then stop it. */
       hooked?: HookedWork
     },
   ) => Promise<GitOutcome<T>>
 }
 
-/** Sends a command. If the backend ends before it answers, the error says that the command may have been done. */
+/**
+ * Sends a git command to the backend. If the backend ends before it answers, the error says that the command may have been
+ * carried out.
+ */
 export async function sendToGit<T>(
   { state }: Pick<GitStoreContext, 'state'>,
   send: () => Promise<T>,

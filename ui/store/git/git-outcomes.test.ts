@@ -42,7 +42,7 @@ test('a push that succeeds removes the earlier failure, and a checkout of the cu
   expect(told()).toEqual(['Pushed to origin'])
   expect(toasts.value.at(-1)!.description).toBe('origin has all commits of login.')
   expect(commandNews).toEqual([])
-  // A command that the person stopped isn't listed as failed.
+  // If the person has stopped a command, it isn't listed as failed.
   backend.answers.push_git_worktree = () => Promise.reject(new KnownError('Stopped', 'stopped'))
   await pushWorktree('id:/shop', '/shop/login')
   expect([told(), commandNews]).toEqual([['Push stopped'], []])
@@ -77,7 +77,7 @@ test('a push that succeeds removes the earlier failure, and a checkout of the cu
   backend.answers.checkout_pull_request = () => ({ branch: (branch = 'cards'), headSha: 'a1' })
   await store.refreshGitProject('id:/shop')
 
-  // The toast stays until the failure is resolved, as no pane lists it.
+  // No pane lists this failure, so its toast must stay until it is resolved.
   toasts.value = []
   const refusal = new KnownError('In the way: till.ts', 'changedFiles')
   backend.answers.checkout_git_reference = () => Promise.reject(refusal)
@@ -419,7 +419,7 @@ test('commands wait for a running commit, and an undo is skipped if the commit w
     const { undoLastCommit } = useGitCommitActions()
     const orders = [undoLastCommit('id:/row'), undoLastCommit('id:/row')]
     expect(willSwitch('/row')).toBe(false)
-    // The person switches back and forth, and presses the last one twice.
+    // The person switches between branches several times, and presses the button for the last one twice.
     for (const name of ['a', 'b', 'a', 'a']) {
       orders.push(switchTo(name).then(() => {}))
       await new Promise(done => setTimeout(done))

@@ -5,7 +5,7 @@ import { createStaleResultGuard } from '../app/stale-results.ts'
 import { whileLoading } from '../app/while-loading.ts'
 import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 
-/** State at the start of a read, to tell whether its result is still valid. */
+/** What is remembered when data is requested, to tell later whether the result is still valid. */
 export interface GitReadScope {
   path: string
   key: readonly unknown[]

@@ -20,7 +20,7 @@ interface MergeOptions {
 export interface WorktreeMergeResult {
   /** Whether the worktree still exists after the merge. */
   kept: boolean
-  /** Why the worktree was kept although it should be deleted. */
+  /** Why the worktree was kept, although it should have been deleted after the merge. Null if there is no reason. */
   keptFor: string | null
 }
 
@@ -62,7 +62,7 @@ export function createLinkedWorktrees(
       const loading = git.loadingLinkedWorktreeMergePreviewKeys
       if (!scope || !targetBranch.trim()) return null
       if (loading.has(key)) {
-        // The running read may have begun before the latest change, so it is repeated.
+        // A preview is already being read, but perhaps from before the latest change. It is read again afterwards.
         outdatedReads.add(key)
         return git.linkedWorktreeMergePreviews[key] ?? null
       }

@@ -45,7 +45,7 @@ async function openPaneIn(store: Store, project: Project, envId: string): Promis
   return pane
 }
 
-/** Opens the commit pane for the project's own folder or the given worktree, whatever environment the tab uses. */
+/** Opens the pane for committing in the project's own folder or in the given worktree. Which one the tab uses doesn't matter. */
 export async function openProjectCommitPane(
   store: Store,
   project: Project,

@@ -77,7 +77,7 @@ export function createGitOperationControls(
   const control =
     (command: 'continue_git_operation' | 'skip_git_operation' | 'abort_git_operation'): Control =>
     async (projectId, cwd, { asked, onFailure } = {}) => {
-      // Each worktree has its own busy flag, so a slow hook in one doesn't block the others.
+      // Each worktree is marked as busy separately. A slow hook in one then doesn't block the others.
       const place = isWorktree(projectId, cwd)
         ? ([git.busyWorktreeKeys, linkedWorktreeKey(projectId, cwd)] as const)
         : ([git.mutatingOperationProjectIds, projectId] as const)

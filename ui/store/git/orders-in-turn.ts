@@ -10,16 +10,16 @@ interface Order {
 }
 const last = shallowReactive(new Map<string, Order>())
 
-/** Whether commands of the person are running or queued in this checkout. */
+/** Whether git commands that the person has started are running or waiting in this folder. */
 export const hasOrders = (cwd: string): boolean => last.has(cwd)
 /** Whether the last queued command is the same. People press a button again if they see no progress. */
 export const isRepeated = (cwd: string, what: string): boolean => last.get(cwd)?.what === what
-/** Whether a queued command checks out another branch. The next command is then meant for that branch. */
+/** Whether another branch will be checked out before the next command runs. That command is then meant for the new branch. */
 export const willSwitch = (cwd: string): boolean => last.get(cwd)?.switches === true
 
 /**
- * Runs the commands of a checkout one after another. So a commit includes the file that is still being staged when it is pressed,
- * and not the one staged after it. Work that resolves to false or null has failed.
+ * Runs the git commands of a folder one after another. If the person presses "Commit" while a file is still being staged, the
+ * commit includes that file, but no file that is staged later. A command that resolves to false or null has failed.
  */
 export async function doInTurn<T>(
   cwd: string,
@@ -29,7 +29,7 @@ export async function doInTurn<T>(
     switches = false,
     what,
   }: {
-    /** Refuses to run if a command before it in the queue failed, as it would act on the wrong files or commit. */
+    /** If an earlier command in the queue has failed, this one isn't run. It would act on the wrong files or commit. */
     needsAllBefore?: boolean
     switches?: boolean
     what?: string
@@ -58,7 +58,7 @@ export async function doInTurn<T>(
     if (last.get(cwd)?.end === end) last.delete(cwd)
   }
 }
-/** Waits until the checkout's queue is empty, for commands such as push that need its result. */
+/** Waits until no commands are running or waiting in the folder. For commands that need their result, such as push. */
 export async function untilDone(cwd: string): Promise<void> {
   while (last.has(cwd)) await last.get(cwd)?.end
 }

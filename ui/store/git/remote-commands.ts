@@ -17,7 +17,7 @@ type RemoteCommand = (
   },
 ) => Promise<GitOutcome<GitRepoSnapshot | null>>
 
-/** Commands that contact a remote. Each project runs one at a time; a second one isn't sent. */
+/** Commands that contact a remote. Only one runs at a time for each project. A second one isn't sent. */
 export interface GitRemoteCommands {
   fetchGitProject: RemoteCommand
   pullGitProject: RemoteCommand
@@ -41,7 +41,8 @@ export function createGitRemoteCommands(
     | 'push_git_repository'
     | 'sync_git_repository'
   /**
-   * Projects with a background fetch. They are kept out of `loadingRemoteProjectIds`, which would disable buttons for minutes.
+   * Projects for which a fetch runs in the background. They aren't in `loadingRemoteProjectIds`, because that would disable their
+   * buttons for minutes.
    */
   const fetching = new Set<string>()
   const command =

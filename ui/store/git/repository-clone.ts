@@ -12,7 +12,10 @@ import type { ProjectSetupSlice } from '../workspace/projects/project-setup.ts'
 import { pickFolder } from '../workspace/projects/project-folders.ts'
 
 export interface RepositoryClone {
-  /** Clones a repository and adds it as a project, one at a time. Closing the dialog doesn't stop it. */
+  /**
+   * Clones a repository and adds it as a project. Closing the dialog doesn't stop that. While one is being cloned, another call
+   * does nothing.
+   */
   cloneGitRepository: (url: string) => Promise<void>
   pickGitCloneParentDirectory: () => Promise<string | null>
 }

@@ -3,7 +3,7 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { hasRemoteControlPermission } from '../mobile/remote-permissions.ts'
 import type { RepositoryReads } from './repository-reads.ts'
 
-/** Whether the project's folder isn't a repository yet, and this client may create one. */
+/** Whether this page can create a repository for the project, because its folder isn't in one yet. */
 export function canInitGitRepository(
   { git, settings }: Pick<AppState, 'git' | 'settings'>,
   projectId: string,
@@ -32,7 +32,7 @@ export function createGitInit(reads: Pick<RepositoryReads, 'refreshGitStatusAfte
 /** Returns repository settings that make git start programs, unless the person trusts these programs already. */
 export const readUntrustedPrograms = (cwd: string): Promise<string[]> =>
   invokeBackend('list_untrusted_git_programs', { cwd })
-/** Trusts exactly the programs that the person was shown. */
+/** Allows git to start these programs. Pass exactly those that the person has seen. */
 export async function trustGitPrograms(cwd: string, programs: readonly string[]): Promise<void> {
   await invokeBackend('trust_git_programs', { cwd, programs: [...programs] })
 }

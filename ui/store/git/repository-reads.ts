@@ -108,9 +108,9 @@ export function createRepositoryReads(
   const reader = createCwdRevisionReader()
 
   /**
-   * Reads under a key of the project, and publishes only a result that is still valid. Every command returns the repository's
-   * state, so a snapshot read meanwhile is dropped. Other data stays valid after a command (`outlastsCommands`): a fetch changes
-   * no files, and commands that do mark the folder as changed, which repeats the read.
+   * Runs a request for a project's git data, and stores the result if it is still valid. Each git command returns the state of
+   * the repository, so that state is ignored if it was requested before the command ended. With `outlastsCommands`, the data
+   * stays valid: a fetch changes no files, and commands that do cause the request to be repeated.
    */
   async function read<T>(
     scope: GitReadScope,

@@ -17,7 +17,7 @@ export function readCommitMessage(
   const sent = sentCommitMessages.get(at) ?? []
   let next = draft
   for (const text of sent) {
-    // The draft was replaced in another window.
+    // If the draft no longer begins with these messages, it was replaced in another window.
     if (!next.startsWith(text)) return { sent: [], next: draft }
     next = withoutSent(next, text)
   }

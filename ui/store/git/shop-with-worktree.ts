@@ -22,7 +22,7 @@ export const worktree = (path: string): GitLinkedWorktree => ({
 })
 export const fix = worktreeEnvId('/trees/fix')
 
-/** Opens the project /shop for a test. */
+/** Opens a page with the project "/shop" for a test. */
 export async function openShop(
   listWorktrees: () => GitLinkedWorktree[],
 ): Promise<{ backend: FakeBackend; store: Velmora }> {
@@ -42,7 +42,7 @@ export async function openShop(
   return { backend, store }
 }
 
-/** Opens a command of the project in a new tab, and returns the tab's id. */
+/** Opens a pane with a command of the project in a new tab. Returns the tab's id. */
 export async function openCommand(store: Velmora): Promise<string> {
   const binding = { kind: 'customScript', command: 'make', cwd: '/shop/web' } as const
   await store.openPane({ binding, placement: { mode: 'newTab' }, effects: { autoRunCommand: 'never' } })

@@ -8,7 +8,7 @@ const atWork = new Set<string>()
 const slow = reactive(new Set<string>())
 
 const keyOf = (projectId: string, ref: string) => `${projectId}:${ref}`
-/** Whether a command on this branch, commit, worktree or change takes long, so that its row shows a spinner. */
+/** Whether a command on this branch, commit, worktree or file takes so long that its row must show a spinner. */
 export const isRefSlow = (projectId: string, ref: string): boolean => slow.has(keyOf(projectId, ref))
 
 export async function whileAtRef<T>(projectId: string, ref: string, work: () => Promise<T>): Promise<T> {

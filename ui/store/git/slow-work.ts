@@ -23,7 +23,7 @@ interface Told {
 /** Running commands that can be stopped. `sent` names the command if closing the window would cut it off. */
 const underWay = new Set<{ place: string; sent?: string; offerAfter: (ms: number) => void }>()
 export const listUnsent = (): string[] => [...underWay].flatMap(({ sent }) => sent ?? [])
-/** Whether a push may be transferring this folder's commits; a pull doesn't count. */
+/** Whether commits of this folder may be on their way to a remote right now. A pull doesn't count. */
 export const isSending = (cwd: string): boolean =>
   [...underWay].some(({ place, sent = '' }) => place === cwd && /^(?:Push|Publish|Sync)\b/.test(sent))
 

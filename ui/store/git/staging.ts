@@ -42,7 +42,7 @@ export interface GitStaging {
   stageAllGitChangesByCwd: InWorktree
   unstageAllGitChangesByCwd: InWorktree
   revertAllGitChangesByCwd: InWorktree
-  /** Stages or unstages a hunk. Null as `worktreePath` means the project's own folder. */
+  /** Stages or unstages a part of a file. If `worktreePath` is null, the file is in the project's own folder. */
   toggleGitHunkStaged: (
     projectId: string,
     worktreePath: string | null,
@@ -67,7 +67,7 @@ export function createGitStaging(
     tellCommitFirst(path)
     try {
       const worktree = await change(path)
-      // The project may have been moved or removed meanwhile.
+      // If the project was moved or removed meanwhile, its new state isn't stored.
       if (context.store.getProjectById(projectId)?.path !== path) return true
       invalidateGitProjectReads(projectId)
       markGitWorktreeChanged(path)

@@ -50,7 +50,7 @@ function findRemedies(
 }
 
 const asking = new Set<string>()
-/** Ignores a second press while the question is being prepared or open. */
+/** Shows a question. If the same button is pressed again before the answer, that is ignored. */
 async function askOnce(path: string, ask: () => Promise<boolean>): Promise<boolean> {
   if (asking.has(path)) return false
   asking.add(path)
@@ -172,7 +172,7 @@ export function useGitActions(): GitActions {
       if (!isByItself) return false
     }
     const hasConflicts = outcome.status === 'failed' && outcome.reason === 'conflicts'
-    // The stored summary may be outdated while other commands run.
+    // If there are conflicts, the repository is read again, because the stored state may be outdated while other commands run.
     const snapshot = hasConflicts
       ? await store.refreshGitProject(projectId, { includeBranches: false, includeWorktrees: false })
       : store.getGitRepoSnapshot(projectId)

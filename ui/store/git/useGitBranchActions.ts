@@ -19,7 +19,7 @@ type AskedIn = string | null
 
 export interface GitBranchActions {
   checkoutBranch: (projectId: string, branch: Branch, askedIn?: AskedIn) => Promise<boolean>
-  /** Creates a branch from the branch picker and checks it out. */
+  /** Creates the branch that was named in the list of branches, and checks it out. */
   createBranchFromPicker: (
     projectId: string,
     name: string,

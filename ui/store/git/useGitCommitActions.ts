@@ -97,7 +97,7 @@ export function useGitCommitActions(): GitCommitActions {
       tell('warning', 'git-merge', title, [open, kept].filter(Boolean).join(' '))
       return false
     }
-    // The operation has ended, so its step number is left out.
+    // The message names the operation, but not its step number, because the operation has ended.
     const which = before && describeGitOperation(verb === 'abort' ? before : { ...before, step: undefined })
     // If the operation was started by a sync, its commits still have to be pushed.
     const left = verb === 'continue' && summaryIn(...place)?.upstream && 'Not pushed yet.'
@@ -125,7 +125,7 @@ export function useGitCommitActions(): GitCommitActions {
     return message
   }
 
-  /** Asks before changing a commit that is already pushed. */
+  /** If the last commit is already pushed, asks before it is changed. */
   async function mayRewrite(
     [id, worktreePath]: readonly [projectId: string, worktreePath: string | null],
     summary: GitRepoSummary | undefined,

@@ -218,7 +218,7 @@ export function createWorktreeEnvsSlice(
       const reading = readQuestion().then(found => {
         question = found
         const now = found ?? running() ?? plain
-        // If the question is already open, its buttons keep their size.
+        // If the question is already visible, its button keeps its text, so that nothing moves under the pointer.
         shown.value = now && shown.value ? { ...now, confirmLabel: LOOKING.confirmLabel } : now
       })
       // Reading a large repository takes seconds. The question opens immediately, and is completed later.

@@ -110,7 +110,7 @@ test('a tab leaves a deleted worktree, and its terminals follow after a confirma
   for (let reads = 0; reads < 2; reads++) {
     await store.refreshProjectEnvs(project().id)
     expect(store.getActiveEnvId(tabId, project().id)).toBe('local')
-    // The terminal stays in the folder that its header shows; new panes open in the tab's environment.
+    // The terminal stays in the folder that its header names. The tab now uses the project's own folder for new panes.
     expect(where()).toEqual([['/trees/fix/web'], 'local'])
   }
   store.pinPaneEnv(tabId, paneId, worktreeEnvId(two.path))
@@ -136,7 +136,7 @@ test("a thread pane shows a thread of the tab's environment, and drops threads o
 
   store.setActiveEnv(tabId, project().id, 'local')
   expect(shown()).toMatchObject({ threadId: 'first', cwd: '/shop' })
-  // Choosing a thread switches the tab's environment.
+  // If a thread of another worktree is shown, the tab uses that worktree, too.
   store.activateAiThreadTab(tabId, store.activePaneId.value!, second.threadId!)
   expect(store.getActiveEnvId(tabId, project().id)).toBe(fix)
 
@@ -183,7 +183,7 @@ test('switching between agents keeps the commit pane beside them on its checkout
   const shell = () => panes().find(shown => shown?.kind === 'shell')!.cwd
   const threads = () => (panes() as AiBinding[]).map(({ threadId }) => threadId).filter(Boolean)
   const where = () => [panes().find(shown => shown?.kind === 'gitCommit')!.cwd, ...threads()]
-  // Choosing an environment also activates its agent.
+  // Switching the tab to another worktree also shows the agent that works there.
   for (const [envId, threadId] of [
     [fix, 'second'],
     ['local', 'first'],
@@ -256,7 +256,7 @@ test('the changes of a worktree open in a new pane beside those of another check
   expect([await open(), await open(fix), await open()]).toEqual(['/shop', '/trees/fix', '/shop'])
   expect(store.state.tabs).toHaveLength(2)
   await open(fix)
-  // Closing the tab returns to the previous one, not to the commit pane of the other folder.
+  // After the tab is closed, the previous one must be active, not the tab with the changes of the other folder.
   await store.closeTab(store.state.activeTabId)
   const shell = { binding: createProjectShellBinding(project()), placement: { mode: 'newTab' } } as const
   const { tabId } = (await store.openPane(shell))!

@@ -31,7 +31,7 @@ export interface InboxDetailPane {
 export interface InboxDetail {
   /** The selected item, which may be snoozed. Null while the inbox is closed. */
   selectedInboxItem: ComputedRef<InboxItem | null>
-  /** Shows the pane of the selected item at once, without the usual delay. */
+  /** Shows the pane of the selected item immediately. Usually there is a short delay. */
   settleInboxDetailPane: () => InboxDetailPane | null
   inboxDetailPane: ComputedRef<InboxDetailPane | null>
   /** Whether the shown pane belongs to the selected item. Until then, nothing in the pane may be answered. */
@@ -182,7 +182,7 @@ export function createInboxDetail(
         )
       : '',
   )
-  /** Whether the selected script has a status, without which it can't be shown. */
+  /** Whether the selected script has a status. Without one, there is nothing to show in a pane. */
   const hasRun = computed(() => {
     const item = selected.value
     if (item?.source.kind !== 'script') return false

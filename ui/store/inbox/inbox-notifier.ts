@@ -70,7 +70,7 @@ export function createInboxNotifier(
           inbox.inboxItems,
           items => {
             const found = items.find(matches)
-            // Deferred, as `immediate` may run this before `stop` is assigned.
+            // Deferred, because the watcher may call this immediately, before `stop` is assigned.
             if (found || isOver) queueMicrotask(() => end(found ?? null))
           },
           { immediate: true },
@@ -82,7 +82,7 @@ export function createInboxNotifier(
     const asks = ['aiPermission', 'aiQuestion', 'aiPlan']
     return !wanted || kind === wanted || (wanted === 'aiPermission' && asks.includes(kind))
   }
-  /** Whether the item should cause a notification, in the window or by the system. */
+  /** Whether the user should be notified of the item, by a toast in the window or by the system. */
   function isWanted(item: InboxItem, { occurrence, requestId }: InboxNotificationTarget): boolean {
     const isInFront = dispatcher.isAppForegrounded()
     if (occurrence !== undefined && occurrence !== item.occurrence) return false

@@ -25,7 +25,7 @@ const keysOf = (items: readonly InboxItem[]) => items.map(({ key }) => key)
 export function createInboxTriage(store: Velmora, items: InboxItems): InboxTriage {
   const { triage } = items
   const change = (next: Partial<InboxTriageState>) => changeTriage(store.state, next)
-  /** Runs an action with the current time, if the inbox is available. */
+  /** Updates the inbox's time and runs an action with it. Does nothing on devices without an inbox. */
   function act(deal: (nowMs: number) => void): void {
     if (store.inboxEnabled.value) deal((items.nowMs.value = Date.now()))
   }

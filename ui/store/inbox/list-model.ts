@@ -41,12 +41,12 @@ export interface InboxListModel {
   keepInboxSelection: (isKept: boolean) => void
   /** Call when the user moves on. If the selected item is only listed because it is selected, it is removed. */
   leaveInboxSelection: () => void
-  /** Selects the item, and resets filters that hide it. */
+  /** Selects an item. If a filter hides it, the filter is reset. */
   revealInboxKey: (key: string) => void
   inboxCheckedKeys: ComputedRef<ReadonlySet<string>>
   inboxCheckedItems: ComputedRef<readonly InboxItem[]>
   toggleInboxChecked: (key: string) => void
-  /** Ticks the items from the last ticked one to `key`. If none is ticked, the range begins at `anchorKey`. */
+  /** Ticks all items from the one that was ticked last to `key`. If none is ticked, begins at `anchorKey`. */
   extendInboxChecked: (anchorKey: string, key: string) => void
   checkInboxGroup: (key: string) => void
   clearInboxChecked: () => void
@@ -129,7 +129,7 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
     const key = selectedKey.value
     const item = byKey(ofTab.value, key)
     const known = before?.key === key ? before : undefined
-    // An answered thread stays selected, so that the next message goes to the same agent.
+    // A thread stays selected after it was answered, so that the next message goes to the same agent.
     if (item && !isKept.value && item.source.kind !== 'ai') return null
     const isLeft = !known || known === left.value || (!item && isDealtWith(known))
     return isLeft ? (item ?? null) : inItsPlace(known)
@@ -140,7 +140,7 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
     left.value = kept && byKey(ofTab.value, kept.key) === kept ? null : kept
   }
   watch([inboxOpen, filter, projectFilter, kindFilter, unreadOnly], leavePlace, { flush: 'sync' })
-  /** Key of the selected thread if it has an unsent message. */
+  /** If the selected item is a thread with an unsent message, its key. Otherwise null. */
   const writtenKey = computed(() => {
     const item = keptItem.value
     return item?.key.startsWith('ai:') && hasUnsentWords(state, item) ? item.key : null

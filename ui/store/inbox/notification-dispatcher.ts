@@ -13,7 +13,7 @@ export interface NotificationDispatcher {
   init: () => void
   isAppForegrounded: () => boolean
   shouldNotify: () => boolean
-  /** Resolves to whether a notification was shown. */
+  /** Shows a notification, as a toast or by the system. Resolves to whether one was shown. */
   sendNotification: (title: string, body?: string, options?: NotificationOptions) => Promise<boolean>
   /** Notifies the user that a session has ended. Never rejects: errors are shown. */
   notifySessionExit: NotifyExit
@@ -22,7 +22,7 @@ export interface NotificationDispatcher {
 
 const dispatchers = new WeakMap<object, NotificationDispatcher>()
 
-/** Returns the dispatcher that belongs to the app state, and creates it on first use. */
+/** Returns the functions that show notifications. They are created on first use, once for each app state. */
 export function createNotificationDispatcher(state: AppState): NotificationDispatcher {
   const known = dispatchers.get(toRaw(state))
   if (known) return known

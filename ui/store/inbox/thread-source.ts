@@ -65,7 +65,7 @@ export function createThreadSource(store: Velmora): ThreadSource {
       const latest = summary?.lastPendingInputResolution
       return resolveThreadReason(item, {
         replacement,
-        // Archiving a thread doesn't answer its request.
+        // An archived thread counts as unknown, because archiving it doesn't answer its question.
         isKnown: !!summary && !summary.archived,
         wentOn: !summary || summary.busy || summary.archived,
         answers: latest ? [latest] : [],

@@ -29,7 +29,7 @@ async function openArtifactForAgent(
   api: BrowserViewApi,
   { onTarget, runner }: BrowserToolContext,
 ): Promise<ClientToolResult> {
-  // Don't take the focus from the person.
+  // With `focus: false`, because the person may be typing elsewhere.
   const pane = await runner.openArtifact(id, undefined, { focus: false })
   if (!pane) throw new Error('Could not open the artifact')
   const browserId = artifactRuntimeKey(pane.paneId)

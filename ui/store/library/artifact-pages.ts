@@ -35,7 +35,7 @@ export async function reloadArtifactPage(api: BrowserViewApi, browserId: string)
   try {
     await api.act(browserId, { type: 'reload' })
   } catch (error) {
-    // A dialog of the page, such as "Leave page?", blocks the reload until the person answers.
+    // The page may ask "Leave page?", for example. The reload then waits for the person's answer, and hasn't failed.
     if (browserViewDialogs.has(browserId)) return
     // The page is still outdated.
     old.add(browserId)

@@ -26,7 +26,7 @@ export interface LibraryOperations {
   countOrphanLibraryItems: () => Promise<number>
   exportLibraryItemFile: (itemId: string, destinationPath: string) => Promise<void>
   cleanupOrphanLibraryItems: (options?: { rethrow?: boolean }) => Promise<number>
-  /** Calls the listener on each change of an artifact, until the caller's scope ends. */
+  /** Calls the listener whenever an artifact changes, until the surrounding component is unmounted. */
   onLibraryArtifactsChanged: (listener: Listener) => void
 }
 

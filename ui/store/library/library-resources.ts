@@ -8,13 +8,13 @@ import { createSupersedingReader } from '../app/superseding-reader.ts'
 
 const DEBOUNCE_MS = 150
 
-/** How a change event of the library affects a loaded resource. */
+/** What happens to loaded data when something changes in the library. */
 export interface LibraryResourcePolicy<T> {
   /**
    * Whether a change affects this resource. Without this function, the resource is affected if it belongs to the same project.
    */
   matchesChange?: (change: LibraryChange) => boolean
-  /** Updates the value immediately, before it is reloaded. */
+  /** Returns the data as it is after the change. It is shown immediately, before the data is loaded again. */
   applyChange?: (change: LibraryChange, value: T) => T
   /** Whether `applyChange` has updated the value completely, so that no reload is needed. */
   skipRefresh?: (change: LibraryChange) => boolean
@@ -29,7 +29,7 @@ export interface LibraryResourceEntry<T> {
   readonly initial: () => T
   readonly read: () => Promise<T>
   readonly policy: LibraryResourcePolicy<T>
-  /** Number of components that use the resource, and how many of them are visible. */
+  /** How many components use the data, and how many of them are visible. */
   users: number
   active: number
   dirty: boolean

@@ -41,7 +41,10 @@ export interface MobileNavigation {
   openSubPage: (entry: MobileSubPageEntry) => void
   pushSubPage: (entry: MobileSubPageEntry) => void
   back: () => void
-  /** Registers a view within the current page, which `back` closes first. Returns a function to unregister it. */
+  /**
+   * Call when a view opens within the current page. Going back then closes this view first. Call the returned function when the
+   * view is closed in another way.
+   */
   openInnerPage: (close: () => void) => () => void
   innerPageCount: ComputedRef<number>
   /** Closes the top page. If it was the only one, its pane is closed, too. */

@@ -8,7 +8,7 @@ export const hasRemoteControlPermission = (
   permission: RemoteControlPermission,
 ): boolean => !isRemoteControlClient() || isPermissionGranted(remoteControlPermissions, permission)
 
-/** A script can run any command, so editing scripts also requires the permission for terminals. */
+/** Whether this device may change scripts. A script can run any command, so the permission for terminals is needed, too. */
 export const canManageScripts = (settings: Pick<AppSettings, 'remoteControlPermissions'>): boolean =>
   hasRemoteControlPermission(settings, 'allowProjectManagement') &&
   hasRemoteControlPermission(settings, 'allowTerminals')

@@ -46,8 +46,8 @@ function describeScripts({ paneStatuses }: AppState): Map<string, string> {
 }
 
 /**
- * Marks checklist steps as done when the person does them, and queues a hint when something happens for the first time, such as a
- * failed script. Stops once all steps are done and all hints seen.
+ * Marks a step of the checklist as done when the person does it. If something happens for the first time, such as a failed
+ * script, a hint is shown. Stops once all steps are done and all hints were shown.
  */
 export function installChecklistWatchers(state: AppState, mark: (step: ChecklistStepId) => void): void {
   const isLive = () =>

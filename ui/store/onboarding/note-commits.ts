@@ -4,7 +4,7 @@ import type { ChecklistSlice } from './checklist-slice.ts'
 
 type Commits = Pick<GitCommits, 'commitGitChanges' | 'commitGitChangesByCwd'>
 
-/** Wraps the commit operations, so that the first commit completes its checklist step. */
+/** Replaces the functions for committing by versions that also complete a step of the checklist. */
 export function createCommitNotes(
   inner: Commits & Pick<ChecklistSlice, 'markChecklistStep'>,
   { onboarding }: AppState,

@@ -13,7 +13,7 @@ import { useLayoutMode } from '../app/layout-mode.ts'
 import { useVelmora } from '../useVelmora.ts'
 
 export interface OnboardingWizard {
-  /** Whether the setup covers the window. */
+  /** Whether the first-run setup is open. It covers the whole window. */
   setupActive: ComputedRef<boolean>
   readonly flow: {
     step: SetupStep
@@ -85,7 +85,7 @@ function create(): OnboardingWizard {
       const { onboardingSetupDone, onboardingTutorialSeen } = state.settings
       if (!isReady) own.open = false
       else if (
-        // Don't start in a hidden window: nobody would see it.
+        // The setup doesn't open while the window is hidden, because nobody would see it.
         getDesktopWindowBridge()?.frame.isShown !== false &&
         shouldStartFirstRunSetup({
           isReady,

@@ -25,8 +25,8 @@ function readReply(reply: string): string {
 }
 
 /**
- * Generates a title and description for the branch's changes. Null without a backend, an agent or changes; rejects if the request
- * fails.
+ * Has an agent write a title and a description for the changes in a branch. Resolves with null without a backend, an agent or
+ * changes. Rejects if the request fails.
  */
 export async function generatePullRequestDescription(of: {
   projectId: string

@@ -21,7 +21,7 @@ const scopesOf = (accounts: readonly ForgeAccount[]) =>
     }),
   )
 
-/** Reloads the lists of a forge when its account changes, and drops them when it is removed. */
+/** When the account of a forge changes, its pull requests are loaded again. When the account is removed, they are dropped. */
 export function followForgeAccounts(
   state: AppState,
   store: Pick<PullRequestReads, 'loadPullRequests'> & Pick<ForgeRepoOperations, 'resolveForgeRepo'>,

@@ -1,7 +1,7 @@
 import type { AppState } from '@/model/app/app-state.ts'
 import { openPullRequestOfBranch } from '@/model/pull-requests/pull-request-of-branch.ts'
 
-/** Opens the dialog for a new pull request. Usable before the rest of this area is loaded. */
+/** Opens the dialog for a new pull request. The code for pull requests is loaded first if needed. */
 export async function openPullRequestCreate(projectId: string, cwd?: string): Promise<void> {
   const { usePullRequests } = await import('./pull-requests-area.ts')
   usePullRequests().openPullRequestCreate(projectId, cwd)
@@ -23,6 +23,6 @@ export function canCreateEnvPullRequest(
 ): boolean {
   if (!worktree || worktree.pullRequest) return false
   if (state.pullRequests.forgeRepoByProjectId[projectId] === null) return false
-  // A merged or closed pull request doesn't prevent another one.
+  // Only an open pull request prevents another one for the same branch, not one that was merged or closed.
   return !openPullRequestOfBranch(state, projectId, worktree.branch)
 }

@@ -133,7 +133,7 @@ export function createPullRequestReads(context: PullRequestStoreContext): PullRe
         known?.headSha === diff.headSha &&
         known.baseSha === diff.baseSha &&
         known.files.length === diff.files.length
-      // Replacing an equal diff would render all its files again.
+      // If the diff is the same as before, it isn't replaced, because all its files would be rendered again.
       if (!isSame) diffsByKey[key] = markRaw(diff)
       delete diffErrorsByKey[key]
     },

@@ -14,7 +14,7 @@ export interface PullRequestStoreContext {
   requirePath: (projectId: string) => string
   /** Stores the current state of a pull request, and updates lists and tab labels that show it. */
   keepDetail: (key: string, detail: PullRequestDetail) => void
-  /** Runs a request. Concurrent ones with the same name, project and arguments are shared. */
+  /** Runs a request. If one with the same name, project and arguments is running, that one is used. */
   read: <T>(projectId: string, name: string, args: unknown[], request: PullRequestRead<T>) => Promise<void>
   /** Call when the results of the project's running requests are no longer valid. They are then ignored. */
   forgetReads: (projectId: string) => void
@@ -24,7 +24,7 @@ export interface PullRequestRead<T> {
   /** Requests new data from the forge. Doesn't share a running request, which may be answered from the backend's cache. */
   forceRefresh?: boolean
   read: (cwd: string) => Promise<T>
-  /** Called only if the result is still needed. */
+  /** Stores the result. Not called if the result is no longer needed. */
   publish: (value: T) => void
 }
 

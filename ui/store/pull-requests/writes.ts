@@ -25,7 +25,7 @@ interface OfPullRequest {
   cwd: string
   number: number
 }
-/** Commands that return the pull request after the change. */
+/** The names of those commands that return the changed pull request. */
 type DetailCommand = {
   [N in CommandName]: CommandResult<N> extends PullRequestDetail
     ? CommandPayload<N> extends OfPullRequest

@@ -80,7 +80,7 @@ async function saveInLibrary(
   if (!item) throw new Error(useVelmora().state.error ?? NOT_IN_LIBRARY)
   return item
 }
-/** Saves the screenshot in the library as well, where the person can find it later. */
+/** A screenshot for a thread is also saved in the library, where the person can find it later. */
 function fileWithThread(session: PageAiSession, draft: ScreenshotDraft): void {
   const { cwd, label, projectRootPath, provider, threadId } = session
   const projectId = useVelmora().getProjectForCwd(projectRootPath ?? cwd)?.id ?? null
@@ -115,7 +115,8 @@ export async function captureWithMode(mode: ScreenshotCaptureMode): Promise<void
   closeModePicker()
   screenshots.captureError = null
   try {
-    // The mode picker must not appear in the screenshot, but the screen still shows it for a while after it was removed.
+    // Before the screenshot is taken, waits until the menu for choosing its kind has disappeared from the screen. That takes a
+    // moment after it is removed.
     await frameDrawn()
     await new Promise(done => setTimeout(done, SHOWN_MS))
     const capture = await getActivePlatformAdapter().screenshot.capture(mode, isOfAnother)
@@ -146,7 +147,7 @@ export async function saveAnnotatedScreenshot(image: AnnotatedImage): Promise<vo
     onSaved(await saveInLibrary(saved, place))
   } else if (target && 'attach' in target) target.attach(toAttachment(saved))
   else {
-    // The thread may have been closed meanwhile.
+    // If the thread was closed meanwhile, the screenshot waits for the next composer.
     const session = target && findSession(target.sessionKey)
     if (session) attachToSession(target!.sessionKey, session, [saved])
     else {
@@ -195,7 +196,7 @@ export function handleGlobalShortcutTrigger(now = Date.now(), fromOutside = fals
   open(null, fromOutside)
   return true
 }
-/** Registers the shortcut with the system, so that it also works in other programs. */
+/** Registers the shortcut for screenshots with the system, so that it also works in other programs. */
 export async function syncGlobalShortcutBinding(binding: string | null | undefined): Promise<void> {
   const wanted = binding?.trim() || null
   if (wanted === handedBinding) return

@@ -37,16 +37,14 @@ interface CommitOptions {
   answerTo?: AppSettings
 }
 export interface SettingsSlice {
-  /**
-   * Applies settings that the backend has stored, either as the reply to a save or after a change elsewhere. Keeps unsaved edits.
-   */
+  /** Applies settings that the backend has stored: the reply to a save, or a change from another device. Unsaved edits stay. */
   applyCommittedSettings: (record: unknown, options?: CommitOptions) => void
   /** Saves the edited settings immediately. Never rejects: `settingsSaveStatus` shows the result. */
   flushSettingsAutosave: (options?: { source?: SettingsChangeSource }) => Promise<void>
   /** Reverts only invalid edits, which block saving. Returns what was wrong with them. */
   dropInvalidSettings: () => string[]
   syncSettingsDraftFromSaved: () => void
-  /** Applies the layout of the explorer trees and saves it immediately, without other edits. */
+  /** Changes the order and visibility of the explorer's panels, and saves that immediately. Other edits aren't saved. */
   persistExplorerPanelLayout: (layout: ExplorerTreeLayout) => Promise<void>
   undoSettings: () => Promise<void>
   redoSettings: () => Promise<void>

@@ -1,9 +1,9 @@
 import { ref } from 'vue'
 import { type TaskSettingsSubtab, taskSettingsSubtabs } from '@/settings/tasks/fields.ts'
 
-/** The open tab of the task settings. It is kept when the person returns to the page. */
+/** The part of the task settings that is shown. It is still the same when the person returns to the page. */
 export const taskSettingsSubtab = ref<TaskSettingsSubtab>('workflow')
-/** The project whose task settings are edited; null for those of all projects. */
+/** The project whose task settings are shown. Null for the settings of all projects. */
 export const taskSettingsProjectId = ref<string | null>(null)
 
 export function setTaskSettingsFocusTarget(projectId: string | null): void {

@@ -35,7 +35,7 @@ export async function createTaskFromDraft(
     .finally(() => draftsBeingCreated.delete(draftId))
   const pane = findPaneNode(store.state, paneId)
   const binding = pane?.leaf.binding
-  // The pane may show something else by now.
+  // The pane is only used if it still shows the draft.
   if (pane && binding?.kind === 'task' && binding.draftId === draftId) {
     if (isPaneOverlayTabId(pane.tab.id)) store.dismissPaneOverlay(pane.tab.id, true)
     else store.updateTaskPane(paneId, createTaskBinding(projectId, task.id, formatTaskLabel(task)))

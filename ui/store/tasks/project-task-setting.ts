@@ -3,7 +3,7 @@ import { updateProjectOverride } from '@/settings/task-settings.ts'
 import { setTaskSettingsFieldValue } from '@/settings/tasks/field-values.ts'
 import { findTaskSettingsField } from '@/settings/tasks/fields.ts'
 
-/** Sets a project's value for a task setting; null uses the general one. */
+/** Sets a value that only applies to the tasks of one project. With null, the project uses the general setting. */
 export function writeProjectTaskSetting(
   { settingsDraft }: Pick<AppState, 'settingsDraft'>,
   projectId: string,

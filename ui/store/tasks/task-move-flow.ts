@@ -36,7 +36,10 @@ type AskCompletion = (question: CompletionQuestion) => Promise<TaskCompletionCho
 
 type UnsavedWordsVerb = 'Start on' | 'Approve' | 'Complete' | 'Split'
 let ask: AskCompletion | undefined
-/** Set by the application shell, as the store doesn't import components. */
+/**
+ * Sets the function that asks before a task is completed. The application shell passes it, because the store doesn't import
+ * components.
+ */
 export function setTaskCompletionPresenter(present: AskCompletion): void {
   ask = present
 }
@@ -194,7 +197,8 @@ export function createTaskMoveFlow(
         const column = findTaskById(tasks, taskId)?.status ?? status
         if (workOf(now) === workOf(shown) && column === status) break
         const name = tasks.statuses.find(({ id }) => id === column)?.label ?? column
-        // An agent, or the person on another device, may have changed the task while the question was open.
+        // While the question was open, an agent or another device may have changed the task. The question is then shown again
+        // with this news.
         const news = column === status ? CHANGED_MEANWHILE : `It was moved to ${name} since you read it.`
         shown = now
         status = column

@@ -242,7 +242,7 @@ test('text on a deleted task is restored with it, and deleted when Undo expires'
   backend.answers.purge_deleted_tasks = () => null
   backend.answers.restore_task_batch = () => [task('a')]
   await store.deleteTask('a')
-  // Undo can be repeated after it failed, for example during a restart of the backend.
+  // The backend can't restore the task at first, for example because it is being restarted. Undo must then be possible again.
   const restore = backend.answers.restore_task_batch
   delete backend.answers.restore_task_batch
   await store.undo()
@@ -311,7 +311,7 @@ test('moving a task to its agent asks first if there is unsaved text on it', asy
   store.state.paneDrafts = [write(['new-comment', 'body'], 'Mind the cents, please')]
   await store.mayLeaveWords('a', 'Complete')
   expect(asked).toHaveLength(2)
-  // Text that only needs saving is saved before the move.
+  // Text that was written but not saved is saved before the task is moved.
   const saved: unknown[] = []
   backend.answers.update_task = ({ patch, over }: Record<string, unknown>) => {
     saved.push(patch, over)

@@ -2,7 +2,7 @@ export interface PaneStatusSync {
   /** Reloads the statuses of all terminals, scripts and threads. Never rejects, because the next event or load corrects them. */
   refreshPaneStatuses: () => Promise<void>
   refreshPaneStatusesSoon: () => void
-  /** Reloads the statuses during and after an action that changes them. */
+  /** Runs an action that changes statuses. They are loaded again during the action and after it. */
   syncPaneStatusesAround: <T>(action: () => Promise<T>, options?: { enabled?: boolean }) => Promise<T>
 }
 

@@ -5,7 +5,7 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 
 export interface PaneStatusesSlice {
-  /** False until the first list is loaded. */
+  /** Whether the statuses of terminals, scripts and threads were loaded. Until then, a missing status means nothing. */
   arePaneStatusesKnown: Readonly<Ref<boolean>>
   loadPaneStatuses: () => Promise<void>
   handlePaneStatusChanged: (event: { status: PaneStatus }) => void

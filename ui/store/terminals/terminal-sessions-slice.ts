@@ -17,11 +17,11 @@ export interface TerminalSessionsSlice {
   loadTerminalHistories: () => Promise<void>
   /** Stores the state of a terminal's pane, unless a newer one is known. */
   handleTerminalState: (event: { state: TerminalPaneState }) => void
-  /** Registers the pane in the backend without starting anything. */
+  /** Tells the backend about a terminal's pane. Nothing is started. */
   ensureTerminalPane: (paneId: string) => Promise<void>
   runScript: (paneId: string) => Promise<void>
   restartScript: (paneId: string) => Promise<void>
-  /** Resolves when all processes of the script have ended. */
+  /** Stops a script. Resolves when all its processes have ended. */
   stopScript: (paneId: string) => Promise<void>
   /** Whether the script is about to start. It may still be waiting for its previous run to end. */
   isScriptStarting: (paneId: string) => boolean

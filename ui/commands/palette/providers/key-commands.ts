@@ -24,7 +24,7 @@ const GROUP_ICONS: Readonly<Record<ShortcutGroup, string>> = {
   git: 'git-branch',
   automation: 'workflow',
 }
-/** Icon and additional search words of a command. */
+/** A command's icon in the palette, and additional words by which it is found. */
 interface Look {
   icon?: string
   keywords?: string | readonly string[]

@@ -27,7 +27,7 @@ import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 import { buildGroupScripts, listPresentProjects, listScriptGroups } from './projects.ts'
 import { listProjectTaskEntries } from './tasks.ts'
 
-/** The pane to fill or replace, with the dependencies for building items. */
+/** What is needed to build items that fill a pane: the pane, and the store. */
 export interface PaneTargetPaletteContext extends PaletteSource {
   target: PaneTarget
 }

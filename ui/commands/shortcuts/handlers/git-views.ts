@@ -32,7 +32,7 @@ export const createGitHistoryShortcutHandlers: ShortcutHandlerGroup = (_store, t
   }
 }
 
-/** Commands for the diff in the active pane. */
+/** Creates the handlers of shortcuts for a diff in the active pane. */
 export const createDiffPaneShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
   function toggleViewMode(): boolean {
     const { settingsDraft } = store.state

@@ -13,7 +13,9 @@ function describeLoss(session: PageAiSession): string {
   return `${end}All that was said in this thread is deleted${unsent}. Files stay as they are.`
 }
 
-/** Asks for confirmation, as the messages can't be restored. Returns whether the conversation was cleared. */
+/**
+ * Deletes all messages of a thread. Asks for confirmation, because they can't be restored. Resolves to whether they were deleted.
+ */
 export async function clearConversation(
   store: { state: AppState } & Pick<SessionLifecycle, 'clearAiSession'>,
   sessionKey: string,

@@ -16,9 +16,9 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 
 const SEND_DELAY_MS = 250
-/** Sends at least this often during continuous typing, so that a crash loses little. */
+/** While the user types without a pause, the answer is still sent this often, in milliseconds. A crash then loses little. */
 const LONGEST_UNSENT_MS = 1000
-/** An answer that changed within this time counts as unfinished. */
+/** An answer that was changed within this time, in milliseconds, counts as unfinished. */
 const WRITING_MS = 2000
 
 export interface PendingAnswerSync {

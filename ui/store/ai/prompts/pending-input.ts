@@ -29,7 +29,7 @@ export interface PendingInputResponders {
   dismissQuestion: (key: string, requestId?: string) => Promise<void>
   updatePendingQuestionAnswers: (key: string, answers: QuestionAnswers, requestId?: string) => void
   submitAskUserAnswer: (key: string, requestId?: string) => Promise<void>
-  /** Sends a prompt instead of answering the pending requests. Returns whether it was sent. */
+  /** Sends a prompt to an agent that waits for answers. Its questions are then refused. Returns whether the prompt was sent. */
   redirectPendingInput: (
     key: string,
     input: {
@@ -47,7 +47,9 @@ type ContinuationInput = PlanContinuationRequest['pending']
 const rejectOptionOf = ({ options }: PendingPermission) =>
   options.find(({ kind }) => kind === 'reject_once') ?? options.find(({ kind }) => kind.startsWith('reject'))
 
-/** Puts the answers given so far before a prompt that replaces the questions, so that they aren't lost. */
+/**
+ * If a prompt replaces an agent's questions, the answers that were already given are put before it. They would otherwise be lost.
+ */
 function withGivenAnswers(
   questions: readonly PendingQuestion[],
   text: string,
@@ -133,7 +135,8 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
       if (isAiSessionView(held) && isPendingInput(held, requestId))
         await ai.refreshAiSessionThread(held.threadId)
       const now = state.aiSessions[key]
-      // The status of a thread comes from the backend. The caller reports that the answer failed.
+      // The status of a thread only comes from the backend, so it isn't changed here. The caller reports that the answer has
+      // failed.
       if (now && !isAiSessionView(now)) Object.assign(now, { status: 'error', error: toErrorMessage(error) })
       throw error
     }
@@ -237,7 +240,7 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
     return [
       ...pendingPermissions.map(permission => {
         const reject = rejectOptionOf(permission)
-        // The agent of a recovered request is gone. The new one continues with the prompt, so it needs no rejection.
+        // If the agent that asked is gone, it needs no answer. The new agent just continues with the prompt.
         return reject && !permission.recovered
           ? respondPermission(key, reject.id, permission.requestId)
           : dismissPermission(key, permission.requestId)

@@ -69,7 +69,8 @@ export function createPromptQueueActions({ state, ai }: AiContext): PromptQueueA
       async undo() {
         const result = await mutate(threadId, { kind: 'restore', id })
         if (result.ok) return
-        // The backend was restarted and can't restore the prompt, so it returns to the composer, if the thread still exists.
+        // A restarted backend can't put the removed prompt back into its queue. The text returns to the composer instead, if the
+        // thread still exists.
         if (!state.aiSessions[key]) return void (state.error = result.error)
         const document = { version: 1 as const, content: queuedPromptDocument(removed) }
         returnUnsent({ state, ...ai }, key, { text, document, attachments: queuedAttachments(removed) })

@@ -4,7 +4,7 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { joinDrafts } from '@/model/ai/prompt/prompt-document.ts'
 import type { SessionMarks } from '../sessions/session-marks.ts'
 
-/** Returns an unsent prompt to the composer of its thread, before text that was written since. */
+/** Puts a prompt that wasn't sent back into the composer of its thread. Text that was written since then comes after it. */
 export function returnUnsent(
   store: { state: Pick<AppState, 'aiSessions'> } & Pick<SessionMarks, 'updateAiSessionComposer'>,
   key: string,

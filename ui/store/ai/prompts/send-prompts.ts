@@ -33,7 +33,7 @@ export interface SendPrompts extends Pick<WaitingPrompts, 'stopWaitingPrompts'> 
   ) => Promise<boolean>
   /** Sends the next queued prompt of a session without a backend thread, if the session is ready. */
   drainQueueOnce: (session: PageAiSession) => Promise<void>
-  /** Sends a prompt that the backend prepared to continue a plan; rejects if that fails. */
+  /** Continues a plan with a prompt that the backend has prepared. Rejects if that fails. */
   sendContinuationPrompt: (session: PageAiSession, prompt: string) => Promise<void>
   markSendFailed: (session: PageAiSession, error: unknown) => false
   clearResendError: (session: PageAiSession | undefined) => true

@@ -39,7 +39,7 @@ export function keepSentContexts({
   storeSentContexts(contexts.filter(({ id }) => shown.includes(id)))
 }
 
-/** A message for copying, followed by the text behind its context pills. */
+/** Returns a message as it is copied: its text, followed by the text behind its context pills. */
 export function readWholeMessage({ copyText = '', displaySegments = [] }: UiMessage['metadata']): string {
   const shown = displaySegments.flatMap(one => (one.kind === 'paneContext' ? one.contextId : []))
   const contexts = shown.length ? loadSentContexts().filter(({ id }) => shown.includes(id)) : []

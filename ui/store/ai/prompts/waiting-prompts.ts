@@ -51,7 +51,7 @@ export function createWaitingPrompts({ state, ai, inflight }: AiContext): Waitin
       return null
     }
   }
-  /** Shows a prompt until the returned function is called. */
+  /** Shows a prompt in the transcript before it can be sent. Call the returned function to remove it. */
   function showWaitingPrompt(
     session: PageAiSession,
     waiting: Parameters<typeof showOptimisticTurn>[1],

@@ -148,7 +148,7 @@ test('answers that are being typed survive new views', async () => {
   expect(backend.calls.at(-1)![1]).toMatchObject({ answers: { name: 'Ada L.' } })
   expect(session().pendingQuestions[0]!.answers).toEqual({ name: 'Ada L.', colour: 'red' })
 
-  // The question stays open until the new backend sends it again.
+  // The backend is restarted. The question must stay open until the new backend sends it again.
   store.markBackendSessionsLost('Backend restarted; live process was lost.')
   expect(session().pendingQuestions[0]!.answers).toMatchObject({ name: 'Ada L.' })
 })
@@ -400,7 +400,7 @@ test.each([true, false])(
     }
     expect(await store.steerAiPrompt(KEY, 'and then')).toBe(hasCome)
 
-    // Sending the prompt again clears the error.
+    // When the prompt is sent again, the error must disappear.
     backend.answers.send_ai_session_prompt = () => ({ ...busy, revision: 50 })
     const arrive = backend.hold('send_ai_session_prompt')
     const again = store.steerAiPrompt(KEY, 'and then')
@@ -604,7 +604,7 @@ test('a removed queued prompt can be restored, and the composer keeps its text',
   ])
   expect(session()).toMatchObject({ queuedPrompts: [waiting], composer })
 
-  // After a restart the backend can't restore the prompt, so it returns to the composer.
+  // A restarted backend can't put the prompt back into its queue, so the text must return to the composer.
   backend.answers.mutate_ai_session_queue = payload => {
     if ((payload as { action: { kind: string } }).action.kind === 'restore') throw new Error('It is gone.')
     return { ...view, revision: 9, queuedPrompts: [] }

@@ -31,12 +31,12 @@ export const ENSURE_VIEW_TIMEOUT_MS = 15_000
 
 export interface BackendSessions {
   /**
-   * Creates or loads the session's thread. Concurrent calls share one request. Null if the reply is outdated or contains no
-   * thread.
+   * Creates or loads the thread for a session. Concurrent calls share one request. Resolves with null if the reply is outdated or
+   * contains no thread.
    */
   ensureBackendSessionView: (key: string, session: AiSession) => Promise<AiSessionView | null>
   ensureBackendSessionStarted: (key: string, session: PageAiSession) => Promise<void>
-  /** False if the session needs a new worktree, but belongs to no project. */
+  /** Whether the session's agent can start. It can't if it needs a new worktree, but belongs to no project. */
   ensureWorktreeTarget: (key: string, session: AiSession) => boolean
   /**
    * Moves a thread without prompts, and its unsent text, to another folder of the project. If `cwd` is null, the thread gets a
@@ -44,7 +44,8 @@ export interface BackendSessions {
    */
   moveUnsentThread: (threadId: string, cwd: string | null) => Promise<boolean>
   /**
-   * Updates panes and worktrees after the backend has moved a thread, for example to a new worktree in place of a removed one.
+   * Call when the backend has moved a thread, for example to a new worktree in place of a deleted one. Updates its panes and the
+   * list of worktrees.
    */
   followMovedThread: (key: string, view: AiSessionView) => Promise<void>
   /** Reloads the list of worktrees if the thread's worktree is missing there, as it may have been created again. */
@@ -146,7 +147,7 @@ export function createBackendSessions(context: AiContext): BackendSessions {
       throw new Error('The conversation was closed.')
     }
     session.backendSessionId = created.id
-    // Subscribes before the agent starts, as earlier events would be lost.
+    // The page must receive the session's events before the agent starts. The first ones would otherwise be lost.
     await leases.ensure(created.id)
     check()
     if (session.backendSessionId !== created.id) return leases.release(created.id)
@@ -249,7 +250,7 @@ export function createBackendSessions(context: AiContext): BackendSessions {
       const worktrees = project && state.git.linkedWorktrees[project.id]
       const isThere = worktrees?.some(({ path }) => isSameFolder(path, session.cwd))
       if (!worktrees || isThere) return true
-      // The worktree was removed, so the next start creates a new one.
+      // The session's worktree was deleted. It is detached from its agent, and gets a new worktree with the next prompt.
       resetBackendSession(session)
       session.cwd = root
       ai.updateSessionBindings(key, { cwd: root, projectRootPath: root, target: 'newWorktree' })

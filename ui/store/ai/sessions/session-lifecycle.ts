@@ -32,7 +32,9 @@ export interface EnsureSessionOptions extends Partial<Choices> {
 }
 
 export interface SessionLifecycle {
-  /** Returns the session with this key, or creates one with the latest settings and loads its thread. */
+  /**
+   * Returns the session with this key. If there is none, creates one with the settings that were used last, and loads its thread.
+   */
   ensureAiSession: (
     key: string,
     provider: string,
@@ -203,7 +205,7 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
       ai.resetBackendSession(session, { clearTurns: true, clearMetrics: true })
       const threadId = createThreadId()
       const root = session.projectRootPath
-      // The new thread begins in the project, not in the former worktree.
+      // The thread is replaced by a new one, which begins in the project's own folder and not in the old worktree.
       const home = root ? { cwd: root, projectRootPath: null, target: 'local' as const } : {}
       Object.assign(session, { threadId, ...home })
       ai.updateSessionBindings(key, { threadId, ...home })

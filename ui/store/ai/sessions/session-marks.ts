@@ -27,7 +27,7 @@ export interface ComposerChange {
   document?: unknown
 }
 
-/** Changes of a thread without a prompt: drafts, read marks, reverted files and dismissed suggestions. */
+/** Changes to a thread that don't need its agent: unsent text, read marks, reverted files and dismissed suggestions. */
 export interface SessionMarks {
   updateAiSessionComposer: (key: string, change: ComposerChange) => void
   clearAiSessionBadge: (key: string) => void

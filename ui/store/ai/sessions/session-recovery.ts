@@ -12,9 +12,9 @@ export interface SessionRecovery {
   ensureWithTimeout: (key: string, session: AiSession) => Promise<AiSessionView | null>
   markRecoveryFailed: (key: string, error: unknown) => void
   retryAiSessionRecovery: (key: string) => Promise<void>
-  /** Call when the backend has ended: marks its running turns as failed. */
+  /** Call when the backend has ended. Turns that were running are shown as failed. */
   markBackendSessionsLost: (reason: string) => void
-  /** Reloads visible threads, and those with unsaved composer text. */
+  /** Call after a restart of the backend. Loads the visible threads again, and those with unsaved text in their composer. */
   recoverBackendSessionsAfterRestart: () => Promise<void>
   clearAiSessionError: (key: string) => void
 }

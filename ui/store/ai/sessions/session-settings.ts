@@ -23,7 +23,7 @@ export interface SettingsChange extends AiSessionSettingsUpdate {
 export interface SessionSettings {
   /** Rejects if the backend refuses the change. The session then has its former settings again. */
   applyAiSessionSettings: (key: string, update: SettingsChange) => Promise<void>
-  /** Like `applyAiSessionSettings`, but sets the session's error instead of rejecting. */
+  /** Changes settings like `applyAiSessionSettings`. If that fails, it doesn't reject: the session's error says why. */
   updateAiSessionSettings: (key: string, update: SettingsChange) => void
   applyEarlySettings: (key: string) => Promise<void>
   retryPendingAiSettings: (key: string, update: AiSessionSettingsUpdate) => Promise<void>

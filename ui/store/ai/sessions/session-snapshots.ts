@@ -20,7 +20,7 @@ export interface SessionSnapshotter {
   schedule: (threadId: string, snapshot: Record<string, unknown>) => void
   cancel: (threadId: string) => void
   flush: (session: AiSession) => void
-  /** Saves a session's settings, queue and badge after each change, until the returned function is called. */
+  /** Saves a session after each change of its settings, queued prompts or badge. Call the returned function to stop. */
   follow: (read: () => AiSession | undefined) => () => void
 }
 

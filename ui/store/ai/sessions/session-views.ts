@@ -36,7 +36,7 @@ export interface SessionViews {
   applyPromptReply: (key: string, reply: unknown, sent?: OptimisticSubmittedTurn | null) => void
   hydrateAiSessionView: (key: string) => Promise<void>
   refreshAiSessionView: (key: string) => Promise<void>
-  /** Reloads a thread, or recovers one that was lost with its backend. */
+  /** Loads a thread again. If it was lost when its backend ended, recovers it. */
   refreshAiSessionThread: (threadId: string) => Promise<void>
   loadAiSessionViews: () => Promise<void>
   handleAiSessionViewChanged: (payload: { threadId: string; view: AiSessionView }) => void
@@ -69,7 +69,7 @@ function composerFiles(
   })
 }
 
-/** Keeps fields of the page that a new view must not overwrite. */
+/** Returns a new view of a thread, completed by what only the page knows, such as unsaved text. */
 function carryPageFields(
   held: PageAiSession | undefined,
   view: AiSessionView,
@@ -135,7 +135,7 @@ export function createSessionViews(context: AiContext): SessionViews {
     const files = (kept ? next : held)?.pendingAttachments ?? []
     const unsent = answers.takeUnsent(held, next)
     holdSession(state, key, answers.carry(key, held, next))
-    // Text written without a backend, or before the thread was loaded, exists only in the page.
+    // Unsaved text may exist only in the page, because it was written without a backend or before the thread was loaded.
     const before = unsavedDrafts.get(view.threadId)
     if (draft && (isSaving ? isLost : before !== undefined)) {
       const { composer } = view

@@ -5,7 +5,7 @@ type Listener = (keys: readonly string[]) => void
 
 export interface ViewInterestRegistry {
   threadIds: () => string[]
-  /** Calls the listener now and after each change. */
+  /** Calls the listener with the needed keys, now and after each change. */
   subscribe: (listener: Listener) => () => void
   acquire: (key: string) => () => void
   /** Publishes the keys immediately, even if nothing changed. */
@@ -77,7 +77,7 @@ export const aiSessionViewInterest = createViewInterestRegistry((threadIds, isRe
 )
 const viewed = shallowRef<ReadonlySet<string>>(new Set())
 aiSessionViewInterest.subscribe(threadIds => (viewed.value = new Set(threadIds)))
-/** Threads for which the page receives updates. The sessions of others may be outdated. */
+/** Ids of the threads for which this page receives updates. The stored data of other threads may be outdated. */
 export const viewedThreadIds: Readonly<Ref<ReadonlySet<string>>> = viewed
 export const aiSessionEventInterest = createViewInterestRegistry(sessionIds =>
   updateBackendInterest('ai-session:event', { sessionIds }),

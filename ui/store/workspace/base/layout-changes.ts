@@ -49,7 +49,10 @@ export function replaceNode(root: LayoutNode, id: string, node: LayoutNode): Lay
   return first === root.first && second === root.second ? root : { ...root, first, second }
 }
 
-/** Puts a closed pane back where it was in the former tree, beside its remaining neighbours. */
+/**
+ * Puts a closed pane back. `former` is the layout before it was closed: the pane returns to the same place, beside its neighbours
+ * that still exist.
+ */
 export function putPaneBack(root: Root, former: LayoutNode, pane: LayoutLeaf): LayoutNode {
   if (!root) return pane
   if (findLeaf(root, pane.id)) return replaceLeaf(root, pane.id, () => pane)
@@ -88,7 +91,7 @@ export function clearLeafBinding(leaf: LayoutLeaf): LayoutLeaf {
   return { ...bindLeaf(leaf, null), envBindings: null, pinnedEnvId: null }
 }
 
-/** Renames terminals in a restored layout to the names that they have now. */
+/** Updates the names of terminals in a layout that was restored. They may have been renamed since it was stored. */
 export function withShellLabels(root: Root, labels: Readonly<Record<string, string>>): Root {
   return (
     root &&

@@ -26,7 +26,7 @@ export function cancelCustomScript(state: AppState): void {
   state.customScriptTarget = null
   state.customScriptDraft = { name: '', command: '', cwd: '' }
 }
-/** After undo or redo, the dialogs' tabs and panes may no longer exist. */
+/** Closes all these dialogs. Call this after undo or redo, because their tabs and panes may no longer exist. */
 export function closeLayoutDialogs(state: AppState): void {
   cancelSaveDashboard(state)
   cancelRenameDashboard(state)

@@ -64,7 +64,7 @@ export interface LayoutHistory {
    * does.
    */
   noteClosing: (step: number | null, closed?: Omit<ClosedPanes, 'at'>) => void
-  /** Whether the next undo restores closed panes. */
+  /** Whether undo would bring back closed panes now. */
   canReopen: () => boolean
   /** Returns the panes that were closed last, or null if they are open again. */
   findClosed: () => ClosedPanes | null

@@ -12,9 +12,9 @@ interface LayoutStep {
   title: string
   /** Names of everything that was closed. The toast only lists the first ones. */
   description: readonly string[]
-  /** The step's number in the layout history; null if there is nothing to undo. */
+  /** Number of the undo step, as returned by the layout history. Null if there is nothing to undo. */
   step: number | null
-  /** The panes that the step removed from the layout. */
+  /** Ids of the panes that were closed by this step. */
   panes?: readonly string[]
   /** Threads and terminals that are no longer shown. */
   gone: readonly PaneRuntime[]
@@ -50,7 +50,10 @@ export function noteLeftRunning(
   )
 }
 
-/** Shows a toast with Undo. When it expires, threads and terminals of the closed panes are released. */
+/**
+ * After panes were closed, shows a toast with Undo. When the toast disappears, the threads and terminals of these panes are
+ * released.
+ */
 export function showUndoToastFor(
   context: Pick<
     WorkspaceContext,

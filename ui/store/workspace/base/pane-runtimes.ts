@@ -14,7 +14,10 @@ import type { TerminalSessionsSlice } from '../../terminals/terminal-sessions-sl
 export interface PaneRuntimeRelease {
   /** Records what all panes show. The returned function lists the threads and terminals that are no longer shown since then. */
   snapshotPaneBindings: () => () => PaneRuntime[]
-  /** Releases threads and terminals of closed panes, unless they are shown again. Running agents and scripts continue. */
+  /**
+   * Releases the threads and terminals of closed panes, unless another pane shows them again. Agents and scripts that are running
+   * continue.
+   */
   queuePaneDetach: (gone: readonly PaneRuntime[]) => void
 }
 

@@ -61,7 +61,9 @@ export function createProjectResolvers(state: AppState): ProjectResolvers {
         ]),
       ),
   )
-  /** Folders of all projects and their worktrees, the longest path first, so that the innermost one matches. */
+  /**
+   * The folders of all projects and worktrees. The longest path comes first, so that the innermost folder is found for a file.
+   */
   const roots = computed<readonly EnvLocation[]>(before => {
     const now = state.data.projects
       .flatMap(project => listProjectEnvs(project, state.git.linkedWorktrees[project.id]))

@@ -37,7 +37,7 @@ export interface SpaceTabs {
   /** Returns the project whose space must be activated to see the tab, which may be closed. Null if the active space shows it. */
   findSpaceElsewhere: (tab: WorkspaceTab) => string | null
   tabsOfSpace: (projectId: string | null) => WorkspaceTab[]
-  /** Whether the tab shows only this project, or is an empty tab of its space. */
+  /** Whether the tab only shows this project. An empty tab counts if it belongs to the project's space. */
   isTabOfOneProject: (tab: WorkspaceTab, projectId: string) => boolean
   /** Returns all projects for a choice in this tab. The project of the tab's space comes first. */
   listProjectsFor: (tab: WorkspaceTab | null) => Project[]

@@ -32,7 +32,7 @@ export interface TabFocus {
   exitFullscreenBeforeTabMutation: (tabId: string) => void
   validateFullscreenPane: () => void
   normalizeRecentTabIds: () => void
-  /** Activates another tab after the one at `index` was removed. */
+  /** Call after a tab was removed. If it was the active one, activates another tab near `index`, where it was. */
   syncActiveTabAfterRemoval: (removedTabId: string, index: number) => void
 }
 

@@ -13,7 +13,7 @@ import { createTabFocus, type TabFocus } from './tab-focus.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 import { createWorkspaceSelectors, type WorkspaceSelectors } from './workspace-selectors.ts'
 
-/** The part of the workspace's base that other areas may use. `WorkspaceContext` has the rest. */
+/** Those functions for tabs and panes that other areas may use. `WorkspaceContext` has the others, too. */
 export interface WorkspaceBase
   extends
     WorkspaceSelectors,

@@ -31,7 +31,7 @@ export interface WorkspaceSelectors extends ProjectResolvers {
   visiblePaneIds: ComputedRef<ReadonlySet<string>>
   visibleAiThreadIds: ComputedRef<ReadonlySet<string>>
   dashboards: ComputedRef<readonly SavedDashboard[]>
-  /** Ids of failed terminals, scripts and dashboards in the explorer. */
+  /** Ids of the terminals, scripts and dashboards in the explorer that have failed. */
   failedScriptLeafIds: ComputedRef<readonly string[]>
   runningScriptLeafIds: ComputedRef<readonly string[]>
   getPane: (paneId: string) => LayoutLeaf | null

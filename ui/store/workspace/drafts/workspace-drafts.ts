@@ -20,7 +20,9 @@ export interface WorkspaceDraftCatalog {
   get: (paneId: string, path: DraftPath) => WorkspaceDraftEntry | undefined
   set: (draft: WorkspaceDraftEntry) => void
   delete: (paneId: string, path: DraftPath) => void
-  /** Deletes the drafts whose path begins with this one, in all panes. */
+  /**
+   * Deletes unsent texts in all panes. `path` may name a single text, or for example a task, whose texts are then all deleted.
+   */
   clear: (path: DraftPath) => void
   /**
    * Runs `end`, which may delete drafts. Returns a function that restores them, except where there is newer text. Null if no

@@ -26,7 +26,7 @@ export interface Glances {
   dismissGlance: (tabId?: string) => void
   returnToGlance: (tabId: string) => void
   dismissAllGlances: () => void
-  /** Moves the glance's pane into a tab. Returns null, and keeps the glance, if no tab can take it. */
+  /** Moves the pane of a glance into a tab. If no tab can take it, returns null, and the glance stays. */
   promoteGlance: (tabId?: string) => PaneAddress | null
 }
 
@@ -115,7 +115,7 @@ export function createGlances(context: WorkspaceContext, operations: Needs): Gla
             : { newWorkspace: { activeEnvByProject } },
         )
       } finally {
-        // No tab could take the pane, so the glance is kept.
+        // If no tab could take the pane, the glance is shown again.
         if (!address) state.glances.splice(index, 0, glance)
       }
       if (!address) return null

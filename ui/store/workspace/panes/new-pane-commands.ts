@@ -17,7 +17,7 @@ import type { SessionMarks } from '../../ai/sessions/session-marks.ts'
 import type { OpenedPane, OpenPane, PanePlacement } from './open-pane-request.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
-/** The folder and project in which new panes of a tab start. */
+/** Where new panes of a tab work: the folder and its project. */
 export interface WorkspaceOpenContext {
   cwd: string
   project: Project | null

@@ -351,7 +351,7 @@ test('threads of a project share a pane, unless the settings give each a tab of 
   expect(first.via).toBe('created')
   expect(await open('/w', 'two')).toEqual({ ...first, created: false, via: 'aiReuse' })
   expect(panes()[0]!.binding).toMatchObject({ threadId: 'two', threadTabs: ['one', 'two'], cwd: '/w' })
-  // A new thread joins the pane, too, but works in the requested folder.
+  // A new thread opens in the same pane, although it works in another folder.
   expect(await open('/p')).toEqual({ ...first, created: false, via: 'aiReuse' })
   expect(panes()[0]!.binding).toMatchObject({ cwd: '/p', threadContexts: { two: { cwd: '/w' } } })
   expect((await open('/elsewhere', 'three'))!.via).toBe('aiReuse')

@@ -104,7 +104,7 @@ export function createPaneOperations(
 ): PaneOperations {
   const { state, changeLayout, commitHistoryMutation, focusPane } = context
 
-  /** Changes a tab's layout as one undo step, and leaves full screen. Returns whether anything changed. */
+  /** Changes the panes of a tab as one undo step. Full screen ends. Returns whether anything has changed. */
   function edit(tabId: string, change: (root: LayoutNode, tab: WorkspaceTab) => LayoutNode | null): boolean {
     const tab = isTransientTabId(tabId) ? undefined : findTab(state, tabId)
     if (!tab?.root) return false

@@ -14,7 +14,7 @@ import { insertBindingBeside, replaceLeaf, replaceLeafContent } from '../base/la
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
 export interface PanePlacer {
-  /** Creates a tab at the end of the list, without activating it. */
+  /** Opens something in a new tab. The tab is added at the end, and isn't activated. */
   createWorkspaceForBinding: (
     binding: PaneBinding,
   ) => MaybePromise<{ workspace: WorkspaceTab; paneId: string }>

@@ -275,7 +275,7 @@ export function createEnvSwitching(
         return envId
       }
       const goesAlong = !!threadId && (await store.moveUnsentThread(threadId, env.rootPath))
-      // The user is typing in the pane that would switch, so it stays.
+      // If the user is typing in the pane that would switch to the new worktree, it stays.
       const writtenIn = !goesAlong && isAtField() ? findPaneWrittenIn() : null
       const isAway = writtenIn !== null && writtenIn === (thread?.id ?? writtenIn)
       if (!isStill(before, env.id)) return envId

@@ -4,7 +4,7 @@ import { getActivePlatformAdapter, useToastQueue } from '@/platform/backend-brid
 import { useVelmora } from '../../useVelmora.ts'
 import type { RelocateProjectResult } from './projects-slice.ts'
 
-/** The user's home folder; empty until it is loaded. */
+/** Path of the user's home folder. Empty until it is loaded. */
 const home = ref('')
 let isAsked = false
 

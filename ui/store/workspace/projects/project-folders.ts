@@ -45,7 +45,7 @@ export function createFolderWatch(state: AppState): { checkProjectFolders: () =>
     const isCurrent = createStaleResultGuard(state)
     const asked = newest
     const ids = await invokeBackend('check_project_folders').catch(() => null)
-    // An event that arrived during the check is newer than its result.
+    // If an event has reported the missing folders during this request, it is newer than the reply.
     if (ids && isCurrent() && asked === newest) apply(ids)
   }
   void subscribeBackendEvent('projects:folders', apply)

@@ -17,7 +17,7 @@ import type { TerminalSessionsSlice } from '../../terminals/terminal-sessions-sl
 import type { ExplorerPanelsSlice } from '../../explorer/explorer-panels-slice.ts'
 import { changeAppData } from '../base/app-data.ts'
 
-/** Custom scripts of a project. Scripts from the project's own files can't be changed here. */
+/** Functions for scripts that the user has added to a project. Those from the project's own files can't be changed here. */
 export interface ProjectScriptsSlice {
   createProjectScript: (projectId: string) => void
   editProjectScript: (projectId: string, scriptId: string) => void
@@ -62,7 +62,7 @@ export function createProjectScriptsSlice(state: AppState, store: Store): Projec
     state.customScriptError = null
     state.customScriptModalOpen = true
   }
-  /** Switches the explorer to the project's scripts, so that the new one is visible. */
+  /** Shows the project's scripts in the explorer, so that the user sees the new one. */
   function reveal(projectId: string, scriptId: string): void {
     store.setExplorerActivePanel('scripts')
     if (store.activeSpace.value) store.openSpace(projectId)

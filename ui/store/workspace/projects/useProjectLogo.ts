@@ -10,7 +10,7 @@ export interface ProjectLogo {
   src: ComputedRef<string | undefined>
   /** Whether the image has no transparent margin. */
   isFullBleed: ComputedRef<boolean>
-  /** CSS variables for the background behind the image, in light and dark mode. */
+  /** CSS variables with the colours behind the logo, for light and dark mode. */
   tile: ComputedRef<Record<string, string>>
   accent: ComputedRef<string>
 }

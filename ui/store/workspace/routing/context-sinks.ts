@@ -13,7 +13,7 @@ import {
   useOpenHandlerRegistry,
 } from './open-handler-registry.ts'
 
-/** A pane that accepts text from other panes. `label` and `detail` may be getters. */
+/** A pane that can receive selected text from other panes. `label` and `detail` may be getters. */
 export interface ContextSink extends PaneAddress, RouteOptions {
   sinkId: string
   label: string

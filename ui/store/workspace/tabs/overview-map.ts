@@ -17,7 +17,7 @@ export interface ShellMotion {
 }
 const STILL: ShellMotion = { transform: null, armed: false, faded: false, duration: 0 }
 
-/** State of the overview map of all tabs, and of the workspace's animation behind it. */
+/** The map that shows pictures of all tabs. While it opens or closes, the workspace behind it is animated. */
 export const overviewMap = reactive({
   open: false,
   isClosing: false,

@@ -49,7 +49,7 @@ test('a space shows its own tabs, creates one if it has none, and returns to the
   const { tabId: second } = store.newWorkspace()
   expect(shown()).toEqual([shop, second])
 
-  // Activating a tab of another space switches to that space, and offers a way back.
+  // Activating a tab of another project also shows the other tabs of that project, and offers a way back.
   store.activateTab(blog)
   expect([store.activeSpace.value, shown(), store.lastAutoSwitchFrom.value]).toEqual([BLOG, [blog], SHOP])
   const { tabId: another } = store.newWorkspace()
@@ -64,7 +64,7 @@ test('a space shows its own tabs, creates one if it has none, and returns to the
   ])
   store.openSpace(null)
   expect(shown()).toEqual([first, shop, blog, second])
-  // The active tab belongs to the space, so it stays active.
+  // The active tab belongs to the project whose tabs are shown now, so it stays active.
   store.activateTab(shop)
   store.openSpace(SHOP)
   expect(state.activeTabId).toBe(shop)
@@ -194,7 +194,7 @@ test('the active tab stays visible when its panes or the setting change, but is 
   await nextTick()
   expect([store.activeSpace.value, state.activeTabId]).toEqual([SHOP, shop])
 
-  // Undoing a change in another space switches to that space.
+  // If a change in the tabs of another project is undone, these tabs are shown.
   store.activateTab(blog)
   store.splitTabPane(blog, store.activePaneId.value!, 'vertical')
   store.openSpace(SHOP)

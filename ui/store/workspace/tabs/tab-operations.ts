@@ -44,7 +44,7 @@ export interface TabOperations {
   closeTab: (tabId: string) => Promise<void>
   closeCurrentTab: () => Promise<void>
   closeTabsBatch: (tabIds: readonly string[]) => Promise<void>
-  /** Closes tabs that only show something deleted. They can't be reopened. */
+  /** Closes tabs that only show something that was deleted, such as a task. They can't be reopened. */
   closeDeletedTabs: (isDeleted: (binding: PaneBinding) => boolean) => void
   /**
    * Closes tabs that only show the changes of a deleted worktree. With `staysInFront`, the active tab is kept, because somebody

@@ -16,7 +16,9 @@ import type { WorkspaceContext } from '../base/workspace-context.ts'
 export const pendingTemplateHighlight = ref<string | null>(null)
 
 export interface TemplateEditing {
-  /** Opens the template in a new tab and returns the tab's id; null if it can't be edited. */
+  /**
+   * Opens a template in a new tab, where it can be edited. Resolves to the tab's id, or to null if the template can't be edited.
+   */
   editTemplate: (templateId: string, projectId?: string) => Promise<string | null>
   duplicateAndEditTemplate: (templateId: string, projectId?: string) => Promise<string | null>
   updateTemplateFromTab: (tabId: string) => Promise<boolean>
