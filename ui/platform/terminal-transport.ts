@@ -87,8 +87,8 @@ export function createTerminalApi(
     return {
       async attach(size, lines, wantsBlocks) {
         if (closed) throw new Error('Terminal connection was closed before attach')
-        // This isn't delayed until the backend sends the terminal's output, because the shell of a new terminal only starts with
-        // this command.
+        // The terminal is attached immediately, although the backend may not send its output yet: the shell of a new terminal
+        // only starts with this command.
         const attachment = await invoke('terminal_attach', {
           ...view,
           binding: binding ?? null,

@@ -26,7 +26,7 @@ export function focusRevealOrigin(
   return { x: 50 + ((dx * scale) / width) * 100, y: 50 + ((dy * scale) / height) * 100 }
 }
 
-/** Lets the dialog's frame appear from that point. Returns a function that stops the animation. */
+/** Lets a dialog's frame appear from the given point. Returns a function that stops the animation. */
 function animateFocusBorderReveal(element: HTMLElement, { x, y }: Point): () => void {
   if (matchMedia('(prefers-reduced-motion: reduce)').matches) return () => {}
   element.style.setProperty('--focus-border-reveal-origin', `${x}% ${y}%`)

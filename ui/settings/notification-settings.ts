@@ -98,7 +98,7 @@ export function buildNotificationOverrideFromDefaults(
   })
 }
 
-// These paths must never come from user input, because they could then lead to an object's prototype.
+// `path` must never come from user input, because it could then lead to an object's prototype.
 export function getByPath(record: object, path: string): unknown {
   return path.split('.').reduce<unknown>((value, key) => (value as Record<string, unknown>)[key], record)
 }

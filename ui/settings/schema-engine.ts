@@ -48,7 +48,7 @@ export interface SettingsSchemaEntry<T> {
   submit?: (value: T) => T
   clone?: (value: T) => T
   portability?: SettingsPortability
-  /** These two remove secrets when settings are exported, and restore the secrets of `current` after an import. */
+  /** `exportValue` removes secrets when settings are exported. `importValue` restores those of `current` after an import. */
   exportValue?: (value: T) => T
   importValue?: (imported: T, current: T) => T
   /** False if a paired device may not change the setting. */

@@ -33,7 +33,7 @@ export interface SettingsHistory {
   /** Returns the settings before the last change, and stores `current` for redo. Null if there is nothing to undo. */
   popUndo: (current: AppSettings) => AppSettings | null
   popRedo: (current: AppSettings) => AppSettings | null
-  /** These two put a step back if the result of an undo or redo couldn't be saved. */
+  /** `unpopUndo` and `unpopRedo` put a step back if the result of an undo or redo couldn't be saved. */
   unpopUndo: (snapshot: AppSettings) => void
   unpopRedo: (snapshot: AppSettings) => void
   reset: () => void

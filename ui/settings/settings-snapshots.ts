@@ -14,7 +14,7 @@ export const SETTINGS_AUTOSAVE_DEBOUNCE_MS = 500
 /** After this time, in milliseconds, a save that hasn't ended is reported as hanging. */
 export const SETTINGS_SAVE_STALL_MS = 30_000
 
-/** These settings are changed elsewhere than on the settings pages, so undo leaves them as they are. */
+/** Settings that are changed elsewhere than on the settings pages. Undo leaves them as they are. */
 const OUTSIDE_HISTORY: readonly SettingsKey[] = ['explorerPanelLayout', 'aiModelRecents']
 
 export const cloneSettings = (values: AppSettings): AppSettings => cloneSettingsValues(settingsSchema, values)

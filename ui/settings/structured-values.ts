@@ -85,7 +85,10 @@ export function setOverrideField(
   return Object.fromEntries(entries)
 }
 
-/** These two remove environment variables before an export, because they may be secret, and restore them after an import. */
+/**
+ * `withoutEnv` removes environment variables before an export, because they may be secret. `withEnvOf` restores them after an
+ * import.
+ */
 export const withoutEnv = <T extends { env: Record<string, string> }>(agents: T[]): T[] =>
   agents.map(agent => ({ ...agent, env: {} }))
 export const withEnvOf = <T extends { id: string; env: Record<string, string> }>(

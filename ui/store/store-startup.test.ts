@@ -88,7 +88,7 @@ test('reloads once from each new backend process, and saves what was changed mea
   expect(store.state).toMatchObject({ backendRecovering: false, backendRecoveredGeneration: 2, error: '' })
   expect(backend.countCalls('get_app_state')).toBe(2)
   expect(names(store)).toEqual(['/shop'])
-  // These were changed while there was no backend. They must be saved after the reconnection.
+  // The layout and a setting were changed while there was no backend. Both must be saved after the reconnection.
   expect(backend.stored.workspace).toMatchObject({ explorerPane: { size: 40 } })
   expect(backend.stored.settings).toMatchObject({ neutralTone: 'warm' })
   expect(store.state.settings.neutralTone).toBe('warm')

@@ -219,7 +219,8 @@ export const automationTools = {
           prompt = `${instruction}\n\nThe graph does this already, but still has these errors. Mend only them:\n${list}`
           continue
         }
-        // This may have taken minutes, during which the person may have changed the graph or opened an editor.
+        // Changing the graph may have taken an agent minutes. Meanwhile, the person may have changed the graph or opened an
+        // editor.
         const now = currentGraph(context, input, automationId)
         if (!isSameGraph(now.graph, before.graph)) throw new Error(STALE)
         const reason = reasonToAsk(findAutomation(runner, input), graph, now.editors.length > 0)

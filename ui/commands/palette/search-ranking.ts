@@ -36,7 +36,7 @@ const MAX_SETTINGS = 8
  * first, not just have the same name.
  */
 const SETTING_PENALTY = 40
-/** Also subtracted if the setting is a shortcut. Its command has the same name, and is more likely to be meant. */
+/** Subtracted from the score of a setting for a shortcut. Its command has the same name, and is more likely to be meant. */
 const KEYS_PENALTY = 40
 /** Subtracted from items with `onlyFor` if none of those words was typed. They then come last. */
 const UNSAID_PENALTY = 1000
@@ -178,7 +178,7 @@ function scorePaletteItem(
   let holdsWhole = false
   /** Whether the label begins with the words that were typed. */
   let isBegun = false
-  /** The same, but the last word may be incomplete. */
+  /** Whether the label begins with the words that were typed, of which the last may be incomplete. */
   let isBeginning = false
   for (const { key, text } of fields) {
     const isLabel = key === 'label'
@@ -214,7 +214,7 @@ function scorePaletteItem(
     marks,
     score: total,
     labelMatches: labelStarts.length,
-    // Both have the same name, and the command must come before the setting of its shortcut.
+    // A command and the setting of its shortcut have the same name. The command must come first.
     isExact: isExact && !isSetting,
     isLoose,
     hasTypo,

@@ -5,7 +5,10 @@ let row: HTMLElement | null = null
 export function noteMenuRow({ target }: Event): void {
   row = target instanceof Element ? target.closest<HTMLElement>('[role="treeitem"]') : null
 }
-/** Returns the focus to that row. Called before the row is renamed, so that the focus comes back to it afterwards. */
+/**
+ * Returns the focus to the row whose context menu was opened last. Called before the row is renamed, so that the focus comes back
+ * to it afterwards.
+ */
 export const goToMenuRow = (): void => row?.focus({ preventScroll: true })
 
 export interface RowMenu {

@@ -21,7 +21,7 @@ export const pullRequestPaneShortcutActions = {
   previousGroup: 'pullRequestSemanticChangesPreviousGroup',
   openGroupList: 'pullRequestSemanticChangesOpenGroupList',
 } as const
-/** The same for reviewing the pull request. */
+/** Functions for reviewing a pull request, and the command that calls each. */
 export const pullRequestReviewShortcutActions = {
   toggleActiveThreadResolved: 'pullRequestReviewToggleThreadResolved',
   replyToActiveThread: 'pullRequestReviewReplyToThread',
@@ -34,7 +34,7 @@ export const pullRequestReviewShortcutActions = {
   sendActiveThreadToAi: 'pullRequestReviewThreadToAi',
   openActiveFileInEditor: 'pullRequestDiffOpenFileInEditor',
 } as const
-/** The same for its diff. */
+/** Functions for the diff of a pull request, and the command that calls each. */
 export const pullRequestDiffShortcutActions = {
   nextFile: 'pullRequestDiffNextFile',
   previousFile: 'pullRequestDiffPreviousFile',

@@ -24,14 +24,14 @@ export interface ShortcutTarget {
   getActivePaneId: () => string | null
   /** Returns the active pane. If that is in a stack, returns the pane that the stack shows. */
   getVisiblePane: () => VisiblePane | null
-  /** The same, but null if the pane is in the inbox or above the workspace. Only panes in the workspace can be moved or split. */
+  /**
+   * Returns the active pane, or null if it is in the inbox or above the workspace. Only panes in the workspace can be moved or
+   * split.
+   */
   getWorkspacePane: () => VisiblePane | null
   /** Calls `act` with the active pane. Returns false if there is none. */
   withActivePane: (act: (paneId: string) => boolean) => boolean
-  /**
-   * The same for the script in the active pane. Also returns false if the action isn't possible now, such as stopping a script
-   * that doesn't run.
-   */
+  /** Calls `act` with the active pane if its script can be run, restarted or stopped now. Otherwise returns false. */
   withPaneScriptAction: (action: 'run' | 'restart' | 'stop', act: (paneId: string) => boolean) => boolean
   getActiveBinding: () => PaneBinding | null
   getActivePaneProjectId: () => string | null

@@ -29,7 +29,7 @@ export function noteOrigin(paneId: string | undefined): void {
 }
 export const forgetOrigin = (): void => void (origin = null)
 
-/** Returns the focus to that element. Returns false if there is none, or if the element is gone. */
+/** Returns the focus to where it was before the shortcut moved it to a request. Returns false if that element is gone. */
 export function goBack(store: Velmora): boolean {
   const { holder, paneId, threadId } = origin ?? {}
   forgetOrigin()

@@ -25,7 +25,7 @@ export function createUsageInboxSource(
         nowMs,
         nameOf: id => getAgentNameAndBadge(id, state.availableAgents).name,
       }),
-    // Also waits for the list of agents: usage limits are only shown for agents in it.
+    // Usage limits are only shown for agents in the list, so the list must be loaded, too.
     isLoaded: () => usage.aiUsageLimitsLoaded.value && state.availableAgents.length > 0,
   }
 }

@@ -59,7 +59,7 @@ export function createThreadOpener(
       const env = await findEnv(cwd, projectRootPath)
       // Prefers a pane of the active tab, even if the thread is only one of that pane's background threads.
       const before = state.tabs.filter(tab => tab.id === state.activeTabId)
-      // Otherwise, panes in the most recently used tabs come first.
+      // If no pane of the active tab shows the thread, panes in the most recently used tabs come first.
       const recent = [...state.recentTabIds].reverse()
       const tabs = allTabs(state).toSorted((a, b) => recent.indexOf(b.id) - recent.indexOf(a.id))
       const shown = activation ? null : (findAiPaneForThread(before, id) ?? findAiPaneForThread(tabs, id))

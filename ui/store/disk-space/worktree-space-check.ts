@@ -143,7 +143,7 @@ export async function runWithWorktreeSpaceCheck<Reply>(
       return attempt(true)
     })
   } catch (error) {
-    // This text is only meant for the program, so it is removed from the message that the person reads.
+    // The beginning of the error only tells the program what has failed. It is removed from the message that the person reads.
     throw isHardDiskRefusal(error)
       ? new Error(toErrorMessage(error).replace(HARD_REFUSAL, ''), { cause: error })
       : error

@@ -78,7 +78,10 @@ export interface RepositoryReads {
     mode: GitGraphBranchMode,
     refs: readonly string[],
   ) => Promise<GitCommitGraph | null>
-  /** These start reads that a pane will need before the pane is mounted. The pane shows their errors. */
+  /**
+   * `prepareGitChanges` and `prepareGitCommitGraph` load what a pane will need, before the pane is mounted. The pane shows their
+   * errors.
+   */
   prepareGitChanges: (projectId: string, cwd: string) => void
   prepareGitCommitGraph: (projectId: string, mode: GitGraphBranchMode, refs: readonly string[]) => void
   listGitBranches: (cwd: string) => Promise<GitBranch[]>

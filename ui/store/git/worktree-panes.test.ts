@@ -236,7 +236,7 @@ test('a pane that is moved to another tab keeps its folder, and its header shows
   store.movePaneToTab(source, command, target)
   expect(place()).toEqual(['/trees/two', '/trees/fix/web'])
   expect(store.getPaneEnvLocation(target, command)).toMatchObject({ envId: fix })
-  // A pane from elsewhere, such as the inbox, keeps its environment when a tab takes it over.
+  // A pane from elsewhere, such as the inbox, stays in its worktree when a tab takes it over.
   const shown = createBoundLeaf({ kind: 'customScript', command: 'make', cwd: '/trees/fix', envId: fix })
   store.adoptDetachedPane(shown, { targetTabId: target })
   expect(new Set(place())).toEqual(new Set(['/trees/fix', '/trees/fix/web', '/trees/two']))

@@ -126,7 +126,10 @@ export function createInboxDetail(
 
   /** When the inbox focuses a pane of the workspace, the pane that had the focus in the same tab before. */
   let usedBefore: { tabId: string; paneId: string; instead: string } | null = null
-  /** Returns the focus to that previous pane, because answering in the inbox must not change the focus in the tab behind it. */
+  /**
+   * Returns the focus to the pane that had it before the inbox. Answering in the inbox must not change the focus in the tab
+   * behind it.
+   */
   function giveBackUse(): void {
     const was = usedBefore
     usedBefore = null

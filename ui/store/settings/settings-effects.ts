@@ -55,7 +55,7 @@ export function installSettingsEffects(state: AppState, colors: KitColors): void
     'apply-neutral-tone': ({ neutralTone }) => {
       colors.neutral = NEUTRAL_TONE_PALETTES[normalizeNeutralTone(neutralTone)].scale
     },
-    // These two follow the dialog's unsaved choice already, so there is little to do after a save.
+    // The color scheme and the zoom already follow the unsaved choice in the settings, so there is little to do after a save.
     'apply-color-scheme': () => void useColorScheme(),
     'apply-interface-zoom': () => {},
     // The window doesn't support this effect.

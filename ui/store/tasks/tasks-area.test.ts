@@ -452,7 +452,7 @@ test('completing a task only reports why its worktree was kept after the merge',
     [null, []],
     [merged, []],
     [{ ...merged, message }, ['The worktree stays, as a terminal is used there.']],
-    // The same result must not be reported twice.
+    // If the result is the same as before, it must not be reported again.
     [{ ...merged, message }, []],
   ] as const) {
     const done = task('a', { envId: 'wt:/w', status: 'done' })

@@ -4,7 +4,7 @@ import { countTasksNeedingYou } from '@/model/mobile/task-groups.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { canReadTasks } from './task-access.ts'
 
-/** The project whose board was opened from a list of tasks that wait for the user. The board then shows those tasks. */
+/** The project whose board was opened from a list of tasks that wait for the user. The board then focuses the first of them. */
 export const boardToDecideOn = shallowRef<string | null>(null)
 
 /** Returns the projects with tasks that wait for the user. Works before any board is opened. */

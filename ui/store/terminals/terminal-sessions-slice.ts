@@ -174,7 +174,7 @@ export function createTerminalSessionsSlice(
         const thread = state.aiThreadSummaries[id]
         return thread?.busy ? `“${thread.title}”` : []
       })
-      // This command doesn't stop agents, so a toast names those that are still working.
+      // "Stop all" doesn't stop agents, so a toast names those that are still working.
       if (names.length)
         useToastQueue().add({
           title: 'Agents work on',

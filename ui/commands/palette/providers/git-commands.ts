@@ -413,7 +413,7 @@ export function useGitCommandRows(store: Velmora): {
   }
   return {
     listCommands,
-    /** These commands show no shortcuts, because those act on the project's own folder. */
+    /** Commands for a worktree are listed without shortcuts, because the shortcuts act on the project's own folder. */
     listWorktreeCommands: (id, { branch, path }) =>
       checkoutRows(id, branch ? branchLabel(branch) : path, path, true).map(({ keys: _, ...row }) => ({
         ...row,

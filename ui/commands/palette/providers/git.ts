@@ -228,7 +228,7 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
       }
       return [buildGitPaletteItem(init, project)]
     }
-    // This acts on the worktree of the active pane, as the shortcut does.
+    // The commands act on the worktree of the active pane, as their shortcuts do.
     const worktree = worktreeOf(project)
     const cwd = worktree?.path ?? path
     const at = worktree?.branch ?? undefined

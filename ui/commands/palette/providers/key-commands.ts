@@ -149,7 +149,7 @@ watch(
 )
 
 const PLACES = '[data-pane-id], [data-ai-thread-surface]'
-/** Returns the focus to that element and runs the command there, as its shortcut would. */
+/** Returns the focus to where it was before the palette was opened, and runs the command there, as its shortcut would. */
 function runWhere(
   place: Element | null | undefined,
   id: ShortcutCommandId,

@@ -18,7 +18,7 @@ export function handledAction(store: Velmora, act: () => unknown): ShortcutHandl
   }
 }
 
-/** The same, but if something covers the panes, they are shown first. */
+/** Creates a handler that first shows the panes, if the inbox or another pane covers them, and then acts. */
 export const workspaceAction = (store: Velmora, act: () => unknown): ShortcutHandler =>
   handledAction(store, () => {
     showWorkspace(store)

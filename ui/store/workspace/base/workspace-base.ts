@@ -13,7 +13,7 @@ import { createTabFocus, type TabFocus } from './tab-focus.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 import { createWorkspaceSelectors, type WorkspaceSelectors } from './workspace-selectors.ts'
 
-/** Those functions for tabs and panes that other areas may use. `WorkspaceContext` has the others, too. */
+/** The functions for tabs and panes that other areas may use. `WorkspaceContext` has more, which only this area uses. */
 export interface WorkspaceBase
   extends
     WorkspaceSelectors,

@@ -50,7 +50,7 @@ export interface PaneOpeners extends GitPaneOpeners, TaskPaneOpeners {
   openCustomScriptInDedicatedTab: (script: FieldsOf<CustomScriptBinding>) => Opened
   /** Runs an automation's command in a pane. Resolves to its terminal session, and rejects if none was started. */
   openAutomationShellPane: (script: CommandFields & { focus?: boolean }) => Promise<TerminalPaneState>
-  /** These open the pane of an automation. They resolve to null if the automation no longer exists. */
+  /** Opens the pane of an automation. Resolves to null if the automation no longer exists. */
   openAutomationPane: (automationId: string, mode?: 'activeTab' | 'dedicated') => Opened
   openAutomationPaneInDedicatedTab: (automationId: string) => Opened
   openAutomationPaneInActiveTab: (automationId: string) => Opened

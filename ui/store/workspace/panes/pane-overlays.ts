@@ -33,7 +33,7 @@ export type OverlayRequest = OpenPaneRequest & { placement: OverlayPlacement }
 export interface PaneOverlays {
   /** Lists the open panes above which the requested pane can be shown. The focused pane and those below it come first. */
   listOpenHostCandidates: (request: OpenPaneRequest) => OpenHostCandidate[]
-  /** Closes a pane that is shown above another one, and those above it. With `only`, the latter stay. */
+  /** Closes a pane that is shown above another one, and all panes above it. With `only`, the panes above it stay open. */
   dismissPaneOverlay: (tabId: string, only?: boolean) => void
   returnToPaneOverlay: (tabId: string) => void
   /** Moves a pane that is shown above another one into a new tab. Returns null, and shows an error, if that fails. */

@@ -8,7 +8,7 @@ export interface ProjectSetupSlice {
   /** If a new project needs commands that are run once, such as installing its packages, opens a dialog that suggests them. */
   queueProjectSetupPrompt: (projectId: string, source: ProjectSetupSource) => Promise<void>
   toggleProjectSetupCommand: (commandId: string, selected: boolean) => void
-  /** Closes that dialog and runs the selected commands one after another. */
+  /** Closes the dialog with the suggested commands, and runs the selected ones one after another. */
   confirmProjectSetup: (run: (command: ProjectSetupCommand) => Promise<unknown>) => Promise<void>
   dismissProjectSetup: () => void
 }
