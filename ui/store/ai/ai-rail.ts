@@ -29,7 +29,7 @@ export interface AiRail extends RailThreadCreation {
   openRailThread: (threadId: string) => void
   showRailList: () => void
   startRailThread: (prefill?: RailPrefill) => void
-  /** Text for the rail's composer. Null once the composer has taken it over. */
+  /** Text to put into the assistant's composer. Null once the composer has taken it over. */
   railComposerPrefill: ShallowRef<RailPrefill | null>
   /** Resolves with null if the thread is unknown. */
   openRailThreadInPane: (threadId: string) => Promise<PaneAddress | null>
@@ -64,7 +64,9 @@ export function createAiRail(
   }
   const openPane = (threadId: string) => void attempt(state, openRailThreadInPane(threadId))
 
-  /** The requested thread and the rail's previous view, until it is known whether the thread belongs in the rail. */
+  /**
+   * The requested thread and what the assistant's column showed before, until it is known whether the thread can be shown there.
+   */
   let asked: { threadId: string; before: AiRailState } | null = null
   function openRailThread(threadId: string): void {
     const foreign = isForeign(threadId)

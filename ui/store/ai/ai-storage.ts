@@ -75,7 +75,10 @@ export function takeUnsavedDraft(threadId: string): UnsavedDraft | null {
 
 const SENT_CONTEXTS = 'velmora:sentPromptContexts'
 const MAX_SENT_CONTEXTS = 40
-/** Texts behind the context pills of sent prompts. The backend's threads don't store them, so the page does. */
+/**
+ * Loads the texts that pills in sent prompts stand for, such as selected output. The backend's threads don't store these texts,
+ * so the page does.
+ */
 export function loadSentContexts(): PaneContext[] {
   const stored = read(SENT_CONTEXTS)
   return Array.isArray(stored) ? stored.flatMap(one => parsePaneContextPayload(one) ?? []) : []

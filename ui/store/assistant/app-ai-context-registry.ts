@@ -8,7 +8,10 @@ import {
 const contexts = shallowRef<ReadonlyMap<string, AppAiContext>>(new Map())
 
 export interface AppAiContexts {
-  /** Adds a context. An existing one with the same id is replaced. */
+  /**
+   * Adds something that the assistant can be asked about, such as an open editor. If there is one with the same id, it is
+   * replaced.
+   */
   registerContext: (context: AppAiContext) => void
   unregisterContext: (contextId: string) => void
   resolveContext: (contextId: string) => AppAiContext | null

@@ -93,7 +93,7 @@ function createEntry(
   url: string,
   kind: BrowserViewKind,
 ): BrowserViewHostEntry {
-  // The host rejects URLs that aren't navigable. Start with an empty page instead, so that the person can enter another URL.
+  // A URL that can't be opened would cause an error. Start with an empty page instead, so that the person can enter another URL.
   const first = kind === 'browser' && !isNavigableUrl(url) ? '' : url
   const { element, ready } = api.createView(browserId, first, kind)
   const wrapper = document.createElement('div')

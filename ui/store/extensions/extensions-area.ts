@@ -54,7 +54,10 @@ export function createExtensionsArea(
   const isReady = computed(() => isOn.value && state.backendHealth.status === 'ready')
   /** Increases when the backend restarts or extensions are switched on or off. Older replies are then ignored. */
   let epoch = 0
-  /** Count the events about the list and the host. A reply that was requested before the latest event is outdated. */
+  /**
+   * Count the events about the list of extensions and about the program that runs them. A reply that was requested before the
+   * latest event is outdated.
+   */
   let lists = 0
   let hosts = 0
   /** File of the package that is waiting for approval. */
@@ -64,7 +67,7 @@ export function createExtensionsArea(
     const before = { epoch, lists, hosts }
     try {
       const host = await invokeBackend('extensions_state')
-      // Load the list before setting the host, because the UI treats the list as complete once the host is ready.
+      // The list is loaded first. Once `host.kind` is "ready", the list is regarded as complete.
       const list = host.kind === 'ready' ? await invokeBackend('extensions_list') : []
       if (epoch !== before.epoch) return
       if (lists === before.lists) own.list = list

@@ -87,7 +87,8 @@ const IN_COMMIT_PANE: readonly unknown[] = [
   'manyChangedFiles',
 ]
 /**
- * Returns the button for a refused merge. It resolves the conflicts, or opens the worktree or the checkout of the target branch.
+ * Returns the button for a refused merge. It helps to resolve the conflicts, or opens the worktree or the folder where the target
+ * branch is checked out.
  */
 export function settleRefusal(
   reason: FailureReason | undefined,

@@ -26,7 +26,7 @@ export interface WorktreeEnvsSlice {
   /** Reloads the worktrees of all projects for which a tab uses one. */
   loadUsedEnvs: () => Promise<void>
   applyLinkedWorktrees: (projectId: string, worktrees: GitLinkedWorktree[]) => void
-  /** Creates a worktree. Resolves to the id of its environment, or to null on failure, after showing the error. */
+  /** Creates a worktree. Resolves to its id, or to null on failure, after showing the error. */
   createEnvWorktree: (
     projectId: string,
     name: string,

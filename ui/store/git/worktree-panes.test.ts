@@ -219,7 +219,7 @@ test("choosing a thread of a worktree doesn't move the panes beside it, nor what
   store.dropScriptOnTab(tabId, shell, 'right', store.createFreshProjectShellBinding(project(), '/shop'))
   expect(new Set(place())).toEqual(new Set(['/shop', '/shop', '/shop', '/trees/fix']))
   expect(store.getActiveEnvId(tabId, project().id)).toBe(fix)
-  // Once the thread is closed, the tab's environment is that of its terminals again.
+  // Once the thread is closed, the tab uses the worktree of its terminals again.
   store.closeTabPane(tabId, thread)
   expect([place(), store.getActiveEnvId(tabId, project().id)]).toEqual([['/shop', '/shop', '/shop'], 'local'])
 })

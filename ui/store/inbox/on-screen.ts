@@ -4,7 +4,7 @@ import type { InboxItem } from '@/model/inbox/inbox-item.ts'
 import { newestKeyOfOccurrence } from '@/model/inbox/script-items.ts'
 import type { Velmora } from '../store-slices.ts'
 
-/** Whether the thread, terminal or other subject of the item is visible in the workspace or the rail. */
+/** Whether the user sees the thread, terminal or pull request that the item is about. */
 export function isInboxItemOnScreen(
   store: Velmora,
   { kind, occurrence, source }: Pick<InboxItem, 'kind' | 'occurrence' | 'source'>,

@@ -19,7 +19,7 @@ import type { InboxSource } from './inbox-source.ts'
 export function createScriptSource(store: Velmora): InboxSource {
   const { state } = store
   function statusesOf(key: string): PaneStatus[] {
-    // The row of a folder may stand for several terminals, and that of a script for runs in several environments.
+    // The row of a folder may stand for several terminals, and that of a script for runs in several worktrees.
     if (isShellLocationKey(key))
       return Object.values(state.paneStatuses).filter(status => shellLocationOf(status.key) === key)
     const inEnv = (status: PaneStatus) => scriptIdAliases(stripEnvSuffix(status.key)).includes(key)

@@ -5,8 +5,8 @@ import { onAppStateReset } from '../app/state-reset.ts'
 export type TaskLeaseKind = 'project' | 'timeline' | 'proposals'
 
 /**
- * Counts the components that need certain task data. Events only arrive while at least one of them is live. After that, the data
- * may be outdated, and is loaded again when needed.
+ * Counts the components that need certain task data. Events only arrive while at least one of them is visible (`live`). After
+ * that, the data may be outdated, and is loaded again when needed.
  */
 export interface TaskLeaseRegistry {
   acquire: (kind: TaskLeaseKind, key: string, live?: boolean) => () => void

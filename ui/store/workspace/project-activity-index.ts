@@ -25,8 +25,8 @@ export function createProjectActivityIndex(
   { getScriptById, getProjectForBinding, getProjectForCwd, getProjectIdForCwd }: WorkspaceSelectors,
 ): ProjectActivityIndex {
   /**
-   * The project of each terminal and thread, by runtime key. A changed status then needs only one lookup. Scripts are missing
-   * here, because they know their project.
+   * The project of each terminal and thread, by its key. A changed status then needs only one lookup. Scripts are missing here,
+   * because they know their project.
    */
   const owners = computed(() => {
     const byKey = new Map<string, string | null>()

@@ -30,7 +30,7 @@ export function keepSentPrompt(text: string, sent: SentPrompt): void {
 /** Returns the latest prompt with this text that was kept. Reloading the page forgets them. */
 export const findKeptPrompt = (text: string): SentPrompt | undefined => kept.get(text)
 
-/** Stores the text behind a prompt's context pills, as the backend's threads don't store it. */
+/** Stores the texts that pills in the prompt stand for, such as selected output. The backend's threads don't store them. */
 export function keepSentContexts({
   contexts = [],
   displaySegments = [],
@@ -39,7 +39,7 @@ export function keepSentContexts({
   storeSentContexts(contexts.filter(({ id }) => shown.includes(id)))
 }
 
-/** Returns a message as it is copied: its text, followed by the text behind its context pills. */
+/** Returns a message as it is copied: its text, followed by the texts that its pills stand for. */
 export function readWholeMessage({ copyText = '', displaySegments = [] }: UiMessage['metadata']): string {
   const shown = displaySegments.flatMap(one => (one.kind === 'paneContext' ? one.contextId : []))
   const contexts = shown.length ? loadSentContexts().filter(({ id }) => shown.includes(id)) : []
@@ -75,7 +75,7 @@ const readWaiting = (prompt: QueuedPrompt): SentPrompt & { text: string } => ({
   text: prompt.modelText ?? prompt.text,
 })
 
-/** Leaving out a context pill may leave a double space, which must not matter when texts are compared. */
+/** If a pill is left out, a double space may remain. That must not matter when texts are compared. */
 const normalize = (text: string) => text.replace(/\s+/g, ' ').trim()
 
 const contentOf = ({ attachments, document }: SentPrompt) =>

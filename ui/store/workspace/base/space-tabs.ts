@@ -22,35 +22,40 @@ import type { WorkspaceSelectors } from './workspace-selectors.ts'
 export type SpaceBackOrigin = { kind: 'inbox' } | { kind: 'space'; projectId: string }
 
 /**
- * Each project has a space, which shows only the project's tabs. This decides which tabs belong to which space, and which space
- * is active.
+ * Decides which tabs are listed. The user can show the tabs of all projects, or only those of one project, which are called its
+ * space.
  */
 export interface SpaceTabs {
-  /** Id of the project whose space is active. Null if the tabs of all projects are shown. */
+  /** Id of the project whose tabs are listed. Null if the tabs of all projects are. */
   activeSpace: ComputedRef<string | null>
-  /** The project that is being cloned, if its space is active. Until it is cloned, `activeSpace` is null. */
+  /** If a project is still being cloned and only its tabs are listed, that project. `activeSpace` is null until it is cloned. */
   pendingProject: ComputedRef<PendingProjectSpace | null>
-  /** Returns the key of the project to whose space new tabs belong. The project may still be being cloned. */
+  /**
+   * Returns the key of the project to which new tabs belong, because only its tabs are listed. The project may still be being
+   * cloned.
+   */
   openSpaceKey: () => string | null
   visibleTabs: ComputedRef<WorkspaceTab[]>
   isTabVisible: (tabId: string) => boolean
-  /** Returns the project whose space must be activated to see the tab, which may be closed. Null if the active space shows it. */
+  /**
+   * If the tab isn't listed now, returns the project whose tabs must be shown to see it. Otherwise null. The tab may be closed.
+   */
   findSpaceElsewhere: (tab: WorkspaceTab) => string | null
   tabsOfSpace: (projectId: string | null) => WorkspaceTab[]
-  /** Whether the tab only shows this project. An empty tab counts if it belongs to the project's space. */
+  /** Whether the tab only shows this project. An empty tab counts if it was opened among the project's tabs. */
   isTabOfOneProject: (tab: WorkspaceTab, projectId: string) => boolean
-  /** Returns all projects for a choice in this tab. The project of the tab's space comes first. */
+  /** Returns all projects for a choice in this tab. The project to which the tab belongs comes first. */
   listProjectsFor: (tab: WorkspaceTab | null) => Project[]
-  /** Where the back button leads after a tab was opened from the inbox or from another space. */
+  /** Where the back button leads after a tab was opened from the inbox, or from among the tabs of another project. */
   spaceBackOrigin: Ref<SpaceBackOrigin | null>
-  /** The project whose space was left automatically, because a tab of another project had to be shown. */
+  /** The project whose tabs were listed until another project's tab had to be shown. */
   lastAutoSwitchFrom: Ref<string | null>
-  /** Activates a space, and remembers which tab was active in the previous one. */
+  /** Lists only the tabs of a project, or those of all projects for null. Remembers which tab was active before. */
   enterSpace: (projectId: string | null) => void
   switchForTab: (tabId: string) => void
-  /** Makes sure that the active space has a tab. If there is none, it gets an empty one, which may be new. */
+  /** Makes sure that at least one tab is listed. If there is none, adds an empty one, which may be new. */
   ensureSpaceTab: () => void
-  /** Assigns a new tab to the space of its project. Without a project, it belongs to the active space. */
+  /** Decides to which project a new tab belongs. Without `projectId`, it is the project whose tabs are listed. */
   pinNewTabToActiveSpace: (tab: WorkspaceTab, projectId?: string | null) => void
 }
 
@@ -63,7 +68,7 @@ export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors):
   onAppStateReset(state, () => (spaceBackOrigin.value = null), { detached: true })
 
   const { isMobile } = useLayoutMode()
-  /** A phone can't switch between spaces, so it always shows the tabs of all projects. */
+  /** A phone has no list of projects to choose from, so it always lists the tabs of all projects. */
   const activeSpace = computed(
     () => (isMobile.value ? null : selectors.getProjectById(state.projectSpaces.active)?.id) ?? null,
   )
@@ -100,8 +105,8 @@ export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors):
   const isTabVisible = (tabId: string) => visibleIds.value.has(tabId)
 
   /**
-   * Remembers the last tab of the active space. If the tabs of all projects are shown, it also becomes the last tab of its
-   * projects' spaces.
+   * Remembers the tab that was active last for each project. If the tabs of all projects are listed, the tab counts for each
+   * project in it.
    */
   function noteLastTab(tabId: string): void {
     if (!isTabVisible(tabId)) return

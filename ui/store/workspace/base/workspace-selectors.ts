@@ -162,8 +162,8 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
   })
 
   /**
-   * Returns a key under which the pane's name is stored. Commit panes of the same project differ by folder, although they share
-   * one runtime key.
+   * Returns a key under which the pane's name is stored. Panes for committing in different worktrees of a project need different
+   * names.
    */
   const nameKeyOf = ({ binding, id }: Pick<LayoutLeaf, 'binding' | 'id'>) =>
     binding?.kind === 'gitCommit' ? `gitCommit:${binding.cwd}` : getBindingRuntimeKey(binding, id)

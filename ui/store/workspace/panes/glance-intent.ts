@@ -6,7 +6,7 @@ export type GlanceIntent = 'default' | 'modifier'
 
 interface GlanceIntentOptions {
   enabled: () => boolean
-  /** Whether a plain click opens a glance. A click with Alt then doesn't. */
+  /** Whether a plain click opens a pane for a quick look (a glance). A click with Alt then opens it normally. */
   byDefault: () => boolean
 }
 
@@ -15,7 +15,7 @@ const ACTIVATION_KEYS = ['Enter', ' ', 'Spacebar']
 
 let options: GlanceIntentOptions | null = null
 let pending: GlanceIntent | null = null
-/** Whether Alt was held at the beginning of this click. It then opens no glance, even if Alt was released since. */
+/** Whether Alt was held at the beginning of this click. The pane is then opened normally, even if Alt was released since. */
 let isRefused = false
 let isFromSidebar = false
 let reset: ReturnType<typeof setTimeout> | undefined
@@ -69,7 +69,10 @@ export function takePendingGlanceIntent(): GlanceIntent | null {
 export function peekGlanceIntent(): GlanceIntent | null {
   return pending
 }
-/** Returns whether this event should open a glance. For clicks that aren't tracked, such as those in a terminal. */
+/**
+ * Returns whether this event should open a pane for a quick look (a glance). For clicks that aren't tracked, such as those in a
+ * terminal.
+ */
 export function getGlanceIntentForEvent({ altKey }: MouseEvent | KeyboardEvent): GlanceIntent | null {
   if (!options?.enabled()) return null
   if (options.byDefault()) return altKey ? null : 'default'
@@ -87,7 +90,10 @@ export function withGlanceIntent<T>(intent: GlanceIntent | null, open: () => T):
 export function wasSidebarActivation(): boolean {
   return isFromSidebar
 }
-/** Call when a shortcut is used. It counts as a click in the sidebar: what it opens must not stay hidden behind a glance. */
+/**
+ * Call when a shortcut is used. It counts as a click in the sidebar: what it opens must not stay hidden behind a pane for a quick
+ * look.
+ */
 export function noteCommandActivation(): void {
   isFromSidebar = true
   scheduleReset()

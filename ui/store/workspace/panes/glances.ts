@@ -22,11 +22,17 @@ export interface Glances {
    * instead.
    */
   openGlance: (binding: PaneBinding, options?: { callerThreadId?: string }) => PaneAddress
-  /** Closes a glance, or the topmost one if no id is given. Others above it stay open. */
+  /**
+   * Closes a glance, which is a pane for a quick look above the workspace. Without an id, closes the topmost one. Others above it
+   * stay open.
+   */
   dismissGlance: (tabId?: string) => void
   returnToGlance: (tabId: string) => void
   dismissAllGlances: () => void
-  /** Moves the pane of a glance into a tab. If no tab can take it, returns null, and the glance stays. */
+  /**
+   * Moves a glance, which is a pane for a quick look above the workspace, into a tab. If no tab can take it, returns null, and
+   * the glance stays.
+   */
   promoteGlance: (tabId?: string) => PaneAddress | null
 }
 

@@ -127,7 +127,7 @@ export function createOpenPaneResolver(
     const front = context.activeTab.value
     const isWaiting =
       front?.kind === 'workspace' && !front.root && !front.templateEdit && AUTOMATIC_NAME.test(front.name)
-    // The new tab belongs to another project's space. The active space keeps its empty tab.
+    // The new tab belongs to another project, whose tabs will be listed. The empty tab stays for the current one.
     if (!isWaiting || !context.isTabVisible(opened.id)) return
     const others = state.tabs.filter(({ id }) => id !== opened.id)
     state.tabs = others.map(tab => (tab.id === front.id ? opened : tab))

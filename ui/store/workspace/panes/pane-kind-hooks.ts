@@ -22,8 +22,8 @@ type PaneHook<K extends PaneBindingKind> = (opening: PaneOpening<K>) => unknown
 /** What one kind of pane does differently when it is opened. */
 export interface PaneKindHooks<K extends PaneBindingKind> {
   /**
-   * Returns the runtime key by which an open pane is found, for requests with `anyOpenPane`. If there is none, `findOpenPane`
-   * finds the pane.
+   * Returns the key of what the pane would show, such as a terminal, to find an open pane for requests with `anyOpenPane`. If
+   * there is no key, `findOpenPane` finds the pane.
    */
   reuseRuntimeKey?: (binding: BindingOf<K>) => string | null
   findOpenPane?: (binding: BindingOf<K>, tabs: readonly WorkspaceTab[]) => PaneAddress | null

@@ -29,7 +29,7 @@ type Others = Parameters<typeof createPaneKindHooks>[0] &
  */
 export function createPaneNavigation(inner: Operations & Others, state: AppState): Partial<Operations> {
   const kinds = createPaneKindHooks(inner, error => recordError(state, 'workspace', error))
-  /** After a click in the sidebar, closes the glances, because they would cover what the click opens. */
+  /** After a click in the sidebar, closes the panes for a quick look, because they would cover what the click opens. */
   function leaveGlances(): void {
     if (state.glances.length && wasSidebarActivation()) inner.dismissAllGlances()
   }
@@ -59,7 +59,8 @@ export function createPaneNavigation(inner: Operations & Others, state: AppState
   }
 
   /**
-   * With `onlyByModifier`, only Alt opens a glance. The setting doesn't apply, because the command explicitly opens a new tab.
+   * With `onlyByModifier`, only Alt opens a pane for a quick look. The setting for that doesn't apply, because the command
+   * explicitly opens a new tab.
    */
   const newPane =
     (command: keyof NewPaneCommands & `new${string}Tab`, kind: NewPaneKind, onlyByModifier = false) =>

@@ -44,7 +44,7 @@ export interface PaneOverlays {
 export interface OverlayPlacer {
   /** Adds the pane above which the request is shown. Null if the requested pane doesn't belong above another one. */
   resolveOverlayRequest: (request: OpenPaneRequest) => OverlayRequest | null
-  /** Shows the requested pane above its host. Null if the host is closed or covered. */
+  /** Shows the requested pane above another one. Returns null if that one is closed or covered. */
   placePaneOverlay: (request: OverlayRequest) => OpenedPane | null
   uncoverPane: (paneId: string) => void
 }

@@ -19,7 +19,7 @@ interface DashboardMeta {
 }
 
 export interface Dashboards {
-  /** Opens a saved dashboard in a tab. `spaceProjectId` is the project in whose space the tab was before it was closed. */
+  /** Opens a saved dashboard in a tab. `spaceProjectId` is the project to which the tab belonged before it was closed. */
   openDashboard: (dashboardId: string, spaceProjectId?: string | null) => { tabId: string } | null
   /** Saves the active tab. A dashboard is saved immediately; for other tabs, a dialog asks for a name. */
   promptSaveDashboard: () => void

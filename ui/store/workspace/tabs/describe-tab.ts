@@ -68,8 +68,8 @@ export function describeTab(store: Velmora, tabId: string): string | undefined {
 }
 
 /**
- * Lists all tabs for a choice. Their descriptions distinguish them, and name the project if the tab belongs to the space of
- * another one.
+ * Lists all tabs for a choice. Their descriptions distinguish them. If a tab isn't listed at the top now, because it belongs to
+ * another project, the description names the project.
  */
 export function listTabs(store: Velmora): { id: string; label: string; description?: string }[] {
   const visible = store.visibleTabs.value

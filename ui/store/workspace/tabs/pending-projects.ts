@@ -6,13 +6,13 @@ import type { WorkspaceContext } from '../base/workspace-context.ts'
 
 export interface PendingProjects {
   /**
-   * Creates a space for a project that is still being cloned. If the space is opened, it gets an empty tab. Returns the space's
-   * key.
+   * Adds a project that is still being cloned, so that it can already have tabs. If it is opened, it gets an empty tab. Returns a
+   * key in place of the project's id.
    */
   createPendingProject: (name: string, url: string, options?: { isOpened?: boolean }) => string
-  /** Call when the project is cloned. The space then belongs to the project. */
+  /** Call when the project is cloned. Its tabs then belong to the real project. */
   resolvePendingProject: (key: string, projectId: string) => void
-  /** Call when cloning has failed. Removes the space. If it is still active, the previous one is activated. */
+  /** Call when cloning has failed. Removes the project. If its tabs are listed, those that were listed before are shown again. */
   discardPendingProject: (key: string) => void
 }
 
@@ -22,7 +22,7 @@ export function createPendingProjects(
 ): PendingProjects {
   const { state } = context
   const find = (key: string | null) => state.pendingProjects.find(pending => pending.key === key)
-  /** Removes a pending project. Others that were started from its space will return to `next` instead. */
+  /** Removes a project that was being cloned. If others were added from among its tabs, they will return to `next` instead. */
   function remove(key: string, next: { previousSpace: string | null; previousTabId?: string }): void {
     state.pendingProjects = state.pendingProjects.filter(pending => pending.key !== key)
     for (const pending of state.pendingProjects)
@@ -34,7 +34,7 @@ export function createPendingProjects(
       const key = `pending-project-${crypto.randomUUID().slice(0, 8)}`
       const previous = { previousSpace: context.openSpaceKey(), previousTabId: state.activeTabId }
       state.pendingProjects.push({ key, name, source: 'clone', url, ...previous })
-      // If the space isn't opened, an empty tab would only be in the way.
+      // If the project isn't opened, an empty tab would only be in the way.
       if (!isOpened) return key
       const tab = { ...createWorkspaceTab(), name: nextWorkspaceName(state.tabs, null), spaceProjectId: key }
       state.tabs.push(tab)
@@ -63,7 +63,7 @@ export function createPendingProjects(
       const { previousSpace, previousTabId } = pending
       const { projectSpaces: spaces, navigationHistory } = state
       const wasOpen = spaces.active === key
-      // Tabs with panes aren't closed with the space.
+      // Tabs with panes stay open, although their project was removed.
       for (const tab of state.tabs) if (tab.spaceProjectId === key && tab.root) tab.spaceProjectId = null
       const gone = new Set(state.tabs.flatMap(tab => (tab.spaceProjectId === key ? tab.id : [])))
       const isKept = (tabId: string) => !gone.has(tabId)

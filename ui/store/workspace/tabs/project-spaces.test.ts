@@ -244,7 +244,7 @@ test('a project that is being cloned has a space, which becomes its own or is re
   expect([store.activeSpace.value, state.activeTabId, shown()]).toEqual([BLOG, own, [own]])
   expect(state.pendingProjects).toEqual([])
 
-  // If the window is closed during the clone, the panes that were opened in the project's space are stored.
+  // If the window is closed while a project is being cloned, the panes that were opened for it are stored.
   store.createPendingProject('large', 'https://example.com/large.git')
   await store.newTerminalInActiveTab()
   expect(buildUiState(state).workspace.tabs.map(({ id }) => id)).toContain(state.activeTabId)

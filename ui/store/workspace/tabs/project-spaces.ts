@@ -12,7 +12,7 @@ import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 export interface ProjectSpaces {
   /** Shows only the tabs of a project, or those of all projects for null. Activates the tab that was used last among them. */
   setActiveSpace: (projectId: string | null) => void
-  /** Assigns a tab to the space of a project. With null, the tab belongs to the projects of its panes. */
+  /** Decides to which project a tab belongs. With null, the tab belongs to the projects of its panes. */
   setTabSpace: (tabId: string, projectId: string | null) => void
   pruneProjectSpaces: () => void
 }
@@ -59,8 +59,8 @@ export function createProjectSpaces(context: WorkspaceContext): ProjectSpaces {
       void fillFromDefaultTemplate(state.activeTabId, projectId)
   }
 
-  // The active tab must be visible. If a change hides it, the space of its project is activated, or the tab is assigned to the
-  // active space.
+  // The active tab must be listed. If a change hides it, the tabs of its project are listed instead, or the tab is assigned to
+  // the project whose tabs are.
   watch(
     [() => isTabVisible(state.activeTabId), () => state.activeTabId, () => state.settings.spacesFilterTabs],
     ([isVisible, tabId, filter], [, tabBefore, filterBefore]) => {
