@@ -36,7 +36,7 @@ it.each<[layout: string, event: KeyboardEvent, first: string | undefined, record
   ['Dvorak Shift+=', press('+', 'BracketRight', 'ctrl shift'), 'zoomInInterfaceAlt', 'Mod+Shift+='],
   ['Czech 1', press('+', 'Digit1', 'ctrl'), 'goToWorkspaceTab1', 'Mod+1'],
   ['Russian K', press('л', 'KeyK', 'ctrl'), 'commandPalette', 'Mod+K'],
-])('%s does what the key says there', (_, event, first, recorded) => {
+])('%s runs the shortcut of the character on that key', (_, event, first, recorded) => {
   expect(findShortcutActionsForEvent(event, getDefaultShortcutBindings(), SCOPES)[0]).toBe(first)
   expect(bindingFromKeyEvent(event)).toBe(recorded)
 })

@@ -6,7 +6,7 @@ it.each([
   ['Round the ', 10, 'the '],
   ['Round the prices', 9, 'the'],
   ['Round', 0, null],
-])('in “%s”, from %i on, the key takes “%s” back', (text, at, word) => {
+])('in “%s” with the cursor at %i, the key deletes “%s”', (text, at, word) => {
   document.body.innerHTML = '<textarea></textarea>'
   const field = document.querySelector('textarea')!
   field.value = text

@@ -20,7 +20,7 @@ test.each([
   stdio(['--header', `Authorization: Bearer ${KEY}`]),
   http(`https://me:${KEY}@tools.test/mcp`),
   http(`https://tools.test/mcp?api_key=${KEY}&lang=en`),
-])('no key leaves with an export, and each comes back to where it was: %j', server => {
+])('exports contain no secrets, and imports restore them only for the same server: %j', server => {
   const exported = stripMcpServerSecrets([server])
   expect(JSON.stringify(exported)).not.toContain(KEY)
   expect(restoreMcpServerSecrets(exported, [server])).toEqual([server])
