@@ -9,24 +9,21 @@ it.each([
   { over: 'nothing', inbox: false, glances: [], leads: true },
   { over: 'the inbox', inbox: true, glances: [], leads: false },
   { over: 'a glance', inbox: false, glances: [{}], leads: false },
-])(
-  'shortcuts move between panes only if nothing covers them: with $over in front',
-  ({ glances, inbox, leads }) => {
-    const did: string[] = []
-    const store = {
-      state: { activeTabId: 'tab', glances },
-      inboxOpen: { value: inbox },
-      activateTab: (id: string) => did.push(`show ${id}`),
-      stopAllInActiveTab: () => did.push('stop'),
-      focusPaneInDirection: () => true,
-      switchStackTab: () => true,
-      cycleAiThreadTab: () => true,
-    } as unknown as Velmora
-    const handlers = createPaneLayoutShortcutHandlers(store, target)
-    const commands = ['focusPaneRight', 'switchStackTabLeft', 'nextAiThreadTab'] as const
-    expect(commands.filter(command => handlers[command]!())).toEqual(leads ? commands : [])
-    // A command for a whole tab first shows the tab, if something covers it.
-    createExecutionShortcutHandlers(store, target).stopAllInActiveTab!()
-    expect(did).toEqual(leads ? ['stop'] : ['show tab', 'stop'])
-  },
-)
+])('shortcuts only reach panes in view: with $over in front', ({ glances, inbox, leads }) => {
+  const did: string[] = []
+  const store = {
+    state: { activeTabId: 'tab', glances },
+    inboxOpen: { value: inbox },
+    activateTab: (id: string) => did.push(`show ${id}`),
+    stopAllInActiveTab: () => did.push('stop'),
+    focusPaneInDirection: () => true,
+    switchStackTab: () => true,
+    cycleAiThreadTab: () => true,
+  } as unknown as Velmora
+  const handlers = createPaneLayoutShortcutHandlers(store, target)
+  const commands = ['focusPaneRight', 'switchStackTabLeft', 'nextAiThreadTab'] as const
+  expect(commands.filter(command => handlers[command]!())).toEqual(leads ? commands : [])
+  // A command for a whole tab first shows the tab, if something covers it.
+  createExecutionShortcutHandlers(store, target).stopAllInActiveTab!()
+  expect(did).toEqual(leads ? ['stop'] : ['show tab', 'stop'])
+})
