@@ -2,7 +2,7 @@ import { reactive } from 'vue'
 
 /** The window's minimise, maximise and close buttons, if the page draws them. */
 export const windowCorner = reactive({
-  /** Whether the page draws the buttons. Other controls then share their corner: buttons drawn by the system can't move. */
+  /** Whether the page draws the buttons. Only then can they make room for others: buttons drawn by the system stay in place. */
   isOurs: false,
   /** Whether the buttons are hidden until the pointer is near, because there are only panes below them. */
   isHidden: false,

@@ -5,7 +5,7 @@ import { onAppStateReset } from '../app/state-reset.ts'
 export type TaskLeaseKind = 'project' | 'timeline' | 'proposals'
 
 /**
- * Counts the components that need certain task data. Events only arrive while at least one of them is visible (`live`). After
+ * Counts the components that need certain task data. Events only arrive while at least one of them has subscribed (`live`). After
  * that, the data may be outdated, and is loaded again when needed.
  */
 export interface TaskLeaseRegistry {
