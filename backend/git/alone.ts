@@ -7,9 +7,9 @@ import { endRemoteCalls } from './run-git.ts'
 const last = new Map<string, Promise<unknown>>()
 
 /**
- * Runs the changes of a checkout one after the other: two at once would find its index locked, or undo each other. Other
- * checkouts of the repository go on, because a hook may take minutes. Never call a remote in here, or nobody could even stage a
- * file meanwhile.
+ * Runs changes (commits, merges, staging) of the same checkout one after the other: two at once would find git's index locked, or
+ * undo each other. Other checkouts of the repository aren't held up, because a commit hook may take minutes. Never call a remote
+ * in here: a slow network would keep even staging a file waiting.
  */
 export async function runAlone<T>(folders: string | readonly string[], change: () => Promise<T>): Promise<T> {
   const asked = [folders].flat()
@@ -27,10 +27,15 @@ export async function runAlone<T>(folders: string | readonly string[], change: (
   return await run
 }
 
-/** How long reading a status waits for a running change: hooks may take minutes, and the page needs the list of files. */
+/**
+ * How long reading a status waits for a running change. Commit hooks may take minutes, and the page needs the list of files
+ * sooner.
+ */
 const PATIENCE_MS = 2000
 
-/** Waits for a running change before a status is read: while git writes a merge, files not yet written look deleted. */
+/**
+ * Waits for a running change before a status is read: while git writes a merge, files that it hasn't written yet look deleted.
+ */
 export async function whenStill(cwd: string): Promise<void> {
   if (!last.size) return
   const place = (await findRepository(cwd).catch(() => null))?.gitDir ?? cwd

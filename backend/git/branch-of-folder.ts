@@ -11,8 +11,8 @@ function readText(path: string): string {
 }
 
 /**
- * Finds HEAD without git. In a worktree `.git` is a file that names the real folder; a subfolder has none, so its parents are
- * searched.
+ * Finds a repository's HEAD file without starting git. In a worktree, `.git` is a file that names the real folder. A subfolder
+ * has no `.git`, so its parent folders are searched.
  */
 export function findHead(folder: string): { file: string; text: string } {
   const [, place = '.git'] = /^gitdir: (.*)$/m.exec(readText(join(folder, '.git'))) ?? []
@@ -21,11 +21,11 @@ export function findHead(folder: string): { file: string; text: string } {
   const above = dirname(folder)
   return text || above === folder ? { file, text } : findHead(above)
 }
-/** The branch as HEAD names it: starting git would take longer. Empty when HEAD is detached. */
+/** Reads the current branch from the HEAD file, which is faster than starting git. Empty when HEAD is detached. */
 export const findBranch = (folder: string): string =>
   /^ref: refs\/heads\/(.+)$/m.exec(findHead(folder).text)?.[1] ?? ''
 
-/** The folder that all worktrees of a repository share, with its branches. */
+/** Returns the folder that all worktrees of a repository share. It contains the branches. */
 export function findRepositoryFolder(folder: string): string {
   const own = dirname(findHead(folder).file)
   return resolve(own, readText(join(own, 'commondir')).trim())

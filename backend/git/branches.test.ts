@@ -126,7 +126,7 @@ test('a branch that grows after its deletion was confirmed has to be confirmed a
   await expect(removeThere(later)).rejects.toThrow('Somebody has pushed to fix since')
   await removeThere(told)
   expect(repo.git('ls-remote', 'origin').trim()).toBe('')
-  // Deleting a branch that is gone already succeeds.
+  // Deleting a remote branch that no longer exists succeeds.
   await removeThere(told)
 })
 
@@ -137,14 +137,14 @@ test('a sync or pull is refused when another branch was checked out meanwhile', 
   repo.git('remote', 'add', 'origin', remote)
   repo.git('push', '-q', '--set-upstream', 'origin', 'main')
   repo.git('branch', '-q', 'private')
-  // Checks out another branch during the fetch.
+  // Git runs this script during the fetch. It checks out another branch in the local repository.
   repo.write('.git/upload', `#!/bin/sh\ngit -C '${cwd}' switch -q private\nexec git-upload-pack "$@"\n`)
   chmodSync(join(cwd, '.git/upload'), 0o755)
   await repo.trust()
   repo.git('config', 'remote.origin.uploadpack', join(cwd, '.git/upload'))
   const { syncRepository, pullRepository } = remoteChanges
   for (const ask of [syncRepository, pullRepository, syncRepository]) {
-    // With an upstream, a pull that wrongly reached `private` would succeed.
+    // Gives `private` an upstream, because a pull that wrongly reaches it would otherwise be refused for the lack of one.
     if (ask === pullRepository) repo.git('branch', '-q', '--set-upstream-to=origin/main', 'private')
     repo.git('switch', '-q', 'main')
     await expect(ask({ cwd, limit: 1 })).rejects.toThrow('main is not checked out any more')

@@ -7,7 +7,7 @@ import { findCommit, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 import { currentBranch } from './worktrees/worktrees.ts'
 
-/** Commits in an answer when the request names no limit. */
+/** How many commits a snapshot of the repository lists when the request names no limit. */
 const USUAL_LIMIT = 10
 interface InFolder {
   cwd: string
@@ -15,7 +15,7 @@ interface InFolder {
 type Answer = Promise<GitRepoSnapshot | null>
 const tell = (cwd: string, limit = USUAL_LIMIT): Answer => readRepoSnapshot({ cwd, limit })
 
-/** Requests name a branch with or without `refs/heads/`. */
+/** Removes `refs/heads/`, because requests name a branch with or without it. */
 const shortName = (name: string) => name.replace(/^refs\/heads\//, '')
 
 async function requireBranch(root: string, name: string): Promise<string> {
@@ -27,7 +27,7 @@ async function requireBranch(root: string, name: string): Promise<string> {
 async function requireNewName(root: string, name: string): Promise<string> {
   const isValid =
     !name.startsWith('-') &&
-    // Git reads both as the checked out commit.
+    // Git reads these two names as the commit that is checked out, so no branch may have them.
     !['@', 'HEAD'].includes(name) &&
     (await runGit(root, ['check-ref-format', `refs/heads/${name}`]).then(
       () => true,
@@ -101,13 +101,16 @@ export interface DeletedBranch {
   status: 'deleted' | 'notMerged'
   message: string
   /**
-   * The commit at the branch's end when its commits were listed. Sent back with `force`, so that newer ones aren't deleted
-   * unseen.
+   * The branch's last commit when its commits were listed. The page sends it back with `force`, so that newer commits aren't
+   * deleted unseen.
    */
   sha?: string
 }
 const MAX_TOLD = 8
-/** Lists the commits that no other branch and no tag contains; null when there are none. */
+/**
+ * Lists the commits that would be lost with the branch, because no other branch and no tag contains them. Null when there are
+ * none.
+ */
 async function describeOwnCommits(root: string, branch: string): Promise<string | null> {
   const others = ['--not', `--exclude=${branch}`, '--branches', '--remotes', '--tags', 'HEAD']
   return await tellCommits(root, [`refs/heads/${branch}`, ...others], `on no branch but ${branch}`)
@@ -121,14 +124,17 @@ async function tellCommits(root: string, which: readonly string[], where: string
   return [head, ...commits.slice(0, MAX_TOLD), ...more].join('\n')
 }
 
-/** Lists the commits that only a detached HEAD contains; null when there are none. */
+/**
+ * Lists the commits that would be lost when HEAD moves on, because HEAD is detached and no branch contains them. Null when there
+ * are none.
+ */
 export async function describeDetachedCommits({ cwd }: InFolder): Promise<string | null> {
   const { root } = await requireRepository(cwd)
   if (await currentBranch(root)) return null
   return await tellCommits(root, ['HEAD', '--not', '--branches', '--remotes', '--tags'], 'on no branch')
 }
 
-/** Deletes a branch. One with commits that no other branch contains is deleted only with `force`. */
+/** Deletes a branch. If no other branch contains its commits, it is deleted only with `force`. */
 export async function deleteBranch(
   request: InFolder & { name: string; force: boolean; sha?: string },
 ): Promise<DeletedBranch> {
@@ -146,7 +152,8 @@ export async function deleteBranch(
     const others = [`--exclude=${name}`, '--branches', 'HEAD']
     if ((await runGit(root, ['rev-list', '-1', branch, '--not', ...others])).trim())
       return { status: 'notMerged', message: (await describeOwnCommits(root, name)) ?? message, sha }
-    // `branch -d` compares only with the upstream, but another local branch contains all commits.
+    // `branch -d` refused, because it compares only with the upstream. Another local branch contains all commits, so none is
+    // lost.
     await runGit(root, ['update-ref', '-d', branch, sha])
     await runGit(root, ['config', '--remove-section', `branch.${name}`]).catch(() => {})
     return { status: 'deleted', message: '' }
@@ -165,7 +172,7 @@ export async function deleteRemoteBranch(
     await runGit(root, ['push', '--quiet', ...lease, remote, '--delete', ref], NETWORK)
   } catch (error) {
     if (!/stale info/.test((error as GitError).output)) throw error
-    // Fetches the new commits, so that the person sees them before deciding again.
+    // Somebody pushed to the branch. Fetches the new commits, so that the person sees them before deciding again.
     await runGit(root, ['fetch', '--quiet', '--prune', remote], NETWORK)
     if (await findCommit(root, `refs/remotes/${remote}/${name}`))
       throw new GitError(`Somebody has pushed to ${name} since. Look at it again before you delete it.`)

@@ -12,7 +12,7 @@ interface InFolder {
   cwd: string
 }
 interface SomeChanges extends InFolder {
-  /** The files that the person saw when asked. Files changed since are left alone. */
+  /** The files that the person saw when asking for the change. Other files are left alone, because they were changed since. */
   only?: readonly string[]
 }
 interface OnePath extends SomeChanges {
@@ -20,7 +20,7 @@ interface OnePath extends SomeChanges {
 }
 
 const ALL = ':/'
-/** Paths go through standard input, because systems limit the length of arguments. */
+/** Git reads the paths from standard input, because systems limit the length of a command line. */
 const LISTED = ['--pathspec-from-file=-', '--pathspec-file-nul']
 const listPaths = (paths: readonly string[]) => ({ input: paths.map(path => exactPath(path)).join('\0') })
 
@@ -31,7 +31,7 @@ interface Which {
   place: string | null
   only?: readonly string[]
 }
-/** Leaves out conflicts, which are resolved one by one. */
+/** Finds the changed files in a place. Files in conflict are left out, because they are resolved one by one. */
 async function findChanges(root: string, { place, only }: Which): Promise<StatusEntry[]> {
   const { entries } = await readGitStatus({ root }, 'all')
   const wanted = only && new Set(only)
@@ -48,7 +48,7 @@ async function readAgain(root: string): Promise<GitWorktreeSnapshot> {
 }
 
 async function stage(root: string, which: Which): Promise<void> {
-  // Git would record a new nested repository as a mere reference, so it is staged only when named.
+  // Git would record a new nested repository as a mere reference, without its files. "Stage all" therefore leaves it out.
   const changes = (await findChanges(root, which)).filter(
     ({ unstagedKind, isRepository }) =>
       unstagedKind && !(which.place === null && unstagedKind === 'untracked' && isRepository),
@@ -58,12 +58,12 @@ async function stage(root: string, which: Which): Promise<void> {
 }
 export async function unstage(root: string, which: Which): Promise<void> {
   const changes = (await findChanges(root, which)).filter(({ stagedKind }) => stagedKind)
-  // A moved file is staged under both paths.
+  // A moved file is listed in the index under its old path (deleted) and its new one (added). Both are unstaged.
   const paths = changes.flatMap(({ path, previousPath }) => (previousPath ? [path, previousPath] : [path]))
   if (paths.length) await runGit(root, ['reset', '--quiet', ...LISTED], listPaths(paths))
 }
 
-/** Restores files to their staged or committed text, and deletes new files. */
+/** Restores changed files to their staged or committed text, and deletes new files. */
 async function discard(root: string, which: Which): Promise<void> {
   const found = (await findChanges(root, which)).filter(({ unstagedKind }) => unstagedKind)
   // A nested repository may hold commits that exist nowhere else, so it is never deleted.
@@ -99,10 +99,10 @@ export const stageAll = changeAll(stage)
 export const unstageAll = changeAll(unstage)
 export const discardAll = changeAll(discard)
 
-/** Hooks may test and lint for minutes. */
+/** Time limit of a commit. Its hooks may run tests and linters for minutes. */
 const COMMIT_TIMEOUT = 30 * 60_000
 
-/** Failures that no hook caused, so their own message is shown. */
+/** Reasons for a failed commit that have nothing to do with hooks. Their own message is shown instead of the hook's output. */
 const NO_HOOK: readonly (FailureReason | undefined)[] = [
   'folderGone',
   'noProgram',
@@ -110,7 +110,9 @@ const NO_HOOK: readonly (FailureReason | undefined)[] = [
   'tooMuchOutput',
   'tooOld',
 ]
-/** Shows the last lines of a failed hook's output, which are the most useful. */
+/**
+ * Turns a failed commit into a readable message. Of a failed hook's output, the last lines are shown, which are the most useful.
+ */
 function explainCommit(error: unknown): never {
   if (!(error instanceof GitError) || NO_HOOK.includes(error.reason)) throw error
   if (/^no changes added to commit/m.test(error.output))
@@ -148,7 +150,7 @@ export const skipHooks = (noVerify: boolean) => (noVerify ? ['--no-verify'] : []
 export interface CommitChanges extends SomeChanges {
   message: string
   noVerify: boolean
-  /** Stages everything first, unless files were staged meanwhile. */
+  /** Stages all changes before the commit, unless some files are staged already. */
   autoStageAll: boolean
   branch?: string | null
 }
@@ -162,7 +164,8 @@ export async function commitChanges(request: CommitChanges): Promise<null> {
     throw new GitError('Resolve the conflicts before committing.', 'unresolved')
   const staged = entries.filter(({ stagedKind }) => stagedKind)
   const hasStaged = staged.length > 0
-  // An agent may stage files in the same folder meanwhile: the commit would hold less, or more, than the person saw.
+  // An agent may have staged files in the same folder since the person pressed the button. The commit would hold less, or more,
+  // than the person saw.
   const isPart = autoStageAll && hasStaged && entries.some(({ unstagedKind }) => unstagedKind)
   if (only && (isPart || staged.some(({ path }) => !only.includes(path))))
     throw new GitError('Some files were staged meanwhile. Look again before you commit.')
@@ -171,7 +174,7 @@ export async function commitChanges(request: CommitChanges): Promise<null> {
   try {
     await runCommit(root, skipHooks(noVerify), message)
   } catch (error) {
-    // The person had staged nothing, so nothing is staged after a failure.
+    // Unstages everything again, because the person had staged nothing before the failed commit.
     if (stagesAll) await runGit(root, ['reset', '--quiet', '--', ALL]).catch(() => {})
     throw error
   }
@@ -181,7 +184,7 @@ export async function commitChanges(request: CommitChanges): Promise<null> {
 interface LastCommit extends InFolder {
   sha?: string
 }
-/** Refuses to change the last commit when a newer one was made while the request waited. */
+/** Refuses to change the last commit when a newer one was made since the person asked. */
 export async function requireLast(root: string, sha: string | null | undefined): Promise<void> {
   if (sha && (await findCommit(root, 'HEAD')) !== sha)
     throw new GitError('There is a newer commit by now. Nothing was changed.')
@@ -192,7 +195,7 @@ export async function amendCommit({ cwd, noVerify, sha }: LastCommit & { noVerif
   await runCommit(root, ['--amend', '--no-edit', ...skipHooks(noVerify)])
   return null
 }
-/** Staged files go into the amended commit too. */
+/** Changes the last commit's message. As always with `git commit --amend`, staged files go into the commit too. */
 export async function amendCommitMessage(
   request: LastCommit & { message: string; noVerify: boolean },
 ): Promise<null> {
@@ -204,7 +207,8 @@ export async function amendCommitMessage(
   return null
 }
 /**
- * Undoes the last commit and stages its changes. An undone merge is in progress again, so that the next commit is one as well.
+ * Undoes the last commit and stages its changes. If it was a merge, that merge is in progress again, so that the next commit
+ * becomes a merge commit as well.
  */
 export async function undoCommit({ cwd, sha }: LastCommit): Promise<GitWorktreeSnapshot> {
   const { gitDir, root } = await requireRepository(cwd)
@@ -216,7 +220,7 @@ export async function undoCommit({ cwd, sha }: LastCommit): Promise<GitWorktreeS
   await runGit(root, parent ? ['reset', '--soft', parent] : ['update-ref', '-d', 'HEAD'])
   if (merged.length) {
     await writeFile(join(gitDir, 'MERGE_MSG'), message.join('\n'))
-    // Without `no-ff` git drops a parent that another parent contains.
+    // Without `no-ff`, git would drop a parent that is an ancestor of another parent.
     await writeFile(join(gitDir, 'MERGE_MODE'), 'no-ff')
     await writeFile(join(gitDir, 'MERGE_HEAD'), merged.map(commit => `${commit}\n`).join(''))
   }

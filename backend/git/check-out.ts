@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { findCommit } from './repository.ts'
 import { type GitError, runGit } from './run-git.ts'
 
-/** The post-checkout hook runs last: when it fails, the checkout is done all the same. */
+/** Logs a failed post-checkout hook. It is no error for the caller, because git runs this hook after the checkout is done. */
 const noteHook = (error: unknown) =>
   console.error('[git] checked out, but a hook failed:', (error as GitError).output || error)
 
@@ -21,7 +21,10 @@ export async function switchTo(root: string, ...args: readonly string[]): Promis
   }
 }
 
-/** A failed `worktree add` removes its folder itself; where the folder is still there, only the hook failed. */
+/**
+ * Adds a worktree. When `git worktree add` fails, git removes the folder itself. If the folder is still there, only a hook
+ * failed.
+ */
 export async function addWorktreeFolder(cwd: string, path: string, args: readonly string[]): Promise<void> {
   await runGit(cwd, ['worktree', 'add', ...args]).catch((error: unknown) => {
     const isOther = /^fatal: .* already exists/m.test((error as GitError).output)

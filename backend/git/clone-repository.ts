@@ -7,7 +7,7 @@ import { trustOwnRepository } from './own-programs.ts'
 import { requireRepository } from './repository.ts'
 import { GitError } from './run-git.ts'
 
-/** Six hours: a large repository may come over a slow line. */
+/** Six hours, because a large repository may come over a slow line. */
 const TIMEOUT_MS = 6 * 60 * 60_000
 
 const atHome = (path: string) => (/^~(?=$|\/)/.test(path) ? join(homedir(), path.slice(1)) : path)
@@ -24,7 +24,7 @@ export async function cloneRepository({
   const folder = atHome(parentDir)
   if (!isAbsolute(folder)) throw new GitError(`Choose a folder with its whole path, not ${parentDir}.`)
   const address = atHome(url.trim())
-  // "program::address" makes git start that program, and `fd::` would wait forever.
+  // An address such as "program::address" makes git start that program, and `fd::` would wait forever.
   if (/^[\w+.-]+::/.test(address)) throw new GitError('This address names no repository.')
   const name = cloneFolderName(address)
   if (!address || /^\.*$|[/\\:]/.test(name)) throw new GitError('This address names no repository.')

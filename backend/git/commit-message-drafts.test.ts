@@ -18,7 +18,7 @@ test('all pages share a draft, which is cleared by its commit even when the page
   const { documents } = backend.database
   for (const name of ['shop', 'blog'])
     putProject(documents, { id: name, name, path: `/${name}`, scriptGroups: [] })
-  // Older versions kept separate drafts for each page.
+  // Older versions kept separate drafts for each page (window, phone). They are joined here.
   documents.put('ui', 'workspace', { gitCommitMessageDrafts: { shop: 'Round' } })
   documents.put('ui', 'workspace:phone', { gitCommitMessageDrafts: { shop: 'Old', blog: 'Round prices' } })
   const { handlers, settle } = createCommitMessageDrafts(backend)

@@ -2,7 +2,9 @@ import type { Backend, Handlers } from '../service.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { createSharedTexts } from '../workspace/shared-texts.ts'
 
-/** Drafts of commit messages, shared by all pages: a person begins one on the phone and ends it at the desk. */
+/**
+ * Drafts of commit messages, shared by all windows and phones, so that a message begun on the phone can be finished at the desk.
+ */
 export function createCommitMessageDrafts(backend: Pick<Backend, 'database' | 'emit'>) {
   const { list, update } = createSharedTexts(backend, ['git', 'commit-message-drafts'], {
     fromPages: ({ gitCommitMessageDrafts }) => gitCommitMessageDrafts as Record<string, string>,
@@ -13,7 +15,10 @@ export function createCommitMessageDrafts(backend: Pick<Backend, 'database' | 'e
       list_git_commit_message_drafts: list,
       update_git_commit_message_draft: update,
     } satisfies Handlers,
-    /** Clears a committed message here, because the page that committed may be closed by then. */
+    /**
+     * Clears the draft of a message that was committed. The page that asked for the commit can't do it, as it may be closed by
+     * then.
+     */
     settle: (cwd: string, message: string): void => {
       const keys = listProjects(backend.database.documents).flatMap(({ id, path }) =>
         path === cwd ? [id, `${id}:${cwd}`] : `${id}:${cwd}`,

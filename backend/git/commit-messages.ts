@@ -6,12 +6,12 @@ import type { ChangeDigest } from './watch/change-digest.ts'
 
 type Target = NonNullable<CommandResult<'get_git_commit_message_generation_target'>>
 
-/** The agent that writes commit messages: the one chosen for it, or else the default agent. */
+/** Returns the agent that writes commit messages: the one from the git settings, or else the default agent. */
 export function commitMessageTarget(settings: Partial<AppSettings>, cwd: string): Target {
   const { gitCommitMessageProvider, gitCommitMessageModel, defaultAiProvider, defaultAiModel } = settings
   const own = gitCommitMessageProvider?.trim()
   const agentId = own || defaultAiProvider || DEFAULT_AGENT_ID
-  // Fails now if the agent isn't usable.
+  // Throws now if the agent isn't usable, and not only when it is started.
   resolveAgent(settings, agentId)
   return { agentId, model: (own ? gitCommitMessageModel : defaultAiModel) ?? null, cwd }
 }
@@ -29,7 +29,10 @@ export function commitMessagePrompt({ text, recentSubjects }: ChangeDigest): str
     .join('\n\n')
 }
 
-/** Strips quotes and code fences, which agents like to add, and appends the trailer. */
+/**
+ * Strips quotes and code fences, which agents like to add to the message, and appends the trailer (a last line such as a task's
+ * id).
+ */
 export function normalizeCommitMessage(raw: string, trailer: string | null): string {
   const plain = raw
     .replaceAll('\r\n', '\n')

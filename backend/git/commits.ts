@@ -1,15 +1,15 @@
 import type { GitLogCommit } from '@shared/contract/git.ts'
 import { runGit } from './run-git.ts'
 
-/** Marks the start of a commit in output that has other lines too. */
+/** Marks the start of a commit in git's output, because `git log` may print other lines between commits. */
 export const COMMIT_MARK = '\x01'
 const FIELDS = ['%H', '%h', '%P', '%an', '%cI', '%D', '%s', '%B']
 export const COMMIT_FIELDS = FIELDS.length
-/** For `git log -z`; every field ends with a NUL. */
+/** Format for `git log -z`. Every field ends with a NUL. */
 export const COMMIT_FORMAT = `--format=%x01${FIELDS.join('%x00')}%x00`
 export const LOG_OPTIONS = ['-z', '--no-color', '--no-show-signature', '--decorate=full', COMMIT_FORMAT]
 
-/** Graphs hold hundreds of commits, so long messages are cut. */
+/** Longest commit message in a list. Graphs hold hundreds of commits, so long messages are cut. */
 const MAX_MESSAGE = 4000
 
 export interface DescribedCommit extends GitLogCommit {
@@ -46,7 +46,7 @@ export function parseCommit(fields: readonly string[], maxMessage = MAX_MESSAGE)
 export function parseLog(output: string, maxMessage?: number): DescribedCommit[] {
   const items = output.split('\0')
   const commits: DescribedCommit[] = []
-  // Git puts one more NUL between two commits.
+  // Skips items without the mark: git puts one more NUL between two commits.
   for (let i = 0; i < items.length; i++) {
     if (!items[i]!.startsWith(COMMIT_MARK)) continue
     commits.push(parseCommit(items.slice(i, i + COMMIT_FIELDS), maxMessage))
@@ -59,7 +59,7 @@ export function withoutRefs({ refs: _, ...commit }: DescribedCommit): GitLogComm
   return commit
 }
 
-/** The newest commits reachable from `starts`. Missing ones are ignored. */
+/** Returns the newest commits reachable from `starts` (branches or other refs). Refs that don't exist are ignored. */
 export async function readLog(
   cwd: string,
   starts: readonly string[],
@@ -73,7 +73,9 @@ export async function readLog(
   )
 }
 
-/** Returns whole messages, because the last one is edited when its commit is undone or amended. */
+/**
+ * Returns recent commits with their whole messages, because the last one's can be edited when the commit is undone or amended.
+ */
 export async function readRecentCommits(cwd: string, limit: number): Promise<GitLogCommit[]> {
   return (await readLog(cwd, ['HEAD'], limit, Infinity)).map(withoutRefs)
 }

@@ -51,7 +51,7 @@ test('a merge, a rebase and a cherry-pick stop at conflicts, and can be continue
     expect((await gitChanges.abortOperation({ cwd })).stashed).toEqual([])
     expect([repo.git('rev-parse', 'HEAD').trim(), read('file')]).toEqual([ours, 'ours\r\n'])
 
-    // An agent may have edited the file meanwhile.
+    // An agent edits the file during the merge. Its text has to survive in a stash when the merge is aborted.
     await begin()
     repo.write('file', `${read('file')}work of an agent\r\n`)
     expect((await gitChanges.abortOperation({ cwd })).stashed).toEqual(['file'])
@@ -107,7 +107,7 @@ test('resolving with one whole side keeps the line ends of that side', async () 
 })
 
 test.each([
-  // Only the other branch uses line feeds.
+  // All lines end with CRLF, except the other branch's new one.
   [
     'one kind of line ends',
     'a\r\nb\r\nc\r\n',
@@ -195,7 +195,7 @@ test('a status read during a merge shows no files as deleted', async () => {
   repo.write('file', 'b\n')
   repo.commit('second')
   repo.git('switch', '-q', 'main')
-  // Git has deleted the old file when the filter runs.
+  // The filter makes the merge slow. When the filter runs, git has deleted the old file and not yet written the new one.
   const begun = join(repo.folder, 'begun')
   await repo.trust()
   repo.git('config', 'filter.slow.smudge', `touch '${begun}'; sleep 0.7; cat`)

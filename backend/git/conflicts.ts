@@ -22,7 +22,10 @@ async function readStage(root: string, path: string, stage: 1 | 2 | 3): Promise<
   const name = `:${stage}:${path}`
   return await runGitBytes(root, ['cat-file', 'blob', name]).catch(() => null)
 }
-/** Reads a file of the working tree: a link as its target, as git stores it, and "tooLong" for more than anybody edits. */
+/**
+ * Reads a file from disk. For a symbolic link, returns its target, as git stores it. Returns "tooLong" for files longer than
+ * anybody edits.
+ */
 async function readOnDisk(path: string): Promise<Buffer | 'tooLong' | null> {
   const target = await readlink(path).catch(() => null)
   if (target !== null) return Buffer.from(target)
@@ -33,7 +36,9 @@ async function readOnDisk(path: string): Promise<Buffer | 'tooLong' | null> {
 }
 const withLineFeeds = (text: string) => text.replaceAll('\r\n', '\n')
 
-/** The versions of a file in conflict, all with plain line feeds; null when the file has no conflict. */
+/**
+ * Returns our, their and the common version of a file in conflict, all with plain line feeds. Null when the file has no conflict.
+ */
 export async function readConflictFile({ cwd, path }: OneFile): Promise<GitConflictFile | null> {
   const { root } = await requireRepository(cwd)
   const entry = await findConflict(root, path)
@@ -45,7 +50,7 @@ export async function readConflictFile({ cwd, path }: OneFile): Promise<GitConfl
     readOnDisk(join(root, path)),
   ])
   const versions = [base, ours, theirs, worktree]
-  // When the file on disk is too long, no version is shown: one side would be taken for the whole.
+  // When the file on disk is too long, no version is shown: a person could take one side for the whole file.
   const texts = versions.map(bytes => (bytes === 'tooLong' ? null : bytes && decodeText(bytes)))
   const binary = versions.some((bytes, i) => bytes !== null && texts[i] === null)
   const [baseText, oursText, theirsText, worktreeText] = texts.map(text =>
@@ -62,12 +67,12 @@ export async function readConflictFile({ cwd, path }: OneFile): Promise<GitConfl
   }
 }
 
-/** With `merge.conflictStyle=diff3` the markers contain the common ancestor, which the page shows separately. */
+/** Removes the common ancestor from conflict markers, where `merge.conflictStyle=diff3` puts it. The page shows it separately. */
 function withoutBase(text: string): string {
   return text.replace(/^\|{7}[^\n]*\n(?:(?!={7}$)[^\n]*\n)*(?=={7}$)/gm, '')
 }
 
-/** The side whose whole text was chosen. It is checked out from git, which keeps its line ends. */
+/** Finds out if the resolved text equals one whole side. That side is then checked out from git, which keeps its line ends. */
 async function findSide(root: string, path: string, content: string): Promise<'ours' | 'theirs' | null> {
   const [ours, theirs] = await Promise.all([readStage(root, path, 2), readStage(root, path, 3)])
   const isSame = (version: Buffer | null) => {
@@ -89,7 +94,7 @@ export async function resolveConflictFile(
   if (known !== undefined && known !== now.worktreeText)
     throw new GitError(`${path} was changed since. Nothing was saved.`)
   const file = join(root, path)
-  // Writing through a link would change its target.
+  // The conflicted path may be a symbolic link, and writing to it would change the link's target.
   if ((await lstat(file).catch(() => null))?.isSymbolicLink()) await rm(file)
   const side = resolution.kind === 'side' ? resolution.side : await findSide(root, path, resolution.content)
   if (resolution.kind === 'manual' && !side) {
@@ -101,7 +106,7 @@ export async function resolveConflictFile(
   } else {
     const version = await readStage(root, path, side === 'ours' ? 2 : 3)
     if (version) await runGit(root, ['checkout', `--${side}`, '--', exactPath(path)])
-    // The chosen side deleted the file.
+    // The file doesn't exist on the chosen side, so it is deleted.
     else await rm(file, { force: true })
   }
   await runGit(root, ['add', '--all', '--', exactPath(path)])

@@ -1,11 +1,14 @@
 import { availableParallelism } from 'node:os'
 
-/** A call that takes longer, such as a hook or a huge repository, frees its slot so that others needn't wait. */
+/**
+ * After this time, a running call no longer counts towards the limit, so that a slow hook or a huge repository doesn't block
+ * others.
+ */
 const LONG_MS = 1000
 
 /**
- * Limits how many processes start at once, because each start blocks this process. The newest call goes first: a person waits for
- * that, while a list of all repositories can wait.
+ * Limits how many git processes start at once, because each start blocks this process. The newest call goes first: a person is
+ * waiting for it, while older ones, such as a list of all repositories, can wait.
  */
 export function createFewAtOnce(places = Math.max(4, availableParallelism())) {
   const waiting: (() => void)[] = []

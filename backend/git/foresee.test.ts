@@ -32,7 +32,7 @@ const foresee = () =>
 
 test('predicts what git would refuse, and changes nothing', async () => {
   expect(await foresee()).toEqual([true, true, true, true])
-  // Neither branch contains this new file.
+  // A new file that neither branch contains prevents nothing.
   repo.write('new', 'x\n')
   expect(await foresee()).toEqual([true, true, true, true])
   repo.write('file', 'half done\n')

@@ -33,7 +33,7 @@ async function wouldSwitch({ gitDir, root }: Repository, name: string, kind: str
 const isSet = async (root: string, setting: string): Promise<boolean> =>
   (await runGit(root, ['config', '--type=bool', setting], { goodCodes: [1] })).trim() === 'true'
 
-/** Whether git would start the merge. Conflicts don't prevent that, but uncommitted changes in the same files do. */
+/** Tells if git would start the merge. Conflicts don't prevent that, but uncommitted changes in the same files do. */
 async function hasRoom(root: string, merged: MergedTree) {
   return await isPossible(requireRoom({ path: root, branch: await currentBranch(root) }, merged))
 }
@@ -46,14 +46,17 @@ async function wouldMerge({ root }: Repository, name: string): Promise<string[] 
   const isAhead = await isFastForward(root, base, before)
   return (await hasRoom(root, { before, tree, isAhead })) && conflicts
 }
-/** Predicts a cherry-pick or the applying of a stash, which is a commit too but allows staged changes. */
+/**
+ * Predicts the conflicts of a cherry-pick, or of applying a stash. A stash is a commit too, but may be applied over staged
+ * changes.
+ */
 async function wouldPick({ root }: Repository, name: string, isStash = false): Promise<string[] | false> {
   const [before, picked] = [await requireCommit(root, 'HEAD'), await requireCommit(root, name)]
   const parent = await findCommit(root, `${picked}^`)
   const nothing = () => runGit(root, ['hash-object', '-t', 'tree', '-w', '--stdin'], { input: '' })
   const write = async (tree: string, ...parents: string[]) =>
     (await runGit(root, ['commit-tree', ...parents, '-m', 'To compare', tree], { env: NOBODY })).trim()
-  // `merge-tree` needs a common ancestor, so both sides get the picked commit's parent as theirs.
+  // `merge-tree` needs a common ancestor. So both sides are written as children of the picked commit's parent.
   const base = await write(parent ? `${parent}^{tree}` : (await nothing()).trim())
   const [ours, theirs] = [
     await write(`${before}^{tree}`, '-p', base),
@@ -66,12 +69,15 @@ async function wouldPick({ root }: Repository, name: string, isStash = false): P
 
 async function wouldRebase({ gitDir, root }: Repository): Promise<boolean> {
   if (await isHeldByOperation(gitDir)) return false
-  // Git rebases although a submodule is at another commit.
+  // Ignores submodules, because git rebases although a submodule is at another commit.
   const args = ['status', '--porcelain', '--untracked-files=no', '--ignore-submodules=all']
   return !(await runGit(root, args)) || (await isSet(root, 'rebase.autoStash'))
 }
 
-/** Predicts a change without making it: its conflicts, or null when git would refuse or has nothing to do. */
+/**
+ * Predicts what a merge, cherry-pick or rebase would do, without making it. Returns its conflicts, or null when git would refuse
+ * or has nothing to do.
+ */
 export async function foreseeChange({
   cwd,
   by,

@@ -33,10 +33,10 @@ export function createGitService(
     noteMerged,
     notePushed,
   }: {
-    /** Logins of the person's forge accounts for the remotes of a folder. */
+    /** Returns the logins of the person's forge accounts that fit the remotes of a folder. */
     findLogins: (cwd: string) => Promise<GitLogin[]>
     endWorktree: (threadId: string, end: 'merged' | 'discarded') => void
-    /** Line that is added to commit messages in a folder, such as the id of its task. */
+    /** Returns a line that is added to every commit message in a folder, such as the id of its task. */
     trailerIn: (cwd: string) => string | null
     archiveThreadsIn: (folder: string) => void
     findWorkerIn: (folder: string) => string | null
@@ -46,9 +46,9 @@ export function createGitService(
     stopTerminalsIn: (folder: string) => Promise<void>
     isTerminalUsedIn: (folder: string) => boolean
     leaveWorktree: (path: string, reason: 'merged' | 'deleted') => void
-    /** Called after the work of a worktree was merged, also when the worktree is kept. */
+    /** Called after the work of a worktree was merged, even if the worktree itself is kept. */
     noteMerged: (path: string) => void
-    /** Called after each push, so that pull requests on show are read again. */
+    /** Called after each push, so that the shown pull requests are read again. */
     notePushed: () => void
   },
 ): Service {
@@ -70,7 +70,7 @@ export function createGitService(
       : reason === 'merged' && isTerminalUsedIn(path) && TERMINAL_IS_USED
     if (kept && !isAsked) return { kept, worktrees: await worktrees.list(projectCwd) }
     if (worker) stopThreadsIn(path)
-    // Windows can't delete a folder in which a program runs, even an idle agent.
+    // Ends agents and terminals in the folder first, because Windows can't delete a folder in which a program runs.
     if (process.platform === 'win32')
       await Promise.all([endIdleAgentsIn(path), ...(isAsked ? [stopTerminalsIn(path)] : [])])
     const removed = await worktrees.remove(projectCwd, path, !isAsked)
@@ -79,7 +79,10 @@ export function createGitService(
     if (readSettings(backend.database.documents).gitArchiveThreadsOnEnvRemoval) archiveThreadsIn(path)
     return removed
   }
-  /** Tries again with the tokens of the person's forge accounts when the remote refuses the system's own login. */
+  /**
+   * Runs a command that calls the remote. If the remote refuses the system's own login, tries again with the tokens of the
+   * person's forge accounts.
+   */
   async function atRemote<N extends keyof typeof remoteChanges>(
     name: N,
     request: Parameters<GitTasks[N]>[0],
@@ -102,10 +105,11 @@ export function createGitService(
   gitClient.onNews = change => backend.emit('git:worktree-changed', change)
   const watched = new Map<string, { lease: Lease; at: number }>()
   const keyOf = ({ cwd, leaseId }: Lease) => `${leaseId} ${cwd}`
-  // The git process ended unexpectedly: watch again, and report a change because some may have been missed.
+  // The git process ended unexpectedly, and its watches with it. Starts them again, and reports a change because some may have
+  // been missed.
   gitClient.onLost = () =>
     watched.forEach(({ at, lease }, key) => {
-      // The lease has expired: its page closed without ending the watch.
+      // The watch wasn't renewed in time: its page closed without ending it.
       if (performance.now() - at > LEASE_MS) return void watched.delete(key)
       gitClient.run('watchWorktree', lease).then(
         () => backend.emit('git:worktree-changed', { cwd: lease.cwd, refsChanged: true }),
@@ -152,7 +156,7 @@ export function createGitService(
       push_git_repository: request => afterPush(atRemote('pushRepository', request)),
       sync_git_repository: request => afterPush(atRemote('syncRepository', request)),
       async stop_git_remote(request) {
-        // Stops what runs in this process, such as the creation of a pull request before git starts.
+        // First stops what runs in this process and not in git, such as creating a pull request before its push starts.
         await stopAtRemote(request)
         return await gitClient.run('stopAtRemote', request)
       },
@@ -199,7 +203,7 @@ export function createGitService(
         worktrees.setTarget(worktreePath, merge.targetBranch)
         if (threadId) endWorktree(threadId, 'merged')
         noteMerged(worktreePath)
-        // The worktree is kept when it has files that weren't merged: ignored ones, such as keys, or newer changes.
+        // The worktree is kept when it has files that weren't merged: ignored ones, such as keys, or changes made since.
         const { kept, worktrees: left } = keepWorktree
           ? { kept: null, worktrees: await worktrees.list(projectCwd) }
           : // The merge is done, so a worktree that can't be removed is reported and not an error.

@@ -59,7 +59,7 @@ import {
 
 type Changes = typeof gitChanges
 
-/** Runs the changes of one checkout one after the other. */
+/** Wraps tasks that change a repository, so that those in the same checkout run one after the other. */
 function aloneInRepository(changes: Changes): Changes {
   const entries = Object.entries(changes).map(([name, change]) => [
     name,
@@ -68,7 +68,7 @@ function aloneInRepository(changes: Changes): Changes {
   return Object.fromEntries(entries) as Changes
 }
 
-/** Lets calls to remotes use the given logins, and be stopped by their folder. */
+/** Wraps tasks that call remotes. They use the logins that come with the request, and can be stopped by naming their folder. */
 function withGivenLogins(changes: typeof remoteChanges): typeof remoteChanges {
   const entries = Object.entries(changes).map(([name, change]) => [
     name,

@@ -6,10 +6,10 @@ import { GitError, runGit } from './run-git.ts'
 import { readWorktree } from './worktrees/worktree-changes.ts'
 
 const CONTEXT = 3
-/** Reads files as Latin-1, one character a byte, so that any encoding is staged unchanged. */
+/** Encoding in which files are read. Latin-1 has one character for each byte, so text in any encoding is staged unchanged. */
 const BYTES = 'latin1'
 
-/** Git's quoted form, which can hold any file name. */
+/** Writes a path as git quotes it in patches. That form can hold any file name. */
 const quotePath = (path: string) =>
   `"${path.replace(/[^ !#-[\]-~]/gu, sign =>
     [...Buffer.from(sign)].map(byte => `\\${byte.toString(8).padStart(3, '0')}`).join(''),
@@ -32,7 +32,10 @@ const takeHunk = (sides: Sides, { oldStart, newStart, oldLines, newLines }: GitH
 const isSame = (some: readonly string[], others: readonly string[]) =>
   some.length === others.length && some.every((line, i) => line === others[i])
 
-/** A patch with only this hunk. Its context comes from the side that is in the index now. */
+/**
+ * Writes a patch with only this hunk. The unchanged lines around it come from the version that is in the index now, or git
+ * couldn't apply it.
+ */
 function writePatch(path: string, sides: Sides, hunk: GitHunk, indexIsNew: boolean): string {
   const changed = takeHunk(sides, hunk)
   const [around, start, count] = indexIsNew
@@ -59,7 +62,7 @@ function writePatch(path: string, sides: Sides, hunk: GitHunk, indexIsNew: boole
 export interface ChangeHunk {
   cwd: string
   path: string
-  /** Whether the hunk is staged now, and is to be unstaged. */
+  /** True to unstage the hunk, false to stage it. */
   staged: boolean
   hunk: GitHunk
 }

@@ -6,10 +6,11 @@ import { requireRepository } from './repository.ts'
 import { runGit } from './run-git.ts'
 
 export async function initRepository({ cwd }: { cwd: string }): Promise<null> {
-  // An unpacked archive may contain a `.git` folder, whose settings must not be trusted.
+  // Trusts the repository only if it is new. An unpacked archive may bring a `.git` folder with settings that start programs.
   const isNew = !existsSync(join(cwd, '.git'))
   await runGit(cwd, ['init', '--quiet'])
-  // Skips the cache: the folder may have belonged to a repository above it until now.
+  // `inOneCommand` starts with an empty cache, because the cached location is wrong if the folder belonged to a repository above
+  // it until now.
   if (isNew) await trustOwnRepository(await inOneCommand(() => requireRepository(cwd)))
   return null
 }

@@ -3,22 +3,25 @@ import { resolve } from 'node:path'
 
 export interface Repository {
   root: string
-  /** Folder of the checkout's own state, such as its index. */
+  /** Folder of the checkout's own state, such as its index. Each worktree has its own. */
   gitDir: string
   /** Folder that all worktrees of the repository share, with the branches. */
   commonDir: string
 }
 
-/** Runs a git command without the programs that the repository's settings name. */
+/** Runs a git command, but none of the programs that the repository's settings name. */
 export type AskGit = (cwd: string, args: readonly string[]) => Promise<string>
 
 interface Command {
-  /** Cached by folder. Null after the command, because watchers that it started keep running in its context. */
+  /**
+   * Repositories found so far, by folder. Set to null when the command ends, because watchers started by it keep running in its
+   * context and would read old values.
+   */
   located: Map<string, Promise<Repository>> | null
 }
 const commands = new AsyncLocalStorage<Command>()
 
-/** Caches the location of repositories for the duration of `run`. */
+/** While `run` runs, each folder's repository is located only once. */
 export async function inOneCommand<T>(run: () => Promise<T>): Promise<T> {
   const command: Command = { located: new Map() }
   try {
@@ -34,14 +37,14 @@ export function locateRepository(cwd: string, ask: AskGit): Promise<Repository> 
   if (known) return known
   const places = ['--show-toplevel', '--absolute-git-dir', '--path-format=absolute', '--git-common-dir']
   const found = ask(cwd, ['rev-parse', ...places]).then(output => {
-    // Git for Windows writes C:/…, Node C:\…
+    // Git for Windows writes paths as C:/…, but Node as C:\…
     const named = output.split(/\r?\n/).filter(Boolean)
     const [root = cwd, gitDir = cwd, commonDir = gitDir] = named.map(path => resolve(path))
     located?.set(root, found)
     return { root, gitDir, commonDir }
   })
   located?.set(cwd, found)
-  // Failures aren't cached, because the command itself may create the repository.
+  // Failures aren't cached, because the command itself may create the repository later.
   found.catch(() => located?.delete(cwd))
   return found
 }

@@ -5,7 +5,7 @@ import { findCommit, type Repository } from './repository.ts'
 import { overwrittenError, runGit } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 
-/** Merges two commits in memory: the resulting tree, and the files in conflict. */
+/** Merges two commits without touching any file. Returns the resulting tree and the files in conflict. */
 export async function tryMerge(
   root: string,
   ours: string,
@@ -19,7 +19,7 @@ export async function tryMerge(
 }
 
 /**
- * Whether a merge would only move the branch forward. The settings `merge.ff` and `pull.ff` may demand a merge commit instead.
+ * Tells if a merge would only move the branch forward. The settings `merge.ff` and `pull.ff` may demand a merge commit instead.
  */
 export async function isFastForward(
   root: string,
@@ -30,7 +30,7 @@ export async function isFastForward(
   if (base !== before) return false
   for (const setting of isPull ? ['pull.ff', 'merge.ff'] : ['merge.ff']) {
     const asked = runGit(root, ['config', '--type=bool', setting], { goodCodes: [1] })
-    // `only` is no boolean, and git fails to read it as one.
+    // The setting may also be `only`, which git fails to read as a boolean.
     const value = (await asked.catch(() => 'only')).trim()
     if (value) return value !== 'false'
   }
@@ -40,10 +40,13 @@ export async function isFastForward(
 export interface MergedTree {
   before: string
   tree: string
-  /** Whether it is a fast-forward, during which staged changes may stay. */
+  /** True for a fast-forward. Staged changes may stay during it, because it creates no commit. */
   isAhead: boolean
 }
-/** Finds uncommitted changes because of which git would refuse a merge. Tried on a copy of the index, so nothing changes. */
+/**
+ * Finds uncommitted changes because of which git would refuse a merge. Tries the merge on a copy of the index, so that nothing
+ * changes.
+ */
 export async function findInTheWay(
   { root, gitDir }: Repository,
   { before, tree, isAhead }: MergedTree,
@@ -51,7 +54,7 @@ export async function findInTheWay(
   const { entries } = await readGitStatus({ root }, 'all')
   const conflicted = entries.filter(({ conflictStatus }) => conflictStatus)
   if (conflicted.length) return { entries: conflicted, refusal: '' }
-  // The merge commit would include what is staged.
+  // Everything staged is in the way of a merge commit, which would include it.
   const staged = isAhead ? [] : entries.filter(({ stagedKind }) => stagedKind)
   const refusal = await withOwnIndex(gitDir, async env => {
     await runGit(root, ['update-index', '-q', '--refresh'], { env, goodCodes: [1] })
@@ -68,8 +71,8 @@ export async function findInTheWay(
 }
 
 /**
- * Refuses a merge that uncommitted changes prevent. When git finds them itself, it may reset the whole folder to a moment before,
- * and what an agent wrote meanwhile would be lost.
+ * Refuses a merge that uncommitted changes prevent, before git is asked. If git itself fails, it may reset the whole folder to
+ * its state before the merge, and what an agent wrote meanwhile would be lost.
  */
 export async function requireMergeRoom(
   repository: Repository,
@@ -82,12 +85,12 @@ export async function requireMergeRoom(
   if (!before || !other) return
   const base = (await runGit(root, ['merge-base', before, other], { goodCodes: [1] })).trim()
   if (!base || base === other) return
-  // Git before 2.38 has no `merge-tree --write-tree`, and doesn't reset the folder either.
+  // Git before 2.38 has no `merge-tree --write-tree`, so the check is left out. Such versions don't reset the folder either.
   const merged = await tryMerge(root, before, other).catch(() => null)
   if (!merged) return
   const isAhead = !noFf && (await isFastForward(root, base, before, isPull))
   const found = await findInTheWay(repository, { before, tree: merged.tree, isAhead })
-  // With open conflicts git refuses at once, with a message of its own.
+  // With open conflicts, git refuses at once with a message of its own, so no other is needed here.
   if (!found?.entries.length || found.entries[0]!.conflictStatus) return
   const known = found.entries.filter(({ unstagedKind }) => unstagedKind !== 'untracked')
   const inTheWay = known.length ? known : found.entries

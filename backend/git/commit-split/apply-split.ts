@@ -16,7 +16,7 @@ import {
   type SplitSource,
 } from './split-changes.ts'
 
-/** Index of a range's first line. For an empty range git gives the line before it. */
+/** Index of a hunk's first line. For a hunk without lines on this side, git's diff gives the line before it. */
 const placeOf = ({ start, count }: GitCommitSplitChunk['oldRange']) => (count ? start - 1 : start)
 
 function takeHunks(
@@ -35,22 +35,22 @@ function takeHunks(
   return text + oldLines.slice(at).join('')
 }
 
-/** Path to mode and blob id, as `update-index` takes them. */
+/** Entries of git's index: for each path its mode and blob id, as `git update-index` takes them. */
 type Entries = Map<string, string>
 type Env = Record<string, string>
 
 const writeTree = async (root: string, env?: Env) => (await runGit(root, ['write-tree'], { env })).trim()
-/** Replaces the entries of these paths in an index and leaves the rest. */
+/** Writes the given entries to an index. Its other entries stay as they are. */
 async function putEntries(root: string, entries: Entries, env?: Env): Promise<void> {
   if (!entries.size) return
   const input = [...entries].map(([path, entry]) => `${entry}\t${path}\0`).join('')
   await runGit(root, ['update-index', '-z', '--index-info'], { input, env })
 }
-/** `read-tree --reset` keeps the cached file times, so that git needn't read all files again. */
+/** Fills an index with a tree. `--reset` keeps the cached file times, so that git needn't read all files again. */
 const fillIndex = (root: string, tree: string, env?: Env) =>
   runGit(root, ['read-tree', '--reset', tree], { env })
 
-/** Writes a blob of the file with some of its changes, and returns its id. */
+/** Stores a version of the file that has only the given hunks of its changes, and returns the blob's id. */
 async function writePart(
   root: string,
   { base, sha }: SplitSource,
@@ -65,7 +65,7 @@ async function writePart(
 }
 
 type PlannedCommit = { message: string; chunkIds: string[] }
-/** Returns a function that gives the index entries after the planned commits `from` to `to`. */
+/** Returns a function that gives the index entries as they are after the planned commits `from` to `to`. */
 async function createStager(root: string, source: SplitSource, commits: readonly PlannedCommit[]) {
   const { chunks } = await readSplitChanges(source)
   const states = await readEntries(root, source.base, source.sha)
@@ -94,7 +94,7 @@ async function createStager(root: string, source: SplitSource, commits: readonly
   }
 }
 
-/** Commits the staged changes without touching a branch, so that they can be restored. */
+/** Stores the staged changes as a commit outside all branches, so that an undone split can stage them again. */
 export async function captureStaged({ cwd }: { cwd: string }): Promise<string> {
   const repository = await requireRepository(cwd)
   await refuseDuringOperation(repository)
@@ -106,8 +106,8 @@ export async function captureStaged({ cwd }: { cwd: string }): Promise<string> {
 const LOCK_MS = 100
 const LOCK_TRIES = 50
 /**
- * Updates the index from one of the states `from` to the state `to`. Paths that somebody staged differently meanwhile are left
- * alone.
+ * Updates the index after a commit: entries that still match one of the states `from` get their version of the state `to`. Paths
+ * that somebody staged differently meanwhile are left alone.
  */
 async function advanceIndex(root: string, from: readonly [string, ...string[]], to: string): Promise<void> {
   for (let tries = 1; ; tries++)
@@ -117,13 +117,16 @@ async function advanceIndex(root: string, from: readonly [string, ...string[]], 
       const isKnown = (path: string) => staged.some(entries => !entries.has(path))
       return await putEntries(root, new Map([...next].filter(([path]) => isKnown(path))))
     } catch (error) {
-      // The person or an agent may hold the lock for a moment.
+      // Another git command, of the person or an agent, may hold the index's lock for a moment.
       if (tries === LOCK_TRIES || !(error as Error).message.includes('index.lock')) throw error
       await sleep(LOCK_MS)
     }
 }
 const LOOK_MS = 20
-/** Follows HEAD's log during the commit: a post-commit hook may take long, and the index has to match before it ends. */
+/**
+ * Calls `follow` as soon as the commit appears in HEAD's log, and not only when `git commit` ends. A post-commit hook may take
+ * long, and needs an index that matches the commit.
+ */
 async function whileFollowed(
   gitDir: string,
   follow: () => Promise<void>,
@@ -142,14 +145,14 @@ async function whileFollowed(
 }
 
 export interface ApplySplit extends SplitSource {
-  /** All planned commits, including those in `createdShas`. */
+  /** All planned commits, also those that exist already (`createdShas`). */
   commits: PlannedCommit[]
   createdShas: string[]
   noVerify: boolean
 }
 /**
- * Creates the planned commits in order from the captured state. Changes made since stay uncommitted, and no file is written.
- * Returns the created commits also when one fails.
+ * Creates the planned commits in order, from the captured state of the files. Files on disk aren't touched, and changes made
+ * since the capture stay uncommitted. If a commit fails, the result also names the commits created before it.
  */
 export async function applySplit({
   commits,
@@ -164,11 +167,13 @@ export async function applySplit({
   if (head !== (createdShas.at(-1) ?? source.base))
     throw new GitError('HEAD moved since this plan was made. Make a new one.')
   const branch = await currentBranch(root)
-  /** The branch by name: a hook may check out another one before the commit is read back. */
+  /** Names the branch instead of HEAD, because a hook may check out another branch before the new commit is read back. */
   const place = branch ? `refs/heads/${branch}` : 'HEAD'
   const stage = await createStager(root, source, commits)
   const created = [...createdShas]
-  /** Paths that hooks changed in earlier commits. A later planned commit of the same path would undo the hook's change. */
+  /**
+   * Paths that hooks changed in the commits made so far. A later planned commit of the same path would undo the hook's change.
+   */
   const rewritten = new Set<string>()
   const noteRewritten = async (planned: string) => {
     for (const path of (await readEntries(root, planned, head)).keys()) rewritten.add(path)
@@ -188,13 +193,14 @@ export async function applySplit({
     if ((await requireCommit(root, 'HEAD')) !== head || (await currentBranch(root)) !== branch)
       throw new GitError('Something else was committed or checked out meanwhile.')
     const [last, before] = [head, await writeTree(root)]
-    // Updates the index at once, or a commit made during the hooks would undo this one.
+    // Updates the index as soon as the commit exists. Otherwise, a commit that somebody makes while the hooks run would undo it.
     const follow = () => advanceIndex(root, [last, before], place)
     await whileFollowed(gitDir, follow, () => runCommit(root, skipHooks(noVerify), message, env))
     const made = await runGit(root, ['log', '-1', '--no-show-signature', '--format=%H %T %P', place, '--'])
     const [next, tree, parent] = made.trim().split(' ')
     if (parent !== head && tree === planned) {
-      // Another commit came in between, and this one would undo its changes.
+      // Somebody else's commit came in between, and the new commit would undo its changes. So the new commit is removed from the
+      // branch.
       await runGit(root, ['update-ref', '-m', 'commit: taken back', place, parent!, next!])
       await advanceIndex(root, [next!], before)
       throw new GitError('Something else was committed at the same time.')
@@ -220,7 +226,7 @@ export async function applySplit({
   }
 }
 
-/** Finds which planned commits exist on top of the base, after the process that created them was killed. */
+/** Finds out which planned commits exist already, after the git process was killed while creating them. */
 export async function findCreatedCommits({
   commits,
   ...source
@@ -235,7 +241,7 @@ export async function findCreatedCommits({
     `${base}..HEAD`,
   ])
   const found = list.split('\n').filter(Boolean)
-  // Hooks may add to a subject.
+  // Compares with `includes`, because hooks may add text to a commit's subject.
   const isOther = (line: string, i: number) => {
     const subject = commits[i]?.message.trim().split(/\s*\n/)[0]
     return subject === undefined || !line.includes(subject)
@@ -243,7 +249,7 @@ export async function findCreatedCommits({
   const end = found.findIndex(isOther)
   const shas = found.slice(0, end < 0 ? undefined : end).map(line => line.split(' ')[0]!)
   if (!shas.length) return []
-  // A commit of the person's may have the same subject, so the paths have to match too.
+  // The person may have made a commit with the same subject, so the changed paths are compared too.
   const stage = await createStager(root, source, commits)
   for (const [i, sha] of shas.entries()) {
     const made = await readEntries(root, shas[i - 1] ?? base, sha)
@@ -252,7 +258,7 @@ export async function findCreatedCommits({
   return shas
 }
 
-/** Brings the index up to a commit whose process was killed before it could do so. */
+/** Updates the index to the last created commit, if the git process was killed before it did so. */
 export async function catchUpIndex({
   cwd,
   sha,
@@ -260,7 +266,7 @@ export async function catchUpIndex({
 }: {
   cwd: string
   sha: string
-  /** Commit of what was staged before the first planned commit. */
+  /** The captured commit of what was staged before the first planned commit. */
   staged: string
 }): Promise<null> {
   const { root } = await requireRepository(cwd)
@@ -272,14 +278,14 @@ export interface UndoSplit {
   cwd: string
   base: string
   createdShas: string[]
-  /** Commit of what was staged before the first planned commit. */
+  /** The captured commit of what was staged before the first planned commit. */
   staged: string
 }
-/** Undoes the created commits. Their changes are uncommitted again, and staged as before. */
+/** Undoes the created commits. Their changes are uncommitted again, and those that were staged before are staged again. */
 export async function undoSplit({ base, createdShas, cwd, staged }: UndoSplit): Promise<null> {
   const repository = await requireRepository(cwd)
   const { root } = repository
-  // The reset would end a merge and mix its changes with the person's own.
+  // The reset would end a merge in progress and mix its changes with the person's own.
   await refuseDuringOperation(repository)
   const since = (await runGit(root, ['rev-list', '--reverse', `${base}..HEAD`])).split('\n').filter(Boolean)
   if (since.join() !== createdShas.join())

@@ -4,7 +4,10 @@ import { findCommit, type Repository, requireRepository } from '../repository.ts
 import { runGit } from '../run-git.ts'
 import type { SplitSource } from './split-changes.ts'
 
-/** For each checkout an index of its captured state. Its cached file times let a check read only files written since. */
+/**
+ * An index file for each checkout, filled with its captured state. It caches file times, so that a check for changes reads only
+ * files written since.
+ */
 const indexes = new Map<string, { sha: string; index: Promise<string> }>()
 const made = new Set<string>()
 process.once('exit', () => {

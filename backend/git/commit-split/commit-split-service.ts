@@ -11,7 +11,7 @@ import { findProject } from '../../workspace/app-data.ts'
 import { createSplitTools, type SplitDesk } from './split-tools.ts'
 
 const KIND = 'commit-split'
-/** Prefix of the thread ids. Only agents of such threads get the tools for splitting. */
+/** Prefix of the ids of threads that plan a split. Only their agents get the tools for splitting. */
 const THREAD = 'split-'
 const SOURCE = { kind: 'kickoff', feature: 'commitSplit' } as const
 const UNFINISHED = 'The run stopped without finishing the plan.'
@@ -23,11 +23,11 @@ interface StoredSplit {
   /** The commit that was checked out when the changes were captured. */
   base: string
   plan: GitCommitSplitPlan
-  /** Commit of what was staged before the first planned commit. */
+  /** The captured commit of what was staged before the first planned commit. */
   staged?: string
-  /** The last created commit that the index was updated to after an interruption. */
+  /** The last created commit. The index was updated to it after an interruption, which must not happen twice. */
   caughtUp?: string
-  /** The plan before this one, restored when this one fails or is cancelled. */
+  /** The plan that this one replaces. It is restored when this one fails or is cancelled. */
   former?: { base: string; plan: GitCommitSplitPlan }
 }
 const countCreated = ({ applied }: GitCommitSplitPlan) => applied?.createdShas.length ?? 0
@@ -56,7 +56,10 @@ export function createCommitSplitService(
     if (!split) throw new Error('There is no plan for this folder any more.')
     return split
   }
-  /** The plan that a thread works on: of its first agent, or of the chat in which the person asks for changes. */
+  /**
+   * Finds the plan that a thread works on. A plan has two threads: the agent's that made it, and the chat in which the person
+   * asks for changes.
+   */
   const findOf = (threadId: string) =>
     documents()
       .list<StoredSplit>(KIND)
@@ -67,8 +70,8 @@ export function createCommitSplitService(
       )
   let held: Promise<unknown> = Promise.resolve()
   /**
-   * Keeps the captured commits of a folder's plans from git's garbage collection. Failures are ignored, as git keeps them for two
-   * weeks anyway. Runs one at a time, so that the last call decides.
+   * Protects the captured commits of a folder's plans from git's garbage collection. Failures are ignored, because git keeps new
+   * objects for two weeks anyway. Calls run one at a time, so that the last one decides.
    */
   const hold = (cwd: string) => {
     held = held.then(() => {
@@ -84,7 +87,7 @@ export function createCommitSplitService(
     hold(cwd)
     tell(cwd)
   }
-  /** Reads the plan anew before changing it, because it may have changed during an `await`. */
+  /** Changes a plan. Reads it from the database first, because it may have changed during the caller's `await`. */
   function change(cwd: string, changes: Partial<GitCommitSplitPlan>): GitCommitSplitPlan {
     const split = require(cwd)
     const { plan } = split
@@ -95,7 +98,7 @@ export function createCommitSplitService(
     const split = findOf(threadId)
     if (split) change(split.cwd, changes)
   }
-  /** Records a failure. If an older plan was to be replaced, it is restored. */
+  /** Records that planning failed. If the plan was to replace an older one, the older one is restored. */
   function fail(split: StoredSplit, failure: GitCommitSplitPlan['failure']): StoredSplit {
     const { cwd, former, plan } = split
     put({ ...(former ? { cwd, ...former } : split), plan: { ...(former?.plan ?? plan), failure } })
@@ -104,7 +107,7 @@ export function createCommitSplitService(
   }
 
   const running = new Map<string, { cwd: string; turns: number; activity: string | null }>()
-  /** Changes to a folder's commits that are running, as a word for the message. */
+  /** What is being done with the commits of a folder ("created", "undone"), for the message that refuses other work. */
   const busy = new Map<string, string>()
   function requireStill(cwd: string): void {
     const doing = busy.get(cwd)
@@ -112,14 +115,14 @@ export function createCommitSplitService(
   }
   const findCreated = ({ base, cwd, plan: { commits, worktreeSnapshotSha: sha } }: StoredSplit) =>
     gitClient.run('findCreatedCommits', { cwd, base, sha, commits })
-  /** Runs once for each commit, or it would undo what the person staged since. */
+  /** Updates the index after an interruption. Done only once for each commit, or it would undo what the person staged since. */
   async function catchUp({ base, caughtUp, cwd, staged = base }: StoredSplit, sha: string): Promise<void> {
     if (caughtUp === sha) return
     await gitClient.run('catchUpIndex', { cwd, sha, staged })
     const now = find(cwd)
     if (now) documents().put(KIND, cwd, { ...now, caughtUp: sha })
   }
-  /** Corrects a plan whose run or whose creation of commits was cut off when Orvo quit. */
+  /** Corrects the status of a plan if Orvo quit while an agent was drafting it, or while its commits were created. */
   async function settle(cwd: string): Promise<StoredSplit | undefined> {
     const split = find(cwd)
     if (!split) return undefined
@@ -127,7 +130,7 @@ export function createCommitSplitService(
     if (plan.status === 'drafting' && former && !running.has(plan.threadId))
       return fail(split, { message: UNFINISHED })
     if (plan.status !== 'applying') return split
-    // Creating commits was interrupted: count those that exist.
+    // Creating the commits was interrupted. Counts those that exist.
     const { commits } = plan
     const createdShas = await findCreated(split)
     if (createdShas.length) await catchUp(split, createdShas.at(-1)!)
@@ -138,7 +141,7 @@ export function createCommitSplitService(
     }
     return { ...split, plan: { ...plan, status: isDone ? 'applied' : 'failed', applied } }
   }
-  /** Refuses other work on the folder's plan and commits until `work` ends. */
+  /** Refuses other work on the folder's plan and its commits until `work` ends. */
   async function whileBusy<T>(
     cwd: string,
     doing: string,
@@ -195,7 +198,8 @@ export function createCommitSplitService(
     }
   }
   const tools = createSplitTools(deskOf)
-  // The agent of a chat may use other tools too. The longer prefix is registered first, because the first match counts.
+  // A chat's agent keeps its other tools, while an agent that only plans has these alone. The longer prefix is registered first,
+  // because the first match counts.
   work.offerTools(SPLIT_CHAT_PREFIX, tools)
   work.offerTools(THREAD, tools, { alone: true })
 
@@ -324,7 +328,7 @@ export function createCommitSplitService(
       link_ai_thread_to_git_commit_split_chat({ cwd, threadId }) {
         const split = require(cwd)
         const { chatThreadId, snapshotId } = split.plan
-        // Two panes may begin a chat at the same time: the first one's thread is kept.
+        // Two panes may begin a chat about the same plan at the same time. The first one's thread is kept for both.
         if (chatThreadId) return { snapshotId, chatThreadId }
         linkThread(threadId, { kind: 'gitCommitSplitChat', gitCwd: cwd, gitSplitSnapshotId: snapshotId })
         put({ ...split, plan: { ...split.plan, chatThreadId: threadId } })
@@ -347,8 +351,8 @@ export function createCommitSplitService(
             const applied = await gitClient.run('applySplit', request)
             return change(cwd, { status: applied.error ? 'failed' : 'applied', applied })
           } catch (error) {
-            // Git may have been killed after some commits, so count those that exist. All other failures come before the first
-            // commit.
+            // The git process may have been killed after some commits, so those that exist are counted. All other failures come
+            // before the first commit.
             const isCut = reasonOf(error) === 'unanswered'
             const created = isCut ? await findCreated(split).catch(() => []) : []
             if (created.length <= createdShas.length) change(cwd, { status: plan.status })

@@ -8,8 +8,9 @@ const MARK = 'orvo-split'
 const PACK_TIMEOUT = 10 * 60_000
 
 /**
- * Keeps the captured commits of a checkout, and drops the others. They are in packs with a `.keep` file, because git deletes
- * commits without a ref, and a ref would be pushed along with `--mirror`, with files that were never committed.
+ * Protects the given captured commits of a checkout from git's garbage collection, and drops the protection of all others. They
+ * are stored in packs with a `.keep` file. A ref would protect them too, but `git push --mirror` would publish it, with files
+ * that were never committed.
  */
 export async function holdCaptured({ cwd, shas }: { cwd: string; shas: string[] }): Promise<null> {
   const { commonDir, gitDir, root } = await requireRepository(cwd)
@@ -21,7 +22,7 @@ export async function holdCaptured({ cwd, shas }: { cwd: string; shas: string[] 
     const [mark, sha = '', place = ''] = (await readFile(path, 'utf8').catch(() => '')).split('\n')
     if (mark !== MARK) continue
     if (place === gitDir && shas.includes(sha)) held.add(sha)
-    // A pack of another checkout is kept as long as that checkout exists.
+    // The pack belongs to another checkout. It is kept as long as that checkout exists.
     else if (place === gitDir || !existsSync(place)) await rm(path, { force: true })
   }
   for (const sha of shas) {

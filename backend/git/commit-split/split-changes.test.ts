@@ -15,7 +15,9 @@ afterEach(() => repo.remove())
 const lines = (edit: (line: string, number: number) => string = line => line) =>
   Array.from({ length: 30 }, (_, i) => edit(`line ${i + 1}\n`, i + 1)).join('')
 
-/** Two edits in one file, a new file, a deleted one, a moved one and one without a last line break. */
+/**
+ * Makes changes of every kind: two edits in one file, a new file, a deleted one, a moved one and one without a last line break.
+ */
 async function change() {
   repo.write('a.txt', lines())
   repo.write('gone.txt', 'old\n')
@@ -103,7 +105,7 @@ test('later edits stay uncommitted, and a refused commit leaves the earlier ones
 
 const hook = (name: string, script: string) =>
   writeFileSync(join(repo.cwd, '.git/hooks', name), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
-/** Two commits, the first of the files with these names. */
+/** Plans two commits. The first has all changes of the named files, the second the rest. */
 async function planSteps(source: Awaited<ReturnType<typeof change>>, ...first: string[]) {
   const { chunks } = await readSplitChanges(source)
   const isFirst = ({ path }: { path: string }) => first.includes(path)
@@ -120,10 +122,10 @@ test('the index matches before post-commit hooks run, and a refused commit leave
   hook('pre-commit', `${tell} > .git/early; exit 1`)
   expect(await applySplit(apply)).toMatchObject({ createdShas: [] })
   expect(repo.git('status', '--porcelain')).toBe(before)
-  // A commit made during the hook would hold only what the person staged.
+  // While the pre-commit hook runs, git's own index still has exactly what the person staged.
   expect(readFileSync(join(repo.cwd, '.git/early'), 'utf8')).toBe('gone.txt\nto.txt\n')
   expect(await applySplit({ ...apply, noVerify: true })).toMatchObject({ error: null })
-  // The moved file was staged before and belongs to the second commit.
+  // The moved file was staged before the split, and belongs to the second commit. So it is still staged after the first.
   expect(readFileSync(join(repo.cwd, '.git/left'), 'utf8')).toBe('to.txt\n')
 })
 
@@ -157,7 +159,7 @@ test('a commit or checkout made during a hook is kept, and the series ends', asy
   repo.git('branch', 'other')
   const apply = await planSteps(source, 'a.txt')
   const staged = await captureStaged(source)
-  // Committed by path, as agents do.
+  // During the first commit, the hook commits another file by its path, as agents do.
   hook(
     'pre-commit',
     'test -e .git/once && exit 0; touch .git/once; unset GIT_INDEX_FILE; git commit -qm Theirs -- end.txt',
@@ -192,7 +194,7 @@ test('changes that a hook makes to a commit are kept, or the series ends', async
   expect([createdShas.length, error]).toEqual([2, expect.stringContaining('A hook changed end.txt')])
   expect(repo.git('show', 'HEAD:new.txt')).toBe('tidy\n')
   expect(await applySplit({ ...apply, createdShas })).toEqual({ createdShas, error })
-  // As after a crash, without the record of created commits.
+  // After a crash, the record of created commits is missing. They are found by their content.
   expect(await findCreatedCommits(apply)).toEqual(createdShas)
   const others = { ...apply, commits: [{ ...commits[0]!, chunkIds: b }, ...commits.slice(1)] }
   expect(await findCreatedCommits(others)).toEqual([])

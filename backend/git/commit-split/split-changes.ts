@@ -7,7 +7,10 @@ import { GitError, runGit, runGitBytes } from '../run-git.ts'
 import { captureState } from '../worktrees/worktree-merge.ts'
 import { readGitStatus } from '../worktrees/worktree-changes.ts'
 
-/** Reads files as Latin-1, one character a byte, so that any encoding is written back unchanged. */
+/**
+ * Encoding in which files are read and written. Latin-1 has one character for each byte, so text in any encoding is written back
+ * unchanged.
+ */
 export const BYTES = 'latin1'
 
 export interface SplitSource {
@@ -20,7 +23,7 @@ export interface SplitChanges {
   chunks: GitCommitSplitChunk[]
 }
 
-/** During a merge or rebase the next commit would end it with only a part of its changes. */
+/** Refuses to split changes during a merge or rebase, because the first commit would end it with only a part of its changes. */
 export async function refuseDuringOperation({ gitDir, root }: Repository): Promise<void> {
   const { entries } = await readGitStatus({ root }, 'normal')
   if (entries.some(({ conflictStatus }) => conflictStatus)) throw new GitError('Resolve the conflicts first.')
@@ -42,7 +45,9 @@ export async function captureChanges({ cwd }: { cwd: string }): Promise<{ base: 
 const HUNK = /(?<![^\n])@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@/g
 const range = (start = '0', count = '1') => ({ start: Number(start), count: Number(count) })
 
-/** The hunks of edited files by path. Added, deleted, moved and binary files have none and are committed whole. */
+/**
+ * Returns the hunks of edited files by path. Added, deleted, moved and binary files have none, because they are committed whole.
+ */
 async function readHunks(root: string, { base, sha }: SplitSource): Promise<Map<string, RegExpMatchArray[]>> {
   const edited = ['--diff-filter=M', base, sha, '--']
   const files = parseDiffFiles(await runGit(root, ['diff', ...LIST_FILES, ...edited]))
@@ -58,10 +63,10 @@ async function readHunks(root: string, { base, sha }: SplitSource): Promise<Map<
   )
 }
 
-/** A name that isn't UTF-8 would be written back as a different name. */
+/** Leaves out files whose name isn't UTF-8: they would be committed under a different name. */
 const isText = (path: string) => !path.includes('\uFFFD')
 
-/** All changes as chunks that can go into different commits. Their ids are the same each time. */
+/** Divides all changes into chunks that can go into different commits. A chunk has the same id each time the changes are read. */
 export async function readSplitChanges(source: SplitSource): Promise<SplitChanges> {
   const { root } = await requireRepository(source.cwd)
   const [list, hunksByPath, entries] = await Promise.all([
@@ -69,7 +74,7 @@ export async function readSplitChanges(source: SplitSource): Promise<SplitChange
     readHunks(root, source),
     readEntries(root, source.base, source.sha),
   ])
-  // A new nested repository would be committed as a mere reference.
+  // Leaves out new nested repositories. Git would commit them as a mere reference, without their files.
   const isOther = ({ kind, path }: GitDiffFile) => kind === 'added' && entries.get(path)?.startsWith('160000')
   const files = parseDiffFiles(list).filter(
     file => isText(file.path) && isText(file.previousPath ?? '') && !isOther(file),
@@ -96,7 +101,7 @@ export async function readSplitPatch({
   paths,
   sha,
 }: SplitSource & {
-  /** The current path and, of a moved file, the former one. */
+  /** The file's path and, if it was moved, its former path. */
   paths: string[]
 }): Promise<string> {
   const { root } = await requireRepository(cwd)
@@ -105,8 +110,8 @@ export async function readSplitPatch({
 }
 
 /**
- * The paths that differ between two commits, each with its mode and id in `to` as `update-index` takes them. Deleted paths have
- * mode 000000.
+ * Returns the paths that differ between two commits, each with its mode and blob id in `to`, as `git update-index` takes them.
+ * Deleted paths have mode 000000.
  */
 export async function readEntries(root: string, from: string, to: string): Promise<Map<string, string>> {
   const options = ['--raw', '--no-abbrev', '-z', ...DIFF_OPTIONS, '--no-renames']

@@ -8,7 +8,7 @@ test('a chunk belongs to the last commit that names it; commits can be removed a
     const place = { path: 'a', previousPath: null, oldRange: range, newRange: range }
     return { id, kind: 'hunk' as const, additions: 1, deletions: 1, ...place }
   })
-  // Parsed anew at each read, as from the database.
+  // The commits are parsed anew at each read, because the real ones come from the database.
   let stored = '[]'
   const tools = createSplitTools(() => ({
     get commits() {
