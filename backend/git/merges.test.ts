@@ -20,7 +20,7 @@ afterEach(() => repo.remove())
 const status = () => repo.git('status', '--porcelain').trimEnd().split('\n')
 const read = (path: string) => readFileSync(join(cwd, path), 'utf8')
 
-/** `other` and `main` differ in files that merge without a conflict; neither changes `notes`. */
+/** Creates the branches `other` and `main`, which differ in files that merge without a conflict. Neither changes `notes`. */
 function branchOff(): void {
   repo.write('file', 'a\n')
   repo.write('notes', 'a\n')
@@ -89,7 +89,7 @@ test('a merge that was undone is a merge again when committed, and can be aborte
   await gitChanges.commitChanges({ cwd, message: 'Again', noVerify: false, autoStageAll: false })
   expect(parents()).toBe(before)
   await gitChanges.undoCommit({ cwd })
-  // A stash would end the merge without recording it.
+  // Stashing is refused during a merge: it would end the merge without recording it.
   const stash = gitChanges.createStash({ cwd, message: null, includeUntracked: true })
   await expect(stash).rejects.toThrow('A merge is under way here. Continue or abort it first.')
   repo.git('merge', '--abort')
@@ -185,7 +185,7 @@ test('aborting a revert or a rebase keeps changes in other files', async () => {
   repo.write('file', 'four')
   repo.commit('four')
   await gitChanges.rebaseBranch({ cwd, onto: 'main' })
-  // The request was meant for the previous commit, or for another operation.
+  // Refuses requests made for another step of the rebase, or for another kind of operation.
   for (const [end, asked] of [
     [gitChanges.skipOperation, { kind: 'rebase', step: 2 }],
     [gitChanges.abortOperation, { kind: 'merge' }],
@@ -198,7 +198,7 @@ test('aborting a revert or a rebase keeps changes in other files', async () => {
   expect([read('file'), read('notes'), read('new')]).toEqual(['four', 'mine', 'mine'])
   expect(repo.git('status', '--porcelain', '--branch').trim()).toBe('## other\n M notes')
 
-  // The changes that autostash set aside are restored. An abort that would overwrite a new file is refused.
+  // An abort that would overwrite a new file is refused. After a successful one, the changes that autostash set aside are back.
   repo.write('later', 'theirs')
   repo.commit('later')
   repo.git('config', 'rebase.autoStash', 'true')

@@ -14,28 +14,31 @@ const exists = (...path: string[]) =>
     () => false,
   )
 
-/** Whether an unfinished operation prevents a switch or a rebase. A bisect doesn't. */
+/** Tells if an unfinished merge, rebase, cherry-pick or revert prevents switching branches and rebasing. A bisect doesn't. */
 export async function isHeldByOperation(gitDir: string): Promise<boolean> {
   const operation = await readOperation(gitDir, [])
   return operation !== null && operation.kind !== 'bisect'
 }
 
 const NAMES = { merge: 'A merge', rebase: 'A rebase', cherryPick: 'A cherry-pick', revert: 'A revert' }
-/** Refuses a second operation: git would lose a merge that is stashed, and start a cherry-pick in the middle of a rebase. */
+/**
+ * Refuses to start an operation during another one: git would lose a merge that is stashed, and start a cherry-pick in the middle
+ * of a rebase.
+ */
 export async function requireNothingBegun(gitDir: string): Promise<void> {
   const operation = await readOperation(gitDir, [])
   if (operation && operation.kind !== 'bisect')
     throw new GitError(`${NAMES[operation.kind]} is under way here. Continue or abort it first.`)
 }
 
-/** Whether `--autostash` has set changes aside until an operation ends. */
+/** Tells if git's `--autostash` has set uncommitted changes aside until an operation ends. */
 export async function hasAutostash(gitDir: string): Promise<boolean> {
   const places = ['rebase-merge/autostash', 'rebase-apply/autostash', 'MERGE_AUTOSTASH']
   return (await Promise.all(places.map(place => exists(gitDir, place)))).includes(true)
 }
 
 const shortName = (ref: string | null) => ref?.replace(/^refs\/(heads|remotes)\//, '')
-/** Name of the branch that is rebased onto. Git stores only its commit, but writes the name into HEAD's log. */
+/** Returns the name of the branch that is rebased onto. Git stores only its commit, but writes the name into HEAD's log. */
 async function readOnto(gitDir: string, folder: string): Promise<string | undefined> {
   const commit = await read(gitDir, folder, 'onto')
   if (!commit) return undefined
@@ -44,7 +47,7 @@ async function readOnto(gitDir: string, folder: string): Promise<string | undefi
   const name = shortName(start?.split('(start): checkout ')[1] ?? commit)!
   return name === commit ? commit.slice(0, 8) : name
 }
-/** Git names the revert of a revert "Reapply". */
+/** Finds the subject of the commit that is being reverted. Git calls the revert of a revert "Reapply". */
 function findReverted(message: string): string | undefined {
   const [, verb, subject] = /^(Revert|Reapply) "(.+)"$/m.exec(message) ?? []
   return verb === 'Reapply' ? `Revert "${subject}"` : subject
@@ -52,7 +55,7 @@ function findReverted(message: string): string | undefined {
 const count = (text: string | null) => (text && Number(text) ? Number(text) : undefined)
 
 const endingBySelf = new Set<string>()
-/** Hides an operation from the page while `run` works, because Orvo ends it itself. */
+/** Hides an operation from the page while `run` works, because Orvo ends this operation itself. */
 export async function whileEndingBySelf<T>(gitDir: string, run: () => Promise<T>): Promise<T> {
   endingBySelf.add(gitDir)
   try {
@@ -89,13 +92,15 @@ export async function readOperation(gitDir: string, conflictedPaths: string[]): 
   ] as const
   for (const [mark, kind] of marks) {
     if (!(await exists(gitDir, mark))) continue
-    // Only git's prepared message names the merged branch or the reverted commit.
+    // The name of the merged branch, or the subject of the reverted commit, stands only in the commit message that git has
+    // prepared.
     const message = (await read(gitDir, 'MERGE_MSG')) ?? ''
     const onto = kind === 'merge' && /^Merge (?:remote-tracking )?(?:branch|tag) '([^']+)'/.exec(message)?.[1]
     const subject = kind === 'revert' && findReverted(message)
     return { kind, conflictedPaths, ...(onto && { onto }), ...(subject && { subject }) }
   }
-  // Between two commits of a sequence there is neither CHERRY_PICK_HEAD nor REVERT_HEAD.
+  // Between two commits of a longer cherry-pick or revert, neither CHERRY_PICK_HEAD nor REVERT_HEAD exists, only the list of
+  // commits still to do.
   const next = await read(gitDir, 'sequencer', 'todo')
   if (next) return { kind: next.startsWith('revert') ? 'revert' : 'cherryPick', conflictedPaths }
   return null

@@ -8,13 +8,14 @@ export async function copyIndex(gitDir: string): Promise<string> {
   const index = join(tmpdir(), `orvo-index-${randomUUID()}`)
   const original = join(gitDir, 'index')
   await copyFile(original, index)
-  // Keeps the index's time: git reads a file again only if it isn't older than the index, so a newer copy would hide an edit.
+  // Gives the copy the original's time. Git reads a file again only if it isn't older than the index, so a newer index would hide
+  // a recent edit.
   const time = Math.floor((await stat(original)).mtimeMs / 1000)
   await utimes(index, time, time)
   return index
 }
 
-/** Runs git commands on a copy of the index, so that what is staged stays as it is. */
+/** Runs git commands on a copy of the index, so that the person's staged files stay as they are. */
 export async function withOwnIndex<T>(
   gitDir: string,
   work: (env: { GIT_INDEX_FILE: string }) => Promise<T>,

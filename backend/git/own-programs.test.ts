@@ -18,7 +18,7 @@ let cwd: string
 const ran = () => join(repo.folder, 'ran')
 const readRan = () =>
   existsSync(ran()) ? [...new Set(readFileSync(ran(), 'utf8').trim().split('\n'))].toSorted() : []
-/** A shell command that records its run and then does `deed`. */
+/** Returns a shell command that records its run in a file and then runs `deed`. */
 const program = (name: string, deed = 'false') => `echo ${name} >> '${ran()}'; ${deed}`
 beforeEach(() => {
   repo = new TestRepository()
@@ -30,7 +30,7 @@ afterEach(async () => {
   await repo.remove()
 })
 
-/** Typical commands, which make git start all kinds of programs. */
+/** Runs typical git commands. They would start every kind of program that a repository's settings can name. */
 async function work(): Promise<void> {
   await readWorktree({ cwd })
   await readBlame({ cwd, path: 'file', rev: null, ignoreWhitespace: false })
@@ -73,7 +73,7 @@ test("programs in a repository's settings run only when the person trusts them",
   }
   for (const [key, value] of Object.entries({ ...programs, ...others })) repo.git('config', key, value)
   await work()
-  // Hooks run only with commands that a person gives.
+  // Of all programs, only a hook ran: hooks run with commands that a person gives, such as a commit.
   expect(readRan()).toEqual(['hook'])
 
   const repository = await requireRepository(cwd)
@@ -155,7 +155,7 @@ test('only programs that may have come with the repository need trust', async ()
   for (const [key, value] of harmless) expect([key, await isAsked(key, value)]).toEqual([key, false])
   for (const [key, value] of others) expect([key, await isAsked(key, value)]).toEqual([key, true])
 
-  // The person's own helper is used instead of the repository's.
+  // For logins, git uses the person's own credential helper, and not the one that the repository names.
   vi.stubEnv('GIT_CONFIG_GLOBAL', join(repo.folder, 'global'))
   repo.git('config', '--global', 'credential.https://a.b.helper', '!mine')
   repo.git('config', 'credential.helper', '!theirs')
@@ -164,7 +164,7 @@ test('only programs that may have come with the repository need trust', async ()
     'credential.helper ',
     'credential.https://a.b.helper !mine',
   ])
-  // A repository that Orvo created is trusted.
+  // A repository that Orvo itself created is trusted without asking.
   const own = join(cwd, 'own')
   mkdirSync(own)
   await initRepository({ cwd: own })

@@ -8,17 +8,17 @@ import { type AskGit, locateRepository, type Repository } from './locate-reposit
 
 export type Setting = readonly [key: string, value: string]
 
-/** Git's default merge driver has no name, so this command stands in for it. */
+/** Command that replaces an untrusted merge driver. It does what git's default driver does, which can't be named in a setting. */
 const TEXT_MERGE = 'git merge-file -q --marker-size=%L %A %O %B'
 const YES_OR_NO = /^(true|false|yes|no|on|off|\d*)$/i
 const LFS = /^git-lfs (clean|smudge|filter-process)( --skip)?( -- %f)?$/
-/** Name of a credential helper that git looks for among the installed programs. */
+/** Value of `credential.helper` that names an installed program, and no command of the repository's own. */
 const INSTALLED = /^[\w-]*$/
 
 /**
- * Settings by which git starts a program, each with the settings that disable it; `$&` is the setting's own key. Values that
- * match `harmless` start no program of the repository. Hooks aren't listed, because `runGit` runs them only with commands that a
- * person gives, such as a commit.
+ * Settings by which git starts a program, each with the settings that disable it. `$&` stands for the setting's own key. A value
+ * that matches `harmless` starts no program of the repository. Hooks aren't listed, because `runGit` runs them only with commands
+ * that a person gives, such as a commit.
  */
 const PROGRAMS: readonly [setting: RegExp, off: Record<string, string>, harmless?: RegExp][] = [
   [/^core\.fsmonitor$/, { '$&': 'false' }, YES_OR_NO],
@@ -36,7 +36,7 @@ const PROGRAMS: readonly [setting: RegExp, off: Record<string, string>, harmless
   [/^merge\..*\.driver$/, { '$&': TEXT_MERGE }],
   [/^credential\.(.*\.)?helper$/, { 'credential.helper': '' }, INSTALLED],
   [/^gpg\.(.*\.)?(program|defaultkeycommand)$/, { '$&': 'false' }],
-  // Git uses the first value of these, so they can't be overridden. The protocol or remote is disabled instead.
+  // Git uses the first value of these settings, so a later one can't override them. The protocol or remote is disabled instead.
   [/^core\.gitproxy$/, { 'protocol.git.allow': 'never' }],
   [/^(remote\..*)\.(uploadpack|receivepack|vcs)$/, { '$1.vcs': 'settings-not-trusted' }],
   [/^protocol\.(ext\.)?allow$/, { 'protocol.ext.allow': 'never' }, /^never$/],
@@ -44,11 +44,11 @@ const PROGRAMS: readonly [setting: RegExp, off: Record<string, string>, harmless
 
 interface OwnPrograms {
   commonDir: string
-  /** Settings of the repository itself that start programs. */
+  /** The repository's own settings that start programs. */
   named: Setting[]
-  /** Settings that disable them. */
+  /** Settings that disable these programs. */
   off: Setting[]
-  /** Nested repositories, in which git runs as well. */
+  /** Nested repositories. Git runs in them as well, for example for the status. */
   inner: Repository[]
 }
 
@@ -69,13 +69,16 @@ function findPrograms(listed: string): Pick<OwnPrograms, 'named' | 'off'> {
       named.push([key, value])
       for (const [name, instead] of Object.entries(without)) off.push([key.replace(setting, name), instead])
     }
-    // Overriding also hid the person's own programs, so they are set again.
+    // The disabling settings override the person's own configuration too, so its programs are set again.
     for (const { isOwn, key, value } of found) if (!isOwn) off.push([key, value])
   }
   return { named, off }
 }
 
-/** The mode of a nested repository in git's index, and the mark of a split index, whose other half isn't read here. */
+/**
+ * Byte patterns in git's index file: the mode of a nested repository, and the mark of a split index, whose other half isn't read
+ * here.
+ */
 const [REPOSITORY, SECOND_INDEX] = [Buffer.from([0, 0, 0xe0, 0]), Buffer.from('link\0')]
 
 async function findInner({ root, gitDir }: Repository, ask: AskGit): Promise<Repository[]> {
@@ -89,7 +92,7 @@ async function findInner({ root, gitDir }: Repository, ask: AskGit): Promise<Rep
   return inner.filter(repository => repository !== null)
 }
 
-/** Results read from a repository, valid while `state` is the same. */
+/** What was read from repositories. An entry is valid as long as `state`, such as the time of the file, is the same. */
 const known = new Map<string, { state: string; found: Promise<unknown> }>()
 function readOnce<T>(name: string, state: string, read: () => Promise<T>): Promise<T> {
   const before = known.get(name)
@@ -111,7 +114,8 @@ async function readPrograms(repository: Repository, ask: AskGit): Promise<OwnPro
   const config = texts.join('\0')
   const list = async () => findPrograms(await ask(root, ['config', '--list', '--show-scope', '-z']))
   const [programs, inner] = await Promise.all([
-    // Included files may change while the configuration itself doesn't.
+    // If the configuration includes other files, it is read each time, because those may change while the configuration itself
+    // doesn't.
     /\[include/i.test(config) ? list() : readOnce(gitDir, config, list),
     stats
       ? readOnce(index, [stats.size, stats.mtimeMs, stats.ctimeMs].join(), () => findInner(repository, ask))
@@ -120,7 +124,10 @@ async function readPrograms(repository: Repository, ask: AskGit): Promise<OwnPro
   return { commonDir, ...programs, inner }
 }
 
-/** The file whose existence records the person's trust: in these settings, or in all of a repository's without `settings`. */
+/**
+ * Returns the file whose existence records that the person trusts a repository's settings: only the given ones, or all of them
+ * when `settings` is empty.
+ */
 const trustFile = (commonDir: string, settings: readonly Setting[] = []): string => {
   const name = createHash('sha256')
     .update(JSON.stringify([commonDir, settings]))
@@ -137,9 +144,10 @@ async function trust(commonDir: string, settings?: readonly Setting[]): Promise<
   await mkdir(join(file, '..'), { recursive: true, mode: 0o700 })
   await writeFile(file, commonDir)
 }
-/** Trusts a repository that Orvo created: its settings come from the person's own tools. */
+/** Trusts a repository that Orvo created, because its settings come from the person's own tools. */
 export const trustOwnRepository = ({ commonDir }: Repository): Promise<void> =>
-  // On a full disk the repository works all the same, and the person is asked later.
+  // Failing to record the trust, for example on a full disk, is no error. The repository works all the same, and the person is
+  // asked later.
   trust(commonDir).catch(() => {})
 
 async function findUntrusted(
@@ -157,19 +165,19 @@ async function findUntrusted(
   return [...(isTrusted ? [] : [own]), ...within.flat()]
 }
 
-/** Settings that disable all untrusted programs of a repository, passed to each git command. */
+/** Returns git settings that disable all untrusted programs of a repository. They are passed to each git command. */
 export async function switchOffPrograms(repository: Repository, ask: AskGit): Promise<Setting[]> {
   return (await findUntrusted(repository, ask)).flatMap(({ off }) => off)
 }
 
 const describe = ({ named }: OwnPrograms) => named.map(([key, value]) => `${key} = ${value}`)
 
-/** The disabled settings as text, for the person to review. */
+/** Lists the settings that are disabled because the person hasn't trusted them, as text to review. */
 export async function listUntrustedPrograms(repository: Repository, ask: AskGit): Promise<string[]> {
   return (await findUntrusted(repository, ask)).flatMap(describe)
 }
 
-/** Trusts the settings that the person has read, but none written since. */
+/** Trusts the settings in `read`, which the person has seen, but none written since. */
 export async function trustPrograms(
   repository: Repository,
   read: readonly string[],

@@ -1,6 +1,9 @@
 import { findHead, findRepositoryFolder } from './branch-of-folder.ts'
 
-/** Records checkouts and renames that the person made in Orvo, so that agents in the same folder go on without asking. */
+/**
+ * Remembers checkouts and renames that the person made in Orvo. If the branch changed in any other way while an agent's edit
+ * waited for permission, the person is warned before allowing it.
+ */
 
 const switched = new Map<string, { head: string; at: number }>()
 export async function noteSwitch<T>(folder: string, work: Promise<T>): Promise<T> {
@@ -9,7 +12,7 @@ export async function noteSwitch<T>(folder: string, work: Promise<T>): Promise<T
   switched.set(file, { head: text, at: Date.now() })
   return result
 }
-/** Whether the person checked out the folder's current branch here after `atMs`. */
+/** Tells if the person checked out the folder's current branch in Orvo after `atMs`. */
 export function isSwitchedSince(folder: string, atMs: number): boolean {
   const { file, text } = findHead(folder)
   const last = switched.get(file)
@@ -27,7 +30,10 @@ export async function noteRename<T>(
   renames.push({ repository: findRepositoryFolder(folder), before, now, at: Date.now() })
   return result
 }
-/** The current name of a branch that was called `branch` at `atMs`. Another branch may have that name by now. */
+/**
+ * Returns the current name of the branch that was called `branch` at `atMs`. It may have been renamed, and another branch may
+ * have the old name by now.
+ */
 export function nameNow(folder: string, branch: string, atMs: number): string {
   const repository = findRepositoryFolder(folder)
   const since = renames.filter(rename => rename.repository === repository && rename.at >= atMs)

@@ -14,14 +14,17 @@ export const NOBODY = Object.fromEntries(
   ]),
 )
 const TRIES = 2
-/** Errors with which git refuses before it changes any file. */
+/** Git's error messages when it refuses to overwrite files, before it has changed any. */
 const WRITTEN_SINCE = /not uptodate|would be overwritten|would be removed/
 const LOCK_TRIES = 25
 const LOCK_MS = 200
-/** Large files have to be read and stored first. */
+/** Time limit of commands that read and store all changed files, which may be large. */
 const READS_FILES = { timeoutMs: 30 * 60_000 }
 
-/** Retries while the index is locked, as agents' git commands do for a moment. Git's error doesn't always name the lock. */
+/**
+ * Runs a git command, and retries it while the index is locked: agents' git commands lock it for a moment. Git's error doesn't
+ * always name the lock.
+ */
 async function onceUnlocked<T>(gitDir: string, run: () => Promise<T>): Promise<T> {
   const lock = join(gitDir, 'index.lock')
   for (let tries = 1; ; tries++) {
@@ -30,7 +33,7 @@ async function onceUnlocked<T>(gitDir: string, run: () => Promise<T>): Promise<T
     } catch (error) {
       const { output } = error as GitError
       const isLocked = output.includes('index.lock') || existsSync(lock)
-      // The lock may be gone by now, so an error without text is retried once.
+      // An error without text may come from a lock that is gone by now, so the command is retried once.
       const isUnexplained = !output.trim() && tries === 1
       if (!isLocked && !isUnexplained) throw error
       if (tries === LOCK_TRIES) throw lockedError(lock, output)
@@ -56,7 +59,7 @@ async function writeCommit(root: string, tree: string, says: string, ...parents:
   return (await runGit(root, args, { env: isKnown ? {} : NOBODY })).trim()
 }
 
-/** Drops a stash, unless a newer one is on top of it. */
+/** Drops the given stash, unless a newer one is on top of it. */
 export async function takeBackStash(root: string, stash: string): Promise<void> {
   const [last] = (await runGit(root, ['stash', 'list', '--format=%H'])).split('\n')
   if (last === stash) await runGit(root, ['stash', 'drop', '--quiet'])
@@ -66,7 +69,7 @@ interface Recorded {
   stash: string
   tree: string
 }
-/** Creates the stash commit. Files and index stay as they are. */
+/** Creates the commit of a stash. Files and index stay as they are. */
 async function record(
   { root, gitDir }: Repository,
   head: string,
@@ -78,7 +81,7 @@ async function record(
   const others = includeUntracked
     ? (await runGit(root, ['ls-files', '--others', '--exclude-standard', '-z'])).split('\0')
     : []
-  // A path that ends with a slash is a nested repository.
+  // Leaves out nested repositories, whose paths end with a slash.
   const files = others.filter(path => path && !path.endsWith('/'))
   if (!files.length) return { stash: tracked, tree: `${tracked}^{tree}` }
 
@@ -102,9 +105,9 @@ async function record(
 }
 
 /**
- * Stashes uncommitted changes. `git stash` clears the folder a while after reading it, and loses what an agent writes in between;
- * here a file is only removed if it is the same in the stash. Returns false when there is nothing to stash, such as only a
- * submodule's changes.
+ * Stashes uncommitted changes. `git stash` reads the files first and removes them a while later, so it loses what an agent writes
+ * in between. Here, a file is only removed if it is the same in the stash. Returns false when there is nothing to stash, for
+ * example when only a submodule changed.
  */
 export async function putAway(
   repository: Repository,
@@ -126,12 +129,12 @@ export async function putAway(
         await runGit(root, ['read-tree', '-m', '-u', tree, 'HEAD'], { env })
       })
     } catch (error) {
-      // Some files may be gone from the folder, so the stash is kept.
+      // Git failed midway, and some files may be gone from the folder already. So the stash is kept.
       if (!WRITTEN_SINCE.test((error as GitError).output)) throw stashedError('some may still be here', error)
       await takeBackStash(root, stash)
       if (tries === TRIES)
         throw new GitError('Files are being written here just now, so nothing was stashed. Try again.')
-      // Some builds of git take files as old as the index, to the second, for changed.
+      // Waits a second, because some builds of git take a file for changed if it was written in the same second as the index.
       await wait(1000)
       continue
     }
@@ -146,11 +149,15 @@ const listNames = async (root: string, args: readonly string[], env = {}) =>
   (await runGit(root, ['diff', '--name-only', '--no-renames', '-z', ...args], { env }))
     .split('\0')
     .filter(Boolean)
-/** The files that a merge, rebase or pick changed or left in conflict. Null with an older git, which doesn't record them. */
+/**
+ * Lists the files that a merge, rebase or cherry-pick changed or left in conflict. Null with an older git, which doesn't record
+ * them.
+ */
 export async function listMerged(root: string): Promise<Set<string> | null> {
   const own = await listNames(root, ['HEAD', 'AUTO_MERGE']).catch(() => null)
   if (!own) return null
-  // Git leaves a file unchanged when the other side deleted it or it is binary.
+  // Files in conflict are added, because AUTO_MERGE lacks those that the other side deleted and binary ones: git leaves them as
+  // they are.
   const left = await runGit(root, ['ls-files', '--unmerged', '--resolve-undo', '-z'])
   const conflicted = left.split('\0').filter(Boolean)
   return new Set([...own, ...conflicted.map(line => line.slice(line.indexOf('\t') + 1))])
@@ -161,8 +168,8 @@ interface Kept {
   files: string[]
 }
 /**
- * Stashes what was written to the files of a merge, rebase or pick since it stopped at conflicts: resolutions, and work of
- * agents. An abort would lose it.
+ * Stashes what was written to the files of a merge, rebase or cherry-pick since it stopped at conflicts: resolutions, and work of
+ * agents. Aborting the operation would lose it.
  */
 export async function keepWritten({ root, gitDir }: Repository, message: string): Promise<Kept | null> {
   const merged = await listMerged(root)
@@ -174,7 +181,7 @@ export async function keepWritten({ root, gitDir }: Repository, message: string)
     await runGit(root, ['read-tree', 'HEAD'], { env })
     const add = ['update-index', '--add', '--remove', '-z', '--stdin']
     await runGit(root, add, { ...READS_FILES, env, input: files.map(path => `${path}\0`).join('') })
-    // Text that equals one side of the merge is in git already.
+    // Leaves out files that equal one side of the merge, because their text is in git already.
     let written = [...new Set(files)]
     for (const side of ['HEAD', 'MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REBASE_HEAD'])
       if (written.length && (await findCommit(root, side))) {

@@ -29,7 +29,7 @@ function parseBranch(line: string): GitBranch | null {
     author = '',
     subject = '',
   ] = line.split('\0')
-  // A remote's HEAD is only a link to another branch.
+  // Leaves out a remote's HEAD, which is only a link to another branch.
   if (link) return null
   const kind = name.startsWith('refs/remotes/') ? 'remote' : 'local'
   const shortName = name.replace(/^refs\/(heads|remotes)\//, '')
@@ -51,7 +51,7 @@ function parseBranch(line: string): GitBranch | null {
   }
 }
 
-/** Local branches first, the last changed ones at the top. */
+/** Lists local branches before remote ones, each with the last changed at the top. */
 export async function listBranches({ cwd }: { cwd: string }): Promise<GitBranch[]> {
   if (!(await findRepository(cwd))) return []
   const list = (place: string) =>
@@ -83,7 +83,8 @@ export async function listStashes({ cwd }: { cwd: string }): Promise<GitStash[]>
   for (let i = 0; i + 3 < items.length; i += 4) {
     const [id = '', shortSha = '', committedAt = '', text = ''] = items.slice(i, i + 4)
     const [, branchName, message] = /^(?:WIP on|On) ([^:]+): ([^]*)$/.exec(text) ?? []
-    // An unnamed stash has the subject of the last commit, which would look like that commit.
+    // An unnamed stash has the subject of the last commit as its text. It isn't used as a name, because the stash would look like
+    // that commit.
     const isNamed = !!message && !text.startsWith('WIP on ')
     stashes.push({
       id,

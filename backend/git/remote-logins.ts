@@ -2,20 +2,21 @@ import { NETWORK } from './remotes.ts'
 import { remoteStop } from './remote-stops.ts'
 import { type GitError, remoteEnvironment, runGit } from './run-git.ts'
 
-/** An account's token, which git uses only at that forge. */
+/** The token of a forge account. Git sends it only to that forge. */
 export interface GitLogin {
-  /** Scheme and host. */
+  /** Scheme and host of the forge's address. */
   origin: string
   username: string
   token: string
 }
 
-/** Older addresses at which a forge's git still answers. */
+/** Older addresses at which a forge still serves git repositories. They accept the same token. */
 const OLDER: Record<string, string> = { 'https://dev.azure.com': 'https://*.visualstudio.com' }
 
 /**
- * Environment with a credential helper that gives git the account's token. It replaces the person's own helpers, which would
- * store the token as theirs. The token isn't an argument, because other users can read those.
+ * Returns environment variables that set a credential helper, which gives git the account's token. It replaces the person's own
+ * helpers, because they would save the token as the person's password. The token isn't passed as an argument, because other users
+ * of the computer can read those.
  */
 function loginEnvironment(given: readonly GitLogin[]): Record<string, string> {
   const logins = given.flatMap(login => {
@@ -38,25 +39,25 @@ function loginEnvironment(given: readonly GitLogin[]): Record<string, string> {
   }
   return environment
 }
-/** Gives the logins to all git commands within `run` that call a remote. */
+/** Gives the logins to all git commands within `run` that call a remote, and to no others. */
 export const withLogins = <T>(logins: readonly GitLogin[], run: () => T): T =>
   logins.length ? remoteEnvironment.run(loginEnvironment(logins), run) : run()
 
-/** Git's errors when the person has no login, or one without access. */
+/** Matches git's errors when the person has no login for the remote, or one without access. */
 const REFUSED =
   /asks for a login|could not read (Username|Password)|Authentication failed|\b40[13]\b|Repository not found|not found/i
 
 export const isRefused = ({ message, output = '' }: Partial<GitError>): boolean =>
   REFUSED.test(`${message}\n${output}`)
 
-/** Fetches or pushes with the person's own login first, and with the account's token if that is refused. */
+/** Fetches or pushes with the person's own login. If the remote refuses it, tries again with the account's token. */
 export async function runAtForge(
   cwd: string,
   args: readonly string[],
   login: GitLogin | null,
   { timeoutMs }: { timeoutMs: number } = NETWORK,
 ): Promise<string> {
-  // Password prompts are disabled, because nobody would see them.
+  // Disables all password prompts, because nobody would see them and git would wait forever.
   const env = { ...NETWORK.env, GIT_ASKPASS: '', SSH_ASKPASS: '', GCM_INTERACTIVE: 'never' }
   try {
     return await runGit(cwd, args, { timeoutMs, env })

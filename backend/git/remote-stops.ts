@@ -1,6 +1,9 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 
-/** Aborts git commands that wait for a remote, which may never answer, or for a hook. */
+/**
+ * Signal that stops the git commands of a request when the person cancels it. They may wait for a remote that never answers, or
+ * for a hook.
+ */
 export const remoteStop = new AsyncLocalStorage<AbortSignal>()
 const stops = new Map<string, Set<AbortController>>()
 

@@ -105,7 +105,7 @@ test('publishes, syncs and checks out branches, and deletes none with unmerged c
   repo.git('switch', '-q', 'main')
   const { message } = await refChanges.deleteBranch({ cwd, name: 'fix/two', force: false })
   expect(message).toMatch(/^One commit is on no branch but fix\/two:\n\w+ only here$/)
-  // Ahead of its upstream, but merged into a local branch.
+  // The branch has commits that its upstream lacks, but a local branch contains them. So deleting it loses nothing.
   repo.git('switch', '-q', '-c', 'fix/three')
   await remoteChanges.publishBranch({ cwd, name: 'fix/three' })
   repo.commit('merged')
@@ -127,7 +127,7 @@ test('publishes, syncs and checks out branches, and deletes none with unmerged c
   expect((await remoteChanges.syncRepository(request))!.summary).toMatchObject({ ahead: 0, behind: 0 })
   expect(repo.git('log', '--format=%s')).toContain('elsewhere')
   repo.git('commit', '-q', '--amend', '-m', 'rewritten')
-  // A pull would bring back the commit from before the amend.
+  // The push reports `takenBack` and not "pull first": a pull would bring back the commit from before the amend.
   await expect(remoteChanges.pushRepository(request)).rejects.toMatchObject({ reason: 'takenBack' })
   repo.git('reset', '-q', '--hard', 'origin/main')
   repo.git(...inClone, 'pull', '-q')
@@ -137,7 +137,7 @@ test('publishes, syncs and checks out branches, and deletes none with unmerged c
   await expect(remoteChanges.pushRepository(request)).rejects.toMatchObject({ reason: 'pullFirst' })
   repo.git('fetch', '-q')
   await expect(remoteChanges.pushRepository(request)).rejects.toMatchObject({ reason: 'pullFirst' })
-  // Runs git some hundred times.
+  // The test has a long time limit, because it runs git some hundred times.
 }, 90_000)
 
 test("files can be staged while a remote doesn't answer, and a commit blocks only its own checkout", async () => {
@@ -158,7 +158,7 @@ test("files can be staged while a remote doesn't answer, and a commit blocks onl
   writeFileSync(join(tree, 'new'), 'x')
   const request = { message: 'slow', noVerify: false, autoStageAll: true }
   const commit = tasks.commitChanges({ cwd: tree, ...request }).then(end('commit'))
-  // Creating a tag waits for neither the fetch nor the commit.
+  // Creating a tag has to wait neither for the fetch nor for the commit.
   await tasks.createTag({ cwd: tree, name: 'v1', sha: 'HEAD', message: null }).then(end('tag'))
   repo.write('file', 'y')
   await tasks.stagePath({ cwd, path: 'file' }).then(end('stage'))

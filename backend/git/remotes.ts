@@ -13,7 +13,7 @@ import { currentBranch, requireStill } from './worktrees/worktrees.ts'
 
 export interface WithSnapshot {
   cwd: string
-  /** The branch that the request is meant for. It is refused when another one is checked out by now. */
+  /** The branch that was checked out when the person asked. The request is refused when another one is checked out by now. */
   branch?: string | null
   limit: number
 }
@@ -21,14 +21,14 @@ type Answer = Promise<GitRepoSnapshot | null>
 
 export const NETWORK = { timeoutMs: 10 * 60_000, env: { GIT_EDITOR: 'true' } }
 
-/** Names of the remotes. New branches and tags are pushed to the first one. */
+/** Lists the names of the remotes. The first one gets new branches and tags. */
 export async function listRemotes(root: string): Promise<string[]> {
   const remotes = (await runGit(root, ['remote'])).split('\n').filter(Boolean)
   const wanted = (await runGit(root, ['config', 'remote.pushDefault'], { goodCodes: [1] })).trim()
   const main = [wanted, 'origin'].find(name => remotes.includes(name))
   return main ? [main, ...remotes.filter(name => name !== main)] : remotes
 }
-/** Accepts only names that git lists, so never an address or an option. */
+/** Accepts only names of existing remotes, because git would also take an address or an option in their place. */
 export async function requireRemote(root: string, name: string): Promise<string> {
   if (!(await listRemotes(root)).includes(name) || name.startsWith('-'))
     throw new GitError(`There is no remote ${name}.`)
@@ -49,7 +49,7 @@ async function fetch(root: string, signal?: AbortSignal): Promise<void> {
     await runGit(root, ['fetch', '--all', '--prune', '--quiet'], { ...NETWORK, signal })
 }
 async function requireNoConflict(root: string, upstream: string): Promise<void> {
-  // Without local commits this is a fast-forward, which can't conflict. Older versions of git can't try a merge.
+  // Without local commits, the merge is a fast-forward and can't conflict.
   if (!(await runGit(root, ['rev-list', '-1', 'HEAD', `^${upstream}`]))) return
   const [conflict] = (await tryMerge(root, 'HEAD', upstream)).conflicts
   if (conflict)
@@ -74,7 +74,7 @@ async function mergeUpstream(
     const count = Number(await runGit(root, ['rev-list', '--count', upstream, '^HEAD']))
     const isNew = dropped.length > 0 || count > 0
     if (how === '--rebase') {
-      // `git pull --rebase` would drop local merges even when the remote has nothing new.
+      // Does nothing when the remote has nothing new, because `git pull --rebase` would still rebase, and drop local merges.
       if (!isNew) return
       await requireNoSettledMerge(root, [upstream, ...dropped], 'Pull without rebase instead.')
     }
@@ -84,9 +84,11 @@ async function mergeUpstream(
         'newsWaits',
       )
     if (news === 'merged' && isNew) await requireNoConflict(root, upstream)
-    // Pulls from the commits fetched before, because other changes of the checkout wait meanwhile.
+    // Pulls from the commits that were fetched before (`.` as the remote). A second fetch would keep other changes of the
+    // checkout waiting.
     const here = ['-c', 'fetch.recurseSubmodules=false', 'pull', '--quiet', '--no-edit', how, '.', upstream]
-    // With `.` as the remote, git can't see which commits were dropped there.
+    // Commits that were dropped at the remote are left out of the rebase by hand, because git can't find them with `.` as the
+    // remote.
     const args = dropped.length && how === '--rebase' ? await rebaseWithout(root, upstream, dropped) : here
     const repository = await requireRepository(root)
     if (how === '--no-rebase') await requireMergeRoom(repository, upstream, { isPull: true })
@@ -104,20 +106,21 @@ export async function push(root: string, bringsBack?: boolean): Promise<void> {
   if (!branch) throw new GitError('No branch is checked out, so there is nothing to push.')
   if (!upstream) return await publish(root, branch, bringsBack)
   await runPush(root, branch, { bringsBack }).catch(async (error: unknown) => {
-    // The upstream has another name, because the branch was renamed or created from a remote branch. Push it under its own name.
+    // The upstream branch has another name, because the branch was renamed here or created from a remote branch. It is pushed
+    // under its own name.
     if (!/upstream branch of your current branch does not match/.test((error as GitError).output ?? ''))
       throw error
     await publish(root, branch, bringsBack)
   })
 }
-/** Pushes a branch to `remote`, or without one to where git would push it. */
+/** Pushes a branch to `remote`. Without `remote`, git's settings decide where it goes. */
 async function runPush(
   root: string,
   branch: string,
   { remote, isNew, bringsBack }: { remote?: string; isNew?: boolean; bringsBack?: boolean },
 ): Promise<void> {
   if (!bringsBack && (await findDropped(root, branch, { remote })).length) {
-    // The person is told to pull, which needs an upstream.
+    // The error below tells the person to pull, and pulling needs an upstream.
     const theirs = `refs/remotes/${remote}/${branch}`
     if (isNew) await runGit(root, ['branch', `--set-upstream-to=${theirs}`, branch]).catch(() => {})
     throw droppedError((await currentBranch(root)) === branch ? null : branch)
@@ -128,12 +131,14 @@ async function runPush(
     const output = (error as GitError).output ?? ''
     if (!/non-fast-forward|fetch first/.test(output)) throw error
     const isHere = (await currentBranch(root)) === branch
-    // Git says "non-fast-forward" only about commits that were fetched already.
+    // Commits may have been taken back here (amended or undone) after they were pushed. Looked for only when git says
+    // "non-fast-forward", because it does so only about commits that were fetched already.
     const known = output.includes('non-fast-forward')
     const takenBack = known ? await findTakenBack(root, branch, { remote }).catch(() => null) : null
     if (takenBack) {
       const there = remote ?? (await findRemoteOf(root, branch)) ?? (await findMainRemote(root))
-      // Quoted for the shell, because somebody else may have chosen the name.
+      // The branch's name is part of a command that the person may copy. It is quoted for the shell, because somebody else may
+      // have chosen it.
       const which = isHere && !remote ? '' : ` ${[there, branch].map(quoteShellWord).join(' ')}`
       throw takenBackError(takenBack, which)
     }
@@ -145,7 +150,7 @@ async function runPush(
     )
   })
 }
-/** The remote that has this branch under the same name already. */
+/** Returns the remote that has this branch under the same name already. Null when there is none. */
 async function findRemoteOf(root: string, branch: string): Promise<string | null> {
   const ref = `refs/heads/${branch}`
   const fields = ['upstream', 'upstream:remoteref', 'push:remotename'].map(field => `%(${field})`)
@@ -159,17 +164,17 @@ async function findRemoteOf(root: string, branch: string): Promise<string | null
 export async function publish(root: string, branch: string, bringsBack?: boolean): Promise<void> {
   const ref = `refs/heads/${branch}`
   const known = await findRemoteOf(root, branch)
-  // Only a new branch gets an upstream: after a push to a fork, pulls still come from the original repository.
+  // Only a new branch gets an upstream. After a push to a fork, pulls still have to come from the original repository.
   await runPush(root, branch, { remote: known ?? (await findMainRemote(root)), isNew: !known, bringsBack })
   if (await findCommit(root, ref)) return
-  // The branch was renamed or deleted during the push, and git recorded an upstream for its old name.
+  // The branch was renamed or deleted here during the push. Removes the upstream that git recorded for the old name.
   await runGit(root, ['config', '--remove-section', `branch.${branch}`]).catch(() => {})
   throw new GitError(
     `The remote has ${branch} now, but here it was renamed or deleted meanwhile. Delete it there if it isn't wanted.`,
   )
 }
 
-/** Background fetches by repository. A person's request aborts them, because their remote may not answer. */
+/** Background fetches by repository. A person's request aborts them, because their remote may never answer. */
 const unasked = new Map<string, AbortController>()
 
 const thenTell =
@@ -209,7 +214,7 @@ export const pushRepository = thenTell((root, { bringsBack }: ExchangeRequest) =
 export const syncRepository = thenTell(async (root, exchange: ExchangeRequest) => {
   const branch = await currentBranch(root)
   if (exchange.news !== 'known') await fetch(root)
-  // The status below has to be that of the same branch.
+  // Another branch may have been checked out during the fetch. The status below has to be that of the same branch.
   await requireStill(root, branch, 'nothing was merged or pushed')
   if ((await readGitStatus({ root }, 'normal')).behind)
     await mergeUpstream(root, branch, '--no-rebase', exchange)

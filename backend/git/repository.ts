@@ -6,8 +6,8 @@ export type { Repository }
 const NO_CHECKOUT = /not a git repository|cannot use bare repository|must be run in a work tree/
 
 /**
- * The checkout that contains a folder; null outside of one. A missing folder or a missing git is an error, or the repository
- * would be taken for removed.
+ * Returns the checkout that contains a folder, or null outside of one. A missing folder or a missing git program throws an error.
+ * With null, the repository would be taken for removed.
  */
 export async function findRepository(cwd: string): Promise<Repository | null> {
   return await askRepository(cwd).catch((error: GitError) => {
@@ -23,8 +23,8 @@ export async function requireRepository(cwd: string): Promise<Repository> {
 }
 
 /**
- * The id of the commit that a name stands for; null when there is none. Names come from saved layouts, links and
- * agents: one that looks like an option must not become one, so only ids go into other commands.
+ * Returns the id of the commit that a name stands for, or null when there is none. Names come from saved layouts, links and
+ * agents, and git could take one for an option. So other commands are only given ids.
  */
 export async function findCommit(cwd: string, name: string): Promise<string | null> {
   if (!name || name.includes('\0')) return null
@@ -32,7 +32,7 @@ export async function findCommit(cwd: string, name: string): Promise<string | nu
   return (await runGit(cwd, args, { goodCodes: [1, 128] })).trim() || null
 }
 
-/** Like `findCommit` for many names; unknown ones are left out. */
+/** Works like `findCommit`, but for many names in one call. Unknown names are left out. */
 export async function findCommits(cwd: string, names: readonly string[]): Promise<string[]> {
   const asked = names.filter(name => name && !/[\0\n]/.test(name)).map(name => `${name}^{commit}\n`)
   if (!asked.length) return []
@@ -53,5 +53,5 @@ export async function requireCommit(cwd: string, name: string): Promise<string> 
   return sha
 }
 
-/** Matches exactly this path, relative to the root, even if it contains wildcards. */
+/** Returns a pathspec that matches exactly this path, relative to the repository's root, even if it contains wildcards. */
 export const exactPath = (path: string) => `:(top,literal)${path}`

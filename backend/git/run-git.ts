@@ -27,7 +27,7 @@ export class GitError extends KnownError {
   }
 }
 
-/** Commands that write files. Killed midway they leave old and new ones mixed, so they get more time. */
+/** Commands that write files. Killing one midway leaves old and new files mixed, so they get more time. */
 const CHANGES_FILES = /^(add|apply|checkout|read-tree|reset|restore|stash|switch|worktree) (?!list)/
 const usualTimeout = (args: readonly string[]) =>
   CHANGES_FILES.test(args.slice(0, 2).join(' ')) ? 30 * 60_000 : 60_000
@@ -42,7 +42,10 @@ export interface GitOptions {
   signal?: AbortSignal
 }
 
-/** Variables that point git at another repository. They are set when a git hook started Orvo. */
+/**
+ * Variables that make git use another repository. They are set when Orvo itself was started by a git hook, and have to be
+ * removed.
+ */
 const ELSEWHERE = ['GIT_DIR', 'GIT_WORK_TREE', 'GIT_INDEX_FILE', 'GIT_PREFIX', 'GIT_COMMON_DIR']
 
 function gitEnvironment(
@@ -59,7 +62,7 @@ function gitEnvironment(
   }
   for (const name of ELSEWHERE) if (!(name in extra)) delete env[name]
   if (!settings.length) return env
-  // Settings from the environment, such as a login, come last and so take precedence.
+  // Settings that come from the environment, such as a login, are added last, so that they take precedence.
   const count = Number(env.GIT_CONFIG_COUNT) || 0
   const given = Array.from({ length: count }, (_, i) => [
     env[`GIT_CONFIG_KEY_${i}`]!,
@@ -72,22 +75,26 @@ function gitEnvironment(
 }
 
 const OWN_SETTINGS = [
-  // Autostash empties the folder a while after reading it, and loses what an agent writes in between. Without it git refuses the
-  // merge only if it would change the same files.
+  // Git's autostash removes changed files a while after reading them, and loses what an agent writes in between. Without it, git
+  // refuses the merge only if it would change the same files.
   '-c',
   'merge.autoStash=false',
-  // A cloned folder may look like a bare repository and bring a configuration whose programs a mere status would run.
+  // A folder in a cloned repository may look like a bare repository, with a configuration of its own. Without this setting, even
+  // `git status` in there would run the programs that it names.
   '-c',
   'safe.bareRepository=explicit',
-  // Git for Windows limits paths to 260 characters by default, and a worktree's folder takes a third of that.
+  // Git for Windows limits paths to 260 characters by default, and the path of a worktree's folder takes up a third of that.
   ...(process.platform === 'win32' ? ['-c', 'core.longpaths=true'] : []),
 ]
 
-/** Git's exit code when it doesn't know an option. */
+/** Git's exit code for an option that it doesn't know. */
 const WRONG_USAGE = 129
 
 const REFUSED_PUSH = /^error: failed to push some refs/m
-/** The hook or remote that refused a push gives its reason in lines of its own, the most useful ones last. */
+/**
+ * Extracts the reason from the output of a refused push. The hook or the remote writes it in lines of its own, the most useful
+ * ones last.
+ */
 function explainRefusedPush(output: string): string {
   const said = output
     .split('\n')
@@ -105,7 +112,10 @@ export const lockedError = (lock: string, output: string): GitError =>
   )
 
 const MANY = { changedFiles: 'manyChangedFiles', newFiles: 'manyNewFiles' } as const
-/** New files get another message, because a stash without untracked files wouldn't move them away. */
+/**
+ * Returns the error for a change that would overwrite uncommitted files. For new files it says something else, because a stash
+ * without untracked files wouldn't move them away.
+ */
 export function overwrittenError(
   [first, ...others]: readonly string[],
   areNew: boolean,
@@ -125,7 +135,7 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
   if (error.name === 'AbortError') return new GitError('It was stopped.', 'stopped', output)
   const fault = output.includes('fatal: cannot change to ') ? findFolderFault(cwd) : null
   if (fault) return new GitError(fault.message, fault.reason ?? 'noProgram')
-  // A missing program gives EACCES if a folder in PATH isn't readable.
+  // A missing program also gives EACCES, when a folder in PATH isn't readable.
   if (error.code === 'ENOENT' || error.code === 'EACCES')
     return new GitError('Git was not found. Install it, then try again.', 'noProgram')
   if (error.code === 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER')
@@ -156,7 +166,7 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
   const told = failed < 0 ? lines.findIndex(line => line.startsWith('CONFLICT ')) : failed
   const at = told < 0 ? lines.findIndex(line => line.trim()) : told
   if (at < 0) return new GitError(error.message, undefined, output)
-  // The indented lines below name the files.
+  // The indented lines that follow name the files.
   const files = lines.slice(
     at + 1,
     lines.findIndex((line, i) => i > at && !line.startsWith('\t')),
@@ -168,7 +178,8 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
       output,
     )
   }
-  // The transport, such as ssh, has written the cause in an earlier line.
+  // Git only says that it couldn't read from the remote. The cause stands in an earlier line, written by ssh or another
+  // transport.
   const cause = /Could not read from remote/.test(lines[at]!) ? lines.slice(0, at).findLast(Boolean) : ''
   const said = [
     lines[at]!.trim().replace(/^(fatal|error|CONFLICT \([^)]*\)): /, ''),
@@ -180,10 +191,10 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
   return new GitError(said.join(' ').trim(), reason, output)
 }
 
-/** Commands that may wait hours for a remote. Killing them leaves nothing half done. */
+/** Commands that may wait hours for a remote. They can be killed at any time, because that leaves nothing half done. */
 const WAITS_FOR_REMOTE = /^(clone|fetch|ls-remote|push)$/
 const waiting = new Set<() => void>()
-/** Variables such as logins, only for git commands that call a remote. */
+/** Environment variables, such as logins, that are passed only to git commands that call a remote. */
 export const remoteEnvironment = new AsyncLocalStorage<Record<string, string>>()
 export function endRemoteCalls(): void {
   for (const end of waiting) end()
@@ -197,25 +208,28 @@ async function requireGit(): Promise<void> {
   isKnownToBeThere = true
 }
 
-/** Commands that run the person's hooks, which may test for minutes or never end. */
+/** Commands that run the person's hooks. A hook may run tests for minutes, or never end. */
 const RUNS_HOOKS = /^(cherry-pick|clone|commit|merge|pull|push|rebase|revert|switch)$/
-/** Commands that also run without a person's request. They run no hooks, which may have come with the repository. */
+/**
+ * Commands that also run in the background, without a person's request. They are kept from running hooks, which may have come
+ * with the repository.
+ */
 const RUNS_UNASKED = /^(fetch|update-ref)$/
 const WITHOUT_HOOKS = ['-c', 'core.hooksPath=/dev/null']
 const LOOK_MS = 200
-/** Time to read the rest of git's output after it has exited. */
+/** How long output is still read after git has exited. */
 const LAST_WORDS_MS = 300
 /**
- * Whether git is writing files: killed now, it would leave old and new ones mixed. `commit --only` holds the lock during its
- * hooks, so there the lock says nothing.
+ * Tells if git is writing files right now. Killing it would leave old and new files mixed. The sign is the index's lock, except
+ * for `commit --only`, which holds the lock while its hooks run.
  */
 const isChangingFiles = (cwd: string, args: readonly string[]) =>
   !args.includes('--only') && existsSync(join(dirname(findHead(cwd).file), 'index.lock'))
 
 type Ended = (error: ExecFileException | null, stdout: Buffer, stderr: Buffer) => void
 /**
- * Works like `execFile`, but a stop or timeout ends only the hooks of a command that changes files: git then cleans up after
- * itself.
+ * Works like `execFile`, except for commands that change files: a stop or a timeout ends only their hooks, and git then cleans up
+ * after itself.
  */
 function execWithHooks(
   cwd: string,
@@ -232,7 +246,7 @@ function execWithHooks(
   const [stdout, stderr]: [Buffer[], Buffer[]] = [[], []]
   let why: Partial<ExecFileException> = {}
   let isOver = false
-  // A background process of a hook may keep writing for days.
+  // Output after the end is ignored, because a background process of a hook may keep writing for days.
   child.stdout.on('data', (part: Buffer) => isOver || stdout.push(part))
   child.stderr.on('data', (part: Buffer) => isOver || stderr.push(part))
   async function end(reason: typeof why): Promise<void> {
@@ -259,7 +273,7 @@ function execWithHooks(
   const finishWith = (code: number | null) =>
     finish(code === 0 ? null : Object.assign(new Error(`Git ended with ${code}.`), { code }, why))
   child.once('close', finishWith)
-  // A process started by git may keep the output open, so "close" may come hours later.
+  // Doesn't wait for "close" alone: a process started by git may keep the output open, and "close" would come hours later.
   child.once('exit', code => setTimeout(() => setImmediate(finishWith, code), LAST_WORDS_MS))
   return child
 }
@@ -280,7 +294,8 @@ async function startGit(
   const given = isRemote ? { ...remoteEnvironment.getStore(), ...env } : env
   const run = () =>
     new Promise<Buffer>((done, reject) => {
-      // `-C` rather than `cwd`: starting a process in a folder on a lost network disk would block this one.
+      // Passes the folder with `-C` and not as `cwd`, because starting a process in a folder on a lost network disk would block
+      // this one.
       const own = RUNS_UNASKED.test(command) ? [...OWN_SETTINGS, ...WITHOUT_HOOKS] : OWN_SETTINGS
       const all = ['-C', cwd, ...own, ...args]
       const options = { env: gitEnvironment(given, settings), isRemote, timeout: timeoutMs, signal: stop }
@@ -301,7 +316,7 @@ async function startGit(
         waiting.add(end)
         child.once('exit', () => waiting.delete(end))
       }
-      // Git may exit without reading its input.
+      // Ignores write errors, because git may exit without reading its input.
       child.stdin?.on('error', () => {})
       child.stdin?.end(input ?? '')
     })
@@ -311,26 +326,26 @@ async function startGit(
 const ask: AskGit = async (cwd, args) => (await startGit(cwd, args, {})).toString()
 
 export const askRepository = (cwd: string): Promise<Repository> => locateRepository(cwd, ask)
-/** Programs of a repository that git doesn't start until the person trusts them. */
+/** Lists and trusts the programs that a repository's settings name. Git doesn't start them until the person trusts them. */
 export const untrustedPrograms = {
   list: (repository: Repository) => listUntrustedPrograms(repository, ask),
   trust: (repository: Repository, read: readonly string[]) => trustPrograms(repository, read, ask),
 }
 
 async function settingsFor(cwd: string, { env, timeoutMs }: GitOptions): Promise<Setting[]> {
-  // With `GIT_DIR` given, git may know the checkout under another path, so the variables are passed on.
+  // Passes on `GIT_DIR` and its like, because with them git may find the checkout under another path.
   const askHere: AskGit = async (folder, args) =>
     (await startGit(folder, args, { timeoutMs, env: folder === cwd && env?.GIT_DIR ? env : {} })).toString()
   const repository = await locateRepository(cwd, askHere).catch((error: GitError) => {
     if (/must be run in a work tree/.test(error.message)) throw error
-    // Outside of a repository only the person's own settings apply.
+    // The folder isn't in a repository, so only the person's own settings apply.
     return null
   })
   if (!repository) return []
   return await switchOffPrograms(env?.GIT_DIR ? { ...repository, root: cwd } : repository, askHere)
 }
 
-/** Runs git without a shell, prompts or translated messages, and returns its output. */
+/** Runs git without a shell, without prompts and with English messages, and returns its output. */
 export async function runGitBytes(
   cwd: string,
   args: readonly string[],

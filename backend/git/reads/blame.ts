@@ -5,7 +5,7 @@ import { decodeText, readWorktreeFile } from './file-texts.ts'
 
 const MAX_LINES = 20_000
 
-/** Parses `git blame --porcelain`, which describes a commit only at its first line. */
+/** Parses the output of `git blame --porcelain`. Git describes each commit only at the first of its lines. */
 export function parseBlame(output: string): Pick<GitBlame, 'lines' | 'hunks' | 'commits'> {
   const lines: GitBlame['lines'] = []
   const hunks: GitBlame['hunks'] = []
@@ -23,7 +23,7 @@ export function parseBlame(output: string): Pick<GitBlame, 'lines' | 'hunks' | '
     if (head) {
       sha = head[1]!
       lineNumber = Number(head[2])
-      // Uncommitted lines have an id of zeros.
+      // For uncommitted lines, git writes a commit id of zeros.
       commit = /^0+$/.test(sha)
         ? undefined
         : (commits[sha] ??= { sha, shortSha: sha.slice(0, 7), summary: '', author: '', authorTime: '' })
@@ -80,12 +80,12 @@ export async function readBlame({ cwd, path, rev, ignoreWhitespace }: ReadBlame)
       const isUnknown = /no such (path|ref)/.test(error.message)
       if (isUnknown && !commit) return null
       if (!isUnknown && !/cannot l?stat/i.test(error.message)) throw error
-      // For a deleted file, blame the last commit that had it.
+      // The file doesn't exist in this commit, because it was deleted. Blames the last commit that had it.
       commit = commit ? `${commit}^` : 'HEAD'
       return blame()
     })
     .catch((error: Error) => {
-      // `-L1` fails for an empty file.
+      // An empty file is no error, but `-L1` (start at line 1) fails for it.
       if (/has only 0 lines/.test(error.message)) return Buffer.alloc(0)
       throw error
     })

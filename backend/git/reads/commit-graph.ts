@@ -13,8 +13,8 @@ export interface ReadCommitGraph {
 }
 
 /**
- * Returns the commits where the default graph starts: the current branch, its upstream, the main branch and other worktrees'
- * branches.
+ * Returns the commits where the graph starts when the person selected no branches: the current branch, its upstream, the main
+ * branch and other worktrees' branches.
  */
 async function findUsualStarts(cwd: string): Promise<string[]> {
   const mains = ['refs/remotes/origin/HEAD', 'refs/heads/main', 'refs/heads/master']

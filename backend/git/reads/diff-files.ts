@@ -13,14 +13,17 @@ export const DIFF_OPTIONS = [
 export const LIST_FILES = [...DIFF_OPTIONS, '--raw', '--numstat', '-z']
 
 /**
- * Splits a patch by file. Lines of text begin with a sign, so "diff --git" is always a header. Splits only at line feeds, as
- * texts may contain other line breaks.
+ * Splits a patch by file. A line that begins with "diff --git" is always a header, because lines of a file's text begin with a
+ * sign (+, - or a blank). Splits only at line feeds, as texts may contain other line breaks.
  */
 export const splitPatch = (patch: string): string[] => patch.split(/(?<![^\n])(?=diff --git )/)
-/** Splits a file's section by hunk; the first part is the header. */
+/** Splits a file's part of a patch into its hunks. The first item is the header. */
 export const splitHunks = (section: string): string[] => section.split(/(?<![^\n])(?=@@ )/)
 
-/** Parses `--raw --numstat -z`: first the kinds of change, then the numbers of lines. */
+/**
+ * Parses the output of `git diff --raw --numstat -z`. Git lists the kind of change for all files first, and then their numbers of
+ * lines.
+ */
 export function parseDiffFiles(output: string): GitDiffFile[] {
   const items = output.split('\0')
   const files = new Map<string, GitDiffFile>()

@@ -7,7 +7,7 @@ import { runGit } from '../run-git.ts'
 const listFiles = async (cwd: string, ...sides: string[]): Promise<GitDiffFile[]> =>
   parseDiffFiles(await runGit(cwd, ['diff', ...LIST_FILES, ...sides, '--']))
 
-/** The commit's first parent, or the empty tree for the first commit. */
+/** Returns the commit's first parent. For the first commit of a repository it returns the empty tree. */
 export async function findParent(cwd: string, commit: string): Promise<string> {
   const parent = await findCommit(cwd, `${commit}^1`)
   return parent ?? (await runGit(cwd, ['hash-object', '-t', 'tree', '--stdin'])).trim()
@@ -20,7 +20,7 @@ export async function withParent<T>(
   name: string,
   read: (from: string, to: string) => Promise<T>,
 ): Promise<T> {
-  // A full id needs no look-up, which would take as long as the answer itself.
+  // Tries a full id without looking it up first, because the look-up would take as long as the answer itself.
   if (WHOLE_ID.test(name)) {
     const answer = await read(`${name}^1`, name).catch(() => null)
     if (answer) return answer
@@ -53,7 +53,7 @@ export interface ReadRefDiff {
   head: string
   mergeBase: boolean
 }
-/** The files that differ between two refs; null when one of them doesn't exist. */
+/** Lists the files that differ between two refs. Null when one of the refs doesn't exist. */
 export async function readRefDiff({ cwd, base, head, mergeBase }: ReadRefDiff): Promise<GitRefDiff | null> {
   if (WHOLE_ID.test(base) && WHOLE_ID.test(head)) {
     const answer = await compareCommits(cwd, base, head, mergeBase).catch(() => null)
@@ -70,7 +70,7 @@ async function compareCommits(
 ): Promise<GitRefDiff> {
   const compare = () => listFiles(cwd, baseSha, headSha)
   if (!mergeBase) return { files: await compare(), baseSha, headSha, mergeBaseSha: null }
-  // Runs both at once, though git finds the merge base twice: that is faster.
+  // Runs both commands at the same time. Git finds the merge base twice then, but that is faster than waiting for the first.
   const [common, files] = await Promise.all([
     runGit(cwd, ['merge-base', baseSha, headSha], { goodCodes: [1] }),
     listFiles(cwd, `${baseSha}...${headSha}`).catch(() => null),

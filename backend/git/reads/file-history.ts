@@ -6,7 +6,7 @@ import { GitError, runGit } from '../run-git.ts'
 
 const PAGE = 50
 
-/** Parses `git log --name-status -z` of a single path. */
+/** Parses the output of `git log --name-status -z` for a single path. */
 export function parseFileLog(output: string): GitFileHistoryEntry[] {
   const items = output.split('\0')
   const entries: GitFileHistoryEntry[] = []
@@ -14,9 +14,9 @@ export function parseFileLog(output: string): GitFileHistoryEntry[] {
     if (!items[i]!.startsWith(COMMIT_MARK)) continue
     const commit = withoutRefs(parseCommit(items.slice(i, i + COMMIT_FIELDS)))
     i += COMMIT_FIELDS
-    // The kind of change follows after a line break. Merges without a change to the file have none.
+    // The kind of change (such as M or A) follows after a line break. A merge that didn't change the file has none.
     while (items[i] === '') i++
-    // A merge that differs from both parents has a letter for each.
+    // For a merge that differs from both parents, git writes one letter for each parent.
     const letter = /^\n?([A-Z]+\d*)$/.exec(items[i] ?? '')?.[1]
     if (!letter) {
       i--
@@ -28,14 +28,16 @@ export function parseFileLog(output: string): GitFileHistoryEntry[] {
   return entries
 }
 
-/** A cursor names the last commit of the previous page and the file's name there. */
+/** Parses the cursor of a page. It names the last commit of the previous page, and the file's name in that commit. */
 function readCursor(cursor: string): { sha: string; path: string } {
   const { sha, path } = JSON.parse(cursor) as Record<string, unknown>
   if (typeof sha !== 'string' || typeof path !== 'string') throw new GitError('This page is no longer known.')
   return { sha, path }
 }
 
-/** `git log --follow` leaves out merges, even those that resolved a conflict in the file, so they are read separately. */
+/**
+ * Reads the merges that changed a file. `git log --follow` leaves out merges, even those that resolved a conflict in the file.
+ */
 async function readMerges(
   root: string,
   { path, range }: { path: string; range: readonly string[] },
@@ -67,7 +69,7 @@ export async function readFileHistory({ cwd, path, cursor }: ReadFileHistory): P
   const start = cursor ? await requireCommit(root, from.sha) : await findCommit(root, from.sha)
   if (!start) return { entries: [], nextCursor: null, hasMore: false }
   const options = ['--follow', '--find-renames', '--name-status', `--max-count=${PAGE + 2}`]
-  // `--follow` takes exactly one path and no pattern.
+  // `--literal-pathspecs` is needed, because `--follow` accepts exactly one path and no pattern.
   const args = ['--literal-pathspecs', 'log', ...LOG_OPTIONS, ...options, start, '--', from.path]
   const found = parseFileLog(await runGit(root, args)).slice(cursor ? 1 : 0)
   const entries = found.slice(0, PAGE)

@@ -10,7 +10,7 @@ import { GitError, runGitBytes } from '../run-git.ts'
 import { decodeBytes } from './text-form.ts'
 import { isBinary } from '../worktrees/worktree-changes.ts'
 
-/** Longer texts are hardly read line by line, and the page would hold several copies. */
+/** Longest text that is shown. Nobody reads longer ones line by line, and the page would hold several copies. */
 export const MAX_TEXT = 24 * 1024 * 1024
 const WHOLE_FILE = '--unified=100000000'
 
@@ -19,8 +19,8 @@ const NO_TEXTS: GitFileTexts = { oldText: null, newText: null }
 export const decodeText = (bytes: Uint8Array): string | null => (isBinary(bytes) ? null : decodeBytes(bytes))
 
 /**
- * Extracts both texts from a patch that shows the whole file. That gives what git compares: with its line ends and filters, links
- * as their targets, submodules as their commits.
+ * Extracts the old and the new text of a file from a patch that contains the whole file. Unlike the file on disk, a patch has the
+ * text as git compares it: after filters for line ends and others, a link as its target, a submodule as its commit.
  */
 export function parseWholePatch(patch: string): (GitFileTexts & { hasLines: boolean }) | null {
   let hasOld = false
@@ -46,7 +46,7 @@ export function parseWholePatch(patch: string): (GitFileTexts & { hasLines: bool
       if (last !== '+') oldText = oldText.slice(0, -1)
       if (last !== '-') newText = newText.slice(0, -1)
     } else if (sign === 'd') {
-      // A change of type, such as from file to link, is a deletion followed by an addition.
+      // The patch may continue: git shows a change of type, such as from file to link, as a deletion and an addition.
       inText = false
       continue
     } else {
@@ -66,18 +66,18 @@ async function readBlob(cwd: string, name: string): Promise<string | null> {
 }
 
 async function readPatch(cwd: string, sides: readonly string[], paths: readonly string[]): Promise<Buffer> {
-  // Without this setting, git may omit the leading blank of an empty line.
+  // Without this setting, git may omit the blank at the start of an empty line, and the line couldn't be parsed.
   const config = ['-c', 'diff.suppressBlankEmpty=false']
   const args = [...config, 'diff', ...DIFF_OPTIONS, WHOLE_FILE, '--patch', ...sides, '--', ...paths]
   return await runGitBytes(cwd, args, { maxOutput: 2 * MAX_TEXT })
 }
 
 interface CompareTexts {
-  /** Two commits, or options for a diff with the index. */
+  /** The two commits to compare, or options of `git diff` that compare with the index. */
   sides: readonly string[]
   path: string
   previousPath?: string | null
-  /** The object with the text, for when only the file mode differs and the patch has no lines. */
+  /** The git object with the file's text. It is read when only the file's mode differs, because the patch has no lines then. */
   blob: string
 }
 
@@ -130,7 +130,7 @@ export async function readRefFile({ cwd, baseSha, headSha, ...file }: ReadRefFil
   return await compareTexts(cwd, { ...file, sides, blob: `${sides[1]}:${file.path}` })
 }
 
-/** Reads a file from disk; a link as its target. */
+/** Reads a file from disk. For a symbolic link, returns its target, as git does. */
 async function readFromDisk(path: string): Promise<string | null> {
   const stats = await lstat(path).catch(() => null)
   if (stats?.isSymbolicLink()) return await readlink(path)
@@ -146,7 +146,7 @@ async function isNewFile(root: string, path: string): Promise<boolean> {
 export interface ReadWorktreeFile {
   cwd: string
   path: string
-  /** Compares the index with the last commit, else the file with the index. */
+  /** True compares the index with the last commit, false the file on disk with the index. */
   staged: boolean
 }
 export async function readWorktreeFile({ cwd, path, staged }: ReadWorktreeFile): Promise<GitFileTexts> {
@@ -159,9 +159,10 @@ export async function readWorktreeFile({ cwd, path, staged }: ReadWorktreeFile):
   }
   if (stages.includes('0')) return await compareTexts(root, { sides: [], path, blob: `:0:${path}` })
   if (!resolveInside(root, dirname(path))) throw new GitError(`${path} lies outside the repository.`)
-  // Paired devices can ask as well, so ignored files, which may hold keys, and files in `.git` are never read.
+  // Reads only files that git knows or would add. Paired phones can ask too, and must not see ignored files, which may hold keys,
+  // or those in `.git`.
   if (!stages.length && !(await isNewFile(root, path))) return NO_TEXTS
-  // In a conflict the file is compared with our side.
+  // For a file in conflict, our side is shown as the old text.
   const ours = stages.includes('2') ? await readBlob(root, `:2:${path}`) : null
   return { oldText: ours, newText: await readFromDisk(join(root, path)) }
 }

@@ -1,11 +1,11 @@
 import type { GitCommitGraphEntry, GitGraphConnector, GitRefBadge } from '@shared/contract/git.ts'
 import { type DescribedCommit, withoutRefs } from '../commits.ts'
 
-/** Neighbours in this list are easy to tell apart, also with colour blindness. */
+/** Colours of the graph's lanes. Neighbours in this list are easy to tell apart, also for colour-blind people. */
 const HUES = [212, 28, 142, 328, 268, 176, 48, 356, 96, 240]
 const laneColor = (number: number) => `hsl(${HUES[number % HUES.length]} 70% 60%)`
 
-/** Puts children before their parents and otherwise keeps the order. */
+/** Sorts commits so that each comes before its parents. Otherwise the order is kept. */
 export function sortByDescent<T extends { sha: string; parents: readonly string[] }>(
   commits: readonly T[],
 ): T[] {
@@ -14,7 +14,7 @@ export function sortByDescent<T extends { sha: string; parents: readonly string[
   const parentsOf = (commit: T) => commit.parents.flatMap(sha => positions.get(sha) ?? [])
   for (const commit of commits) for (const parent of parentsOf(commit)) children[parent]!++
   const sorted: T[] = []
-  // Commits whose children aren't in the list yet. They follow directly after their last child.
+  // Positions of parents that were reached before all of their children. They follow directly after their last child.
   const waiting = new Set<number>()
   const take = (position: number) => {
     const open = [position]
@@ -72,7 +72,7 @@ export function layOutGraph(commits: readonly DescribedCommit[]): GitCommitGraph
       if (lane.next !== commit.sha) connect([index, 'top'], [index, 'bottom'], lane.color)
       else if (isAwaited) connect([index, 'top'], [own, 'middle'], lane.color)
     })
-    // All lanes that led to this commit end here; its first parent continues in the same one.
+    // All lanes that led to this commit end here. The lane of its first parent continues in the same column.
     lanes.forEach((lane, index) => {
       if (lane?.next === commit.sha) lanes[index] = null
     })

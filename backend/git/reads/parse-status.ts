@@ -6,15 +6,15 @@ export interface StatusEntry {
   stagedKind: GitChangeKind | null
   unstagedKind: GitChangeKind | null
   conflictStatus: GitConflictStatus | null
-  /** Whether it is a nested repository, registered as a submodule or not. */
+  /** True for a nested repository, whether it is registered as a submodule or not. */
   isRepository: boolean
-  /** Object ids of the file in the last commit and in the index. */
+  /** Ids of the file's text in the last commit and in the index. */
   headId: string
   indexId: string
 }
 
 export interface Status {
-  /** Null before the first commit. */
+  /** The checked-out commit. Null before the first commit. */
   headSha: string | null
   branch: string | null
   upstream: string | null
@@ -45,7 +45,7 @@ const CONFLICTS: Record<string, GitConflictStatus> = {
 export const changeKind = (letter: string): GitChangeKind => KINDS[letter[0]!] ?? 'modified'
 const kindOrNone = (letter: string) => (letter === '.' ? null : changeKind(letter))
 
-/** Splits off `count` fields; the last one, a path, may contain blanks. */
+/** Splits the first `count` fields off a line of the status. The rest is a path, which may contain blanks. */
 function cutFields(line: string, count: number): string[] {
   const fields: string[] = []
   let start = 0
@@ -57,7 +57,7 @@ function cutFields(line: string, count: number): string[] {
   return [...fields, line.slice(start)]
 }
 
-/** Parses `git status --porcelain=v2 -z --branch`. */
+/** Parses the output of `git status --porcelain=v2 -z --branch`. */
 export function parseStatus(output: string): Status {
   const status: Status = { headSha: null, branch: null, upstream: null, ahead: 0, behind: 0, entries: [] }
   const items = output.split('\0')

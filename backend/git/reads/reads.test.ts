@@ -101,7 +101,7 @@ test('separates staged from unstaged changes, also for files that are moved or h
     oldText: 'a\nb\nc\nd\n',
     newText: 'a\nb\nc\nd\ne\n',
   })
-  // Has as many changed lines as before, but other text.
+  // The new text has as many changed lines as the old one, so the key can't be based on their number.
   const keyOf = async () =>
     (await readWorktree({ cwd }))!.unstaged.find(({ path }) => path === 'both')?.contentKey
   const before = await keyOf()
@@ -147,7 +147,7 @@ test('reads conflicts and the operation that stopped at them', async () => {
   const before = await readGitStatus(repository, 'normal')
   expect(() => repo.git('merge', 'other')).toThrow('merge')
   expect((await summarize()).unstaged).toEqual([expect.stringContaining('file bothModified')])
-  // A status read before the merge began has to give the same summary.
+  // The summary has to show the merge even if the given status was read before the merge began.
   for (const summary of [
     (await readRepoSnapshot({ cwd, limit: 5 }))!.summary,
     await summarizeStatus(repository, before),

@@ -13,7 +13,9 @@ const FRESH_MS = 5000
 const MAX_FILES = 50_000
 const SKIPPED = new Set(['node_modules', '.git'])
 
-/** Lists files without git, breadth first, for folders without a repository. */
+/**
+ * Lists a folder's files without git, for folders outside of a repository. Files near the top come first, as the list is limited.
+ */
 async function walk(root: string): Promise<string[]> {
   const files: string[] = []
   const folders = ['']
@@ -37,7 +39,10 @@ async function listFiles(cwd: string): Promise<string[]> {
   }
 }
 
-/** A search runs at every key, so a folder's list is kept for some seconds. */
+/**
+ * Lists of files by folder, kept for some seconds: a search runs at every key press, and reading the folder each time would be
+ * slow.
+ */
 const lists = new Map<string, { readAtMs: number; files: Promise<string[]> }>()
 function filesOf(cwd: string): Promise<string[]> {
   const known = lists.get(cwd)

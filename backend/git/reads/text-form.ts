@@ -1,18 +1,18 @@
 import { isUtf8 } from 'node:buffer'
 import { diffTextLines } from '@shared/line-diff.ts'
 
-/** Conflict markers, with the lines of the other branch. */
+/** Matches conflict markers and the other branch's lines between them, whose line ends don't count as the file's own. */
 const FOREIGN_LINES = /^<{7}[^\n]*\n|^={7}\r?\n(?:[^\n]*\n)*?>{7}[^\n]*(?:\n|$)/gm
 const countOf = (text: string, sign: string) => text.split(sign).length - 1
 
-/** Gives an edited text, which has plain line feeds, the line ends of the file. */
+/** Returns an edited text with the line ends of the file it belongs to. In the editor, all texts have plain line feeds. */
 export function withLineEnds(text: string, file: string): string {
   const own = file.replace(FOREIGN_LINES, '')
   const known = own.includes('\n') ? own : file
   const returns = countOf(known, '\r\n')
   if (!returns) return text
   if (returns === countOf(known, '\n')) return text.replace(/\r?\n/g, '\r\n')
-  // With mixed line ends every line keeps its own; a new line takes that of the line above.
+  // In a file with mixed line ends, every line keeps its own, and a new line takes that of the line above.
   const hasReturn = file.split('\n').map(line => line.endsWith('\r'))
   let last = hasReturn[0]!
   return diffTextLines(file.replaceAll('\r\n', '\n'), text)
@@ -25,7 +25,7 @@ export function withLineEnds(text: string, file: string): string {
     .join('')
 }
 
-/** Texts that aren't UTF-8 are nearly always in this encoding. */
+/** Encoding that is assumed for texts that aren't UTF-8. Nearly all of them use it. */
 const OLDER = 'windows-1252'
 let olderBytes: Map<string, number> | undefined
 
@@ -33,7 +33,7 @@ export function decodeBytes(bytes: Uint8Array): string {
   const encoding = isUtf8(bytes) ? 'utf-8' : OLDER
   return new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes)
 }
-/** Encodes a text like the file, or as UTF-8 when that can't hold all letters. */
+/** Encodes a text in the file's encoding, or in UTF-8 when that encoding lacks one of the letters. */
 export function encodeLike(file: Uint8Array, text: string): Buffer {
   if (isUtf8(file)) return Buffer.from(text)
   const older = new TextDecoder(OLDER)

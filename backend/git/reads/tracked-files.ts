@@ -7,7 +7,7 @@ export interface ListTrackedFiles {
   limit: number
 }
 
-/** Paths that contain every word of the query; matches at the start of a file's name come first. */
+/** Finds paths that contain every word of the query. Matches at the start of a file's name come first. */
 export function findPaths(paths: readonly string[], query: string, limit: number): string[] {
   const words = query.toLowerCase().split(/\s+/).filter(Boolean)
   if (!words.length) return paths.slice(0, limit)
