@@ -29,7 +29,10 @@ type Result = Promise<GitOperationResult>
 
 const USUAL_LIMIT = 10
 
-/** Answers with the conflicts, which the person can resolve. Any other failure is thrown. */
+/**
+ * Waits for a git command that may stop at conflicts. Conflicts are part of the answer, because the person can resolve them. Any
+ * other failure is thrown.
+ */
 async function tellOutcome(cwd: string, repository: Repository, run: Promise<unknown>): Result {
   let failure: GitError | undefined
   await run.catch((error: GitError) => (failure = error))
@@ -41,17 +44,20 @@ async function tellOutcome(cwd: string, repository: Repository, run: Promise<unk
     : { status: 'done', repoSnapshot }
 }
 
-/** The short name of a branch, which git uses in its messages; otherwise the commit's id. */
+/** Returns the short name of a branch, so that git's messages contain that name. For anything else, returns the commit's id. */
 export async function resolveBranch(root: string, name: string): Promise<string> {
   const short = name.replace(/^refs\/(heads|remotes)\//, '')
   for (const place of ['heads', 'remotes'])
     if (!short.startsWith('-') && (await findCommit(root, `refs/${place}/${short}`)))
-      // A short name that is also a tag would mean the tag.
+      // When a tag has the same name, git would take the short name for the tag.
       return (await findCommit(root, `refs/tags/${short}`)) ? `${place}/${short}` : short
   return await requireCommit(root, name)
 }
 
-/** Arguments for the merge message. Branches that Orvo created are named without their prefix, as in the window. */
+/**
+ * Returns arguments that set the merge commit's message. It names branches created by Orvo without their prefix, as the window
+ * does.
+ */
 async function nameMerge(root: string, merged: string): Promise<string[]> {
   const into = (await currentBranch(root)) ?? 'HEAD'
   if (![merged, into].some(isOwnBranch)) return ['--no-edit']
@@ -77,7 +83,7 @@ export async function rebaseBranch({ cwd, branch, onto }: InCheckout & { onto: s
   return await tellOutcome(cwd, repository, beginOperation(repository, args))
 }
 
-/** For a merge, git needs to know which parent its changes are compared with. */
+/** A merge commit has several parents. To repeat or revert it, git has to be told with which parent its changes are compared. */
 async function mainline(root: string, sha: string): Promise<string[]> {
   return (await findCommit(root, `${sha}^2`)) ? ['--mainline', '1'] : []
 }
@@ -101,8 +107,8 @@ export const cherryPickCommit = (request: OneCommit) => repeatCommit(request, ['
 export const revertCommit = (request: OneCommit) => repeatCommit(request, ['revert', '--no-edit'])
 
 /**
- * Continues an operation. A commit without changes after its conflicts were resolved has to be skipped; only a rebase does so
- * itself.
+ * Continues an operation after its conflicts were resolved. If the resolved commit has no changes left, it is skipped. A rebase
+ * skips such commits itself, while a cherry-pick or revert fails.
  */
 async function goOn(repository: Repository, command: string): Promise<void> {
   const { root } = repository
@@ -129,7 +135,7 @@ async function control({ asked, cwd }: Control, step: 'continue' | 'skip' | 'abo
     tellOutcome(cwd, repository, runGit(repository.root, args, OPTIONS).catch(explainRefusedUndo))
   if (kind === 'bisect') return await run('bisect', step === 'abort' ? 'reset' : 'skip')
   if (step === 'continue') return await tellOutcome(cwd, repository, goOn(repository, COMMANDS[kind]))
-  // Skipping resets files as well, so unrelated changes have to be spared.
+  // Skipping and aborting reset files, so unrelated changes have to be spared.
   const isRebaseSkipped = kind === 'rebase' && step === 'skip'
   await spareOthers(repository, isRebaseSkipped ? 'rebase --skip' : undefined)
   const why = `Before the ${COMMANDS[kind]} was ${step === 'skip' ? 'skipped' : 'aborted'}`
@@ -140,7 +146,7 @@ async function control({ asked, cwd }: Control, step: 'continue' | 'skip' | 'abo
     return { status: 'done', repoSnapshot: await readRepoSnapshot({ cwd, limit: USUAL_LIMIT }) }
   }
   const result = await undo().catch(async (error: GitError) => {
-    // Nothing was reset, so the stash isn't needed.
+    // Git refused before it reset any file, so the stash isn't needed.
     if (kept && error.reason === 'wouldLose') await takeBackStash(repository.root, kept.stash)
     throw error
   })
@@ -154,7 +160,7 @@ export interface ResetBranch extends InCheckout {
   sha: string
   mode: 'soft' | 'mixed' | 'hard'
   stashFirst: boolean
-  /** The last commit that the person saw. */
+  /** The branch's last commit when the person asked. With newer commits, the reset is refused. */
   head?: string | null
 }
 export async function resetBranch({ branch, cwd, head, sha, mode, stashFirst }: ResetBranch): Promise<null> {
@@ -166,7 +172,7 @@ export async function resetBranch({ branch, cwd, head, sha, mode, stashFirst }: 
   if (!['soft', 'mixed', 'hard'].includes(mode)) throw new GitError(`There is no reset “${mode}”.`)
   const isStashed = stashFirst && (await readGitStatus({ root }, 'normal')).entries.length > 0
   if (isStashed) await putAway(repository, `Before the reset to ${commit.slice(0, 8)}`, true)
-  // `--keep` spares changes that were made after the stash.
+  // The changes are in the stash by now. `--keep` spares those that were made since, while `--hard` would delete them.
   const how = isStashed && mode === 'hard' ? 'keep' : mode
   await runGit(root, ['reset', '--quiet', `--${how}`, commit]).catch((error: GitError) => {
     if (!isStashed) throw error

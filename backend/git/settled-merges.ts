@@ -1,9 +1,12 @@
 import { GitError, runGit } from './run-git.ts'
 
-/** Refuses a rebase that would lose manual changes in merges: it recreates the other commits without them. */
+/**
+ * Refuses a rebase that would lose manual changes in merge commits, such as resolved conflicts. A rebase recreates the other
+ * commits, but not the merges.
+ */
 export async function requireNoSettledMerge(
   root: string,
-  /** Commits reachable from these aren't recreated. */
+  /** Commits that the rebase keeps as they are, with all their ancestors. Merges among them lose nothing. */
   without: readonly string[],
   instead: string,
 ): Promise<void> {

@@ -32,7 +32,7 @@ test('stages, unstages and discards a file, a folder or everything', async () =>
   await gitChanges.stagePath({ cwd, path: '-new' })
   repo.git('mv', 'old', 'moved')
   expect(status()).toEqual(['M  *', 'A  -new', 'R  old -> moved', 'A  sub/new'])
-  // Unstages both paths of the move.
+  // Unstaging a moved file unstages both its old and its new path.
   await gitChanges.unstagePath({ cwd, path: 'moved' })
   expect(status()).toEqual(['M  *', 'A  -new', ' D old', 'A  sub/new', '?? moved'])
   expect((await gitChanges.unstageAll({ cwd })).staged).toEqual([])
@@ -59,7 +59,7 @@ test('discarding everything keeps ignored and staged files and nested repositori
   await gitChanges.discardAll({ cwd })
   expect([read('secret'), read('file'), read('inner/work')]).toEqual(['kept', 'staged\n', 'kept'])
   await expect(gitChanges.discardPath({ cwd, path: 'inner/' })).rejects.toThrow('repository of its own')
-  // Because of the nested repository without a commit, `git add --all` would fail for all files.
+  // The nested repository has no commit, and `git add --all` would fail because of it, for all files.
   repo.write('new', 'a\n')
   expect((await gitChanges.stageAll({ cwd })).staged.map(({ path }) => path)).toEqual(['file', 'new'])
 })
@@ -89,7 +89,7 @@ test.each([
   await stopAtRemote({ place: commitPlace(cwd) })
   expect(await commit).toContain('It was stopped.')
   expect(status()).toEqual(left)
-  // The process may still exist until its new parent has read its exit code.
+  // The killed process still exists for a moment, until its new parent has read its exit code.
   const ask = () => process.kill(Number(readFileSync(pid, 'utf8')), 0)
   await vi.waitFor(() => expect(ask).toThrow('ESRCH'), 5000)
 })
@@ -103,7 +103,7 @@ test('files written after the person looked are neither discarded nor committed'
   const commit = { message: 'Seen', noVerify: false, autoStageAll: true }
   await gitChanges.commitChanges({ cwd, ...commit, only: ['seen'] })
   expect(status()).toEqual(['?? later', '?? sub/'])
-  // Another program staged only a part of the files, or others.
+  // A commit is refused when another program staged only some of the shown files, or files that weren't shown.
   repo.git('add', 'later')
   const all = gitChanges.commitChanges({ cwd, ...commit, only: ['later', 'sub/later'] })
   await expect(all).rejects.toThrow('staged meanwhile')

@@ -73,7 +73,7 @@ test('a stash is found by its commit, and a reset can stash changes first', asyn
 
   repo.write('file', 'b\r\n')
   repo.commit('second')
-  // With this attribute git always reports the file as changed.
+  // With this attribute, git always reports the file as changed, so the reset is refused after the stash was made.
   repo.write('.git/info/attributes', 'file text')
   repo.write('file', 'b\r\n')
   repo.write('new', 'y')
@@ -87,7 +87,7 @@ test('files written during a stash are kept', async () => {
   repo.commit('first')
   for (const name of ['file', 'busy', 'deep/new']) repo.write(name, 'b\n')
   repo.git('add', 'busy')
-  // Git runs this filter while it stores the file: an agent writes at that moment.
+  // Git runs this filter while it stores the file. It plays an agent that writes files at that moment.
   await repo.trust()
   repo.git('config', 'filter.agent.clean', 'echo late > late; echo c >> busy; cat')
   const stash = () => gitChanges.createStash({ cwd, message: 'away', includeUntracked: true })
@@ -118,7 +118,7 @@ test('files written while a merge is refused are kept', async () => {
   repo.write('new', 'ours\n')
   repo.commit('ours')
   repo.write('file', 'mine\n')
-  // Git runs this filter while it reads the file: an agent writes at that moment.
+  // Git runs this filter while it reads the file. It plays an agent that writes files at that moment.
   repo.write('.git/written', '')
   await repo.trust()
   repo.git('config', 'filter.agent.clean', 'echo late | tee -a busy >> .git/written; cat')
@@ -130,7 +130,7 @@ test('files written while a merge is refused are kept', async () => {
   }
   await refuseMerge('file', 'mine\n')
 
-  // The branch could be fast-forwarded, but the settings demand a merge commit.
+  // The branch could be fast-forwarded, but with this setting git makes a merge commit.
   repo.git('config', 'merge.ff', 'false')
   repo.git('restore', 'file')
   repo.git('switch', '-q', '--detach', 'main^')
@@ -146,7 +146,7 @@ test('a stash with the only copy of a file is kept, and stashing waits for the i
   const change = () => ['file', 'other', 'new'].forEach(name => repo.write(name, 'b\n'))
   repo.write('.git/info/attributes', 'other filter=agent\n')
   repo.git('config', 'filter.agent.clean', 'cat')
-  // Git runs this filter when it writes the file.
+  // Git runs this filter when it writes the file. It locks the index for a second, as another program might.
   repo.git(
     'config',
     'filter.agent.smudge',

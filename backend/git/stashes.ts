@@ -35,7 +35,10 @@ export async function createStash({ cwd, message, includeUntracked }: CreateStas
   return await listStashes({ cwd })
 }
 
-/** Refuses a stash whose new files exist already: git would restore only the other files, and every later try would fail. */
+/**
+ * Refuses to apply a stash if one of its new files exists already. Git would restore only the other files, and every later try
+ * would fail.
+ */
 async function requireRoomForNewFiles(root: string, stash: string): Promise<void> {
   const args = ['ls-tree', '-r', '-z', '--name-only', '--full-tree', `${stash}^3`]
   const files = (await runGit(root, args, { goodCodes: [128] })).split('\0').filter(Boolean)
@@ -48,12 +51,12 @@ async function requireRoomForNewFiles(root: string, stash: string): Promise<void
   )
 }
 
-/** Finds the stash by its commit, because its position in the list may have changed. */
+/** Applies or drops a stash. The stash is found by its commit, because its position in the list may have changed. */
 async function changeStash(cwd: string, stashId: string, change: 'apply' | 'pop' | 'drop'): Stashes {
   const { root } = await requireRepository(cwd)
   const place = (await listStashes({ cwd })).findIndex(({ id }) => id === stashId)
   if (place < 0) throw new GitError('This stash is gone.')
-  // `--index` stages again what was staged. Where that no longer fits, it is left out.
+  // `--index` also restores which changes were staged. If that conflicts with later changes, it is left out.
   const stash = `stash@{${place}}`
   if (change === 'drop') await runGit(root, ['stash', 'drop', '--quiet', stash])
   else {

@@ -17,7 +17,7 @@ async function requireTag(root: string, name: string): Promise<string> {
   return ref
 }
 
-/** With a message it is an annotated tag, which has an author and a date. */
+/** Creates a tag. With a message it becomes an annotated tag, which has an author and a date. */
 export async function createTag(request: OneTag & { sha: string; message: string | null }): Tags {
   const { root } = await requireRepository(request.cwd)
   const { name, message } = request

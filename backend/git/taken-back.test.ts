@@ -54,7 +54,7 @@ test.each<[string, () => void]>([
   expect(subjects('origin/main')).toEqual(['secret', 'first'])
 
   elsewhere(['commit', '-q', '--allow-empty', '-m', 'of others'], ['push', '-q'])
-  // The remote's new commit hasn't been fetched yet.
+  // The push says "pull first", because the remote's new commit hasn't been fetched yet.
   await expect(pushRepository(request)).rejects.toMatchObject({ reason: 'pullFirst' })
   await expect(syncRepository(request)).rejects.toMatchObject({ reason: 'takenBackBelow' })
   expect(subjects('main')).toEqual(before)
@@ -104,7 +104,7 @@ test('commits that were moved to another branch come back with its pull request'
   repo.git('reset', '-q', '--hard', 'HEAD^')
   repo.git('push', '-q', 'origin', 'feature')
   repo.commit('here')
-  // Times in the reflog are in whole seconds.
+  // Waits more than a second, because the reflog has times in whole seconds.
   await new Promise(done => setTimeout(done, 1100))
   elsewhere(['merge', '-q', '--no-ff', '-m', 'merged', 'origin/feature'], ['push', '-q'])
   await syncRepository(request)
@@ -131,7 +131,7 @@ test.each([
   async (_, then) => {
     repo.commit('secret')
     await pushRepository(request)
-    // A clone has no reflog of the remote branch.
+    // Deletes the reflog of the remote branch, which doesn't exist after a clone either.
     rmSync(join(repo.cwd, '.git/logs/refs/remotes/origin/main'))
     repo.commit('here')
     elsewhere(['reset', '-q', '--hard', 'HEAD^'], ...then, ['push', '-q', '--force'])
@@ -139,7 +139,7 @@ test.each([
     for (const exchange of [pullRepository, syncRepository, pushRepository])
       await expect(exchange(request)).rejects.toMatchObject({ reason: 'dropped' })
     expect([subjects('main'), subjects('origin/main')]).toEqual([['here', 'secret', 'first'], theirs])
-    // A merged state is refused as well.
+    // After a merge with the remote branch, the push is refused as well, because it would still bring back the dropped commits.
     await pullRepository({ ...request, bringsBack: true })
     await expect(pushRepository(request)).rejects.toMatchObject({ reason: 'dropped' })
     const merged = repo.git('rev-parse', 'main').trim()
@@ -213,7 +213,7 @@ test('new commits of the remote wait until the person agrees, and then only thos
   repo.git('update-ref', 'refs/remotes/origin/main', 'origin/main^')
   await pullRepositoryRebase({ ...request, news: 'known' })
   expect(subjects('main')).toEqual(['ours', 'theirs', 'first'])
-  // Without new commits there is nothing to ask.
+  // Without new commits on the remote, the sync succeeds although it was told to leave new ones alone.
   repo.git('fetch', '-q')
   repo.git('reset', '-q', '--hard', 'origin/main')
   await syncRepository({ ...request, news: 'waits' })

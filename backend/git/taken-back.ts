@@ -7,29 +7,34 @@ async function findUpstream(root: string, branch: string, way = 'upstream'): Pro
   const upstream = (await runGit(root, name).catch(() => '')).trim()
   return upstream.startsWith('refs/remotes/') && (await findCommit(root, upstream)) ? upstream : null
 }
-/** In `ref@{N}` git reads a large number as a time in seconds, and a small one as a position in the reflog. */
+/**
+ * Seconds since 1970, used as `ref@{N}`. Git reads such a large number as a time, and a small one as a position in the reflog.
+ */
 const LONG_AGO = 100_000_000
-/** Reflog messages of moves to a commit that existed before. */
+/** Matches reflog messages of moves to a commit that existed before, and wasn't made on this branch. */
 const CAME_FROM_ELSEWHERE = /^(reset|branch|clone): |^(pull|merge|fetch)\b.*: fast-forward$/i
-/** Commits that a branch contained according to its reflog, and doesn't contain any more. */
+/** Lists commits that a branch contained according to its reflog, and doesn't contain any more. */
 async function listGivenUp(root: string, ref: string, had: readonly string[]): Promise<Set<string>> {
   const input = `${[...new Set(had)].join('\n')}\n^${ref}\n`
-  // The reflog may name commits that git has deleted since, which must not make a push fail.
+  // Ignores missing commits: the reflog may name some that git has deleted since, and a push must not fail because of them.
   return new Set(linesOf(await runGit(root, ['rev-list', '--ignore-missing', '--stdin'], { input })))
 }
 
-/** The target of a push, which may differ from where pulls come from. Without `remote` git decides. */
+/** Where a push goes, which may differ from where pulls come from. Without `remote`, git's settings decide. */
 interface Push {
   remote?: string
 }
 const findTheirs = async (root: string, branch: string, push?: Push) =>
   push?.remote ? `refs/remotes/${push.remote}/${branch}` : await findUpstream(root, branch, push && 'push')
 
-/** Former ends of the remote branch that were removed there by force, if the local branch still contains them. */
+/**
+ * Finds commits that others removed from the remote branch by force, while the local branch still contains them. A push would
+ * bring them back.
+ */
 export async function findDropped(root: string, branch: string, push?: Push): Promise<string[]> {
   const upstream = await findTheirs(root, branch, push)
   if (!upstream || !(await findCommit(root, upstream))) return []
-  // The first position, as after a clone, has no line of its own in the reflog.
+  // The reflog has no line for the state before its first entry, such as that after a clone. It is asked for by a time long ago.
   const first = await findCommit(root, `${upstream}@{${LONG_AGO}}`)
   if (!first) return []
   const notes = await runGit(root, ['log', '--walk-reflogs', '--format=%H', upstream, '--'])
@@ -39,7 +44,10 @@ export async function findDropped(root: string, branch: string, push?: Push): Pr
   const ahead = linesOf(await runGit(root, ['rev-list', `refs/heads/${branch}`, '--not', upstream]))
   return ahead.some(sha => dropped.has(sha)) ? had.filter(sha => dropped.has(sha)) : []
 }
-/** Arguments of a rebase onto the remote branch without the commits dropped there, even if they were merged with newer ones. */
+/**
+ * Returns arguments for a rebase onto the remote branch that leaves out the commits dropped there, even if they were merged with
+ * newer ones here.
+ */
 export async function rebaseWithout(root: string, upstream: string, dropped: string[]): Promise<string[]> {
   const parents = [upstream, ...dropped].flatMap(sha => ['-p', sha])
   const past = await runGit(root, [
@@ -53,8 +61,9 @@ export async function rebaseWithout(root: string, upstream: string, dropped: str
 }
 
 /**
- * Whether the remote branch still has commits that were amended, rebased, undone or reset here after the push: a merge would
- * bring them back. Commits moved to another branch before the push don't count, as they return with its pull request.
+ * Tells if the remote branch still has commits that were amended, rebased, undone or reset here after the push: a merge would
+ * bring them back. Commits that were moved to another branch before the push don't count, as they return with that branch's pull
+ * request.
  */
 export async function findTakenBack(
   root: string,
@@ -83,12 +92,13 @@ export async function findTakenBack(
     if (!back.size) return null
     const next = notes[i - 1]
     if (!next?.since || !given.has(sha)) continue
-    // The reflog may not reach back to that time, as after a clone. Then the remote branch's current state is used.
+    // The remote branch's reflog may not reach back to that time, for example after a clone. Then its current state is used.
     const shared =
       (await findShared(root, sha, `${upstream}@{${next.since}}`)) ?? (await findShared(root, sha, upstream))
     if (!shared || !back.has(shared)) continue
     if (made.has(shared) || !next.how.startsWith('reset: ')) return back.has(there) ? 'all' : 'below others'
-    // A pull was undone. Others' commits may be pulled again, and must not be overwritten on the remote.
+    // The person undid a pull. The others' commits in it don't count as taken back: they may be pulled again, and must not be
+    // overwritten on the remote.
     for (const theirs of linesOf(await runGit(root, ['rev-list', shared, '--not', ref])))
       if (!made.has(theirs)) back.delete(theirs)
   }
@@ -107,7 +117,10 @@ export const takenBackError = (kind: 'all' | 'below others', which = '') =>
       : 'The remote has new commits on top of some that you changed or undid here, and a pull would bring those back. To be without them for good, pull and then revert them.',
     kind === 'all' ? 'takenBack' : 'takenBackBelow',
   )
-/** `elsewhere` names a branch that isn't checked out: it has to be, before it can be pulled. */
+/**
+ * Returns the error for a push that would bring back dropped commits. `elsewhere` is the branch's name if it isn't checked out,
+ * because it has to be before it can be pulled.
+ */
 export const droppedError = (elsewhere: string | null = null) =>
   new GitError(
     `The remote has dropped commits that are still here, and a push would bring them back there. ${

@@ -47,7 +47,7 @@ test("brings the changes into the project folder, but never over the person's ow
   await bring('uncommittedChanges')
   expect(status()).toBe(' M file\n M other\n?? new\n')
 
-  // Uncommitted changes in other files don't prevent a merge.
+  // An uncommitted change in another file doesn't prevent the merge.
   repo.git('checkout', 'file')
   rmSync(join(cwd, 'new'))
   await bring('merge')
@@ -60,7 +60,7 @@ test('reports conflicts before a merge', async () => {
   repo.commit('mine')
   const { conflict } = await work()
   expect(conflict!.message).toContain('conflict in file.')
-  // Once the merge has begun, the message no longer asks to begin it.
+  // The message asks the person to resolve conflicts by merging. Once that merge has begun, it asks to finish it.
   repo.git('-C', tree, 'commit', '-qam', 'fix')
   expect(() => repo.git('-C', tree, 'merge', 'main')).toThrow('Command failed')
   expect((await work()).conflict!.message).toContain('the merge that has begun')
@@ -81,7 +81,7 @@ test('compares the work with the branch that it began on, whatever is checked ou
   repo.git('checkout', '-q', 'older')
   const paths = ['file', 'new']
   expect(await work('main')).toMatchObject({ paths, commits: 1, targetBranch: 'main', checkedOut: 'older' })
-  // A deleted branch can't be the target.
+  // The branch that the work began on was deleted, so the current one is the target.
   expect(await work('gone')).toMatchObject({ targetBranch: 'older', checkedOut: null })
 })
 

@@ -16,7 +16,7 @@ import { currentBranch, OWN_BRANCHES } from './worktrees/worktrees.ts'
 import { captureState, findMissingWork, mergeTrees, mergeWorktree } from './worktrees/worktree-merge.ts'
 
 const MAX_PATHS = 100
-/** Options for a patch that `git apply` accepts, whatever the person's diff settings. */
+/** Options for `git diff` that give a patch which `git apply` accepts, whatever the person's diff settings are. */
 const PATCH = [
   '--binary',
   '--full-index',
@@ -33,7 +33,7 @@ const PATCH = [
 
 export interface TaskWork {
   projectCwd: string
-  /** The worktree in which the work was done; null for the project's own folder. */
+  /** The worktree in which the task's work was done. Null if it was done in the project's own folder. */
   worktreePath: string | null
   /** The branch that the worktree was created from, if known. */
   beganOn: string | null
@@ -42,16 +42,16 @@ export interface TaskWork {
 export interface FinishedWork {
   files: number
   commits: number
-  /** The first of the changed files. */
+  /** Paths of the changed files, up to `MAX_PATHS`. */
   paths: string[]
-  /** The branch that the work began on, or else the one checked out in the project's folder. */
+  /** The branch that the work is merged into: the one that it began on, or else the one checked out in the project's folder. */
   targetBranch: string | null
-  /** The branch that is checked out in the project's folder instead of `targetBranch`. */
+  /** The branch that is checked out in the project's folder, if that isn't `targetBranch`. */
   checkedOut: string | null
   /** An uncommitted file in the project's folder that prevents the merge. */
   blockedBy: string | null
   conflict: Failure | null
-  /** Why only a part of the work would be merged. */
+  /** Why the merge would bring only a part of the work. */
   missing: Failure | null
 }
 interface FolderChanges {
@@ -80,7 +80,7 @@ export async function readTaskWork(work: TaskWork): Promise<FinishedWork> {
     const blockedBy = others[0] ?? null
     return { ...found, targetBranch: current, checkedOut: null, blockedBy, conflict: null, missing: null }
   }
-  // The branch that the work began on may be merged and deleted.
+  // The branch that the work began on may have been merged and deleted since.
   const origin = beganOn && beganOn !== current ? await findCommit(projectCwd, `refs/heads/${beganOn}`) : null
   const targetBranch = origin ? beganOn : current
   const [target, head, state] = await Promise.all([
@@ -92,7 +92,7 @@ export async function readTaskWork(work: TaskWork): Promise<FinishedWork> {
   const names = await runGit(projectCwd, ['diff', '--name-only', '--no-renames', '-z', base, state])
   const files = names.split('\0').filter(Boolean)
   const commits = Number(await runGit(projectCwd, ['rev-list', '--count', head, `^${target}`]))
-  // Uncommitted changes will be one more commit.
+  // Uncommitted changes count as one more commit, because they are committed before the merge.
   const total = commits + (state === head ? 0 : 1)
   const found = {
     files: files.length,
@@ -103,7 +103,7 @@ export async function readTaskWork(work: TaskWork): Promise<FinishedWork> {
   }
   if (origin) return { ...found, checkedOut: current ?? 'no branch', blockedBy: null, conflict: null }
   const { root } = await requireRepository(projectCwd)
-  // Uncommitted changes prevent the merge only in files that the work changes.
+  // Uncommitted changes in the project's folder prevent the merge only in files that the work changes too.
   const { own } = await findFolderChanges(root, files)
   const conflict = await mergeTrees(projectCwd, targetBranch ?? 'HEAD', target, state, worktreePath).then(
     () => null,
@@ -118,7 +118,7 @@ async function commitRest(worktreePath: string, message: string): Promise<void> 
   await runGit(worktreePath, ['add', '--all', '--', ':/'])
   await commitChanges({ cwd: worktreePath, message, noVerify: false, autoStageAll: true })
 }
-/** The name, with a number appended if it is taken. */
+/** Returns the name for a new branch, with a number appended if it is taken. */
 async function findFreeBranch(cwd: string, name: string): Promise<string> {
   await runGit(cwd, ['check-ref-format', `refs/heads/${name}`]).catch(() => {
     throw new GitError(`“${name}” can't be the name of a branch. Check the branch prefix in the settings.`)
@@ -133,7 +133,7 @@ export interface BranchWork {
   branch: string
   message: string
 }
-/** Pushes a task's branch. That may take long, so it isn't part of the commit. */
+/** Pushes the branch of a finished task. That may take long, so it isn't part of the commit, which locks the checkout. */
 export async function pushTaskBranch({ cwd, branch }: { cwd: string; branch: string }): Promise<null> {
   await whileStoppable(branchPlace(cwd, branch), async () => {
     const { root } = await requireRepository(cwd)
@@ -146,14 +146,17 @@ type WorktreeBranch = BranchWork & { worktreePath: string }
 async function moveOntoBranch({ worktreePath, message, branch: wanted }: WorktreeBranch): Promise<string> {
   await commitRest(worktreePath, message)
   const before = await currentBranch(worktreePath)
-  // The branch comes from an earlier completion, or the person chose it.
+  // The branch isn't one that Orvo creates for worktrees. It comes from an earlier completion, or the person chose it, so it is
+  // kept.
   if (before && !before.startsWith(OWN_BRANCHES)) return before
   const branch = await findFreeBranch(worktreePath, wanted)
   await switchTo(worktreePath, '--create', branch)
   if (before) await runGit(worktreePath, ['branch', '-D', '--', before])
   return branch
 }
-/** Moves a worktree onto a branch that stays when the worktree is removed. */
+/**
+ * Moves a worktree's work onto a new branch, which remains when the worktree is removed. Orvo's own branches are deleted then.
+ */
 export async function branchFromWorktree(request: WorktreeBranch): Promise<{ branch: string }> {
   const { projectCwd, worktreePath } = request
   return { branch: await runAlone([projectCwd, worktreePath], () => moveOntoBranch(request)) }
@@ -166,7 +169,7 @@ export interface MigrateWork {
   message: string
   into?: string | null
 }
-/** Brings the work of a worktree into the project's folder. On failure both stay as they are. */
+/** Brings the work of a worktree into the project's folder. If that fails, worktree and folder stay as they are. */
 export async function migrateWorktree(request: MigrateWork): Promise<{ targetBranch: string | null }> {
   const { projectCwd, worktreePath, mode, message } = request
   const targetBranch = await currentBranch(projectCwd)
@@ -218,7 +221,7 @@ async function commitToBranch(root: string, request: FolderBranch): Promise<Fold
     await commitChanges({ cwd: root, message: request.message, noVerify: false, autoStageAll: true })
   } catch (error) {
     await goBack()
-    // `-d` keeps a branch that has a commit: the hook may have failed after it.
+    // `-d` deletes the new branch only if it has no commit of its own. It may have one, when a hook failed after the commit.
     await runGit(root, ['branch', '-d', '--', branch]).catch(() => {})
     throw error
   }
@@ -235,7 +238,7 @@ export interface CommitFiles {
   paths: readonly string[]
   message: string
 }
-/** Commits certain files to the current branch; other staged files stay staged. */
+/** Commits only the given files to the current branch. Other staged files stay staged. */
 export async function commitFiles(
   request: CommitFiles,
 ): Promise<{ files: number; sha: string; branch: string }> {

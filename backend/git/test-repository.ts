@@ -18,14 +18,17 @@ const CONFIG = `[core]
 	email = test@example.com
 `
 
-// Caches the locations of repositories for the duration of a test, as for a command.
+// Each test runs like one command, so that a repository is located only once.
 aroundEach(run => inOneCommand(run))
 
 export class TestRepository {
   readonly folder = mkdtempSync(join(tmpdir(), 'orvo-git-'))
   readonly cwd = join(this.folder, 'repo')
 
-  /** Written by hand: `git init` and two calls of `git config` take ten times as long, for each of some 300 tests. */
+  /**
+   * Writes the files of a new repository by hand. `git init` and two calls of `git config` would take ten times as long, for each
+   * of some 300 tests.
+   */
   constructor() {
     for (const name of ['hooks', 'info', 'objects', 'refs/heads'])
       mkdirSync(join(this.cwd, '.git', name), { recursive: true })
@@ -51,7 +54,7 @@ export class TestRepository {
     process.env.ORVO_DATA = this.folder
     await trustOwnRepository(await requireRepository(this.cwd))
   }
-  /** Retries, because git may still collect garbage in the background. */
+  /** Retries the deletion, because git may still be collecting garbage in the background. */
   async remove(): Promise<void> {
     await rm(this.folder, { recursive: true, force: true, maxRetries: 10 })
   }

@@ -7,7 +7,10 @@ import type { Repository } from './repository.ts'
 import { GitError, type GitOptions, runGit } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 
-/** Keeps git from opening an editor for messages. */
+/**
+ * Options for git commands that may want to edit a commit message. They use `true` as the editor, which accepts the message as it
+ * is.
+ */
 export const OPTIONS = { env: { GIT_EDITOR: 'true', GIT_SEQUENCE_EDITOR: 'true' }, timeoutMs: 30 * 60_000 }
 
 export async function readState(repository: Repository) {
@@ -24,7 +27,7 @@ export const COMMANDS = {
   bisect: 'bisect',
 }
 
-/** Changed files that aren't part of the unfinished operation. */
+/** Lists changed files that have nothing to do with the unfinished operation. */
 async function listOthers(repository: Repository): Promise<string[]> {
   const known = await listMerged(repository.root)
   const { entries } = await readGitStatus(repository, 'normal')
@@ -38,7 +41,7 @@ const wouldLose = (path: string) =>
     `${path} was changed since, and that would be lost. Take that change back or copy it elsewhere, then try again.`,
     'wouldLose',
   )
-/** Explains git's refusal to reset files. It refuses before changing any. */
+/** Explains git's refusal to reset files. Git refuses before it changes any. */
 export function explainRefusedUndo(error: GitError): never {
   const [, ...paths] =
     /Entry '(.+)' not uptodate|Untracked working tree file '(.+)' would be|Updating '(.+)' would lose/.exec(
@@ -49,11 +52,12 @@ export function explainRefusedUndo(error: GitError): never {
 }
 export async function spareOthers(repository: Repository, step?: 'rebase --skip'): Promise<void> {
   const others = await listOthers(repository)
-  // `rebase --skip` resets all changed files. Other commands reset only staged ones, so those are unstaged here.
+  // `rebase --skip` would reset all changed files, so it is refused. Other commands reset only staged ones, so unrelated files
+  // are unstaged first.
   if (others[0] !== undefined && step) throw wouldLose(others[0])
   if (others.length) await unstage(repository.root, { place: null, only: others })
 }
-/** Aborts a rebase. `git rebase --abort` would also reset files that aren't part of it. */
+/** Aborts a rebase step by step, because `git rebase --abort` would also reset files that have nothing to do with it. */
 async function undoRebase({ gitDir, root }: Repository): Promise<void> {
   const read = async (name: string) => {
     for (const folder of ['rebase-merge', 'rebase-apply']) {
@@ -71,18 +75,22 @@ async function undoRebase({ gitDir, root }: Repository): Promise<void> {
   await runGit(root, ['rebase', '--quit'], OPTIONS)
   if (branch?.startsWith('refs/heads/'))
     await runGit(root, ['symbolic-ref', '-m', `rebase (abort): returning to ${branch}`, 'HEAD', branch])
-  // `--quit` has moved the autostash to the list of stashes, where it stays if it no longer fits.
+  // `git rebase --quit` has moved the changes that autostash set aside to the list of stashes. They stay there if they can't be
+  // restored.
   if (stash) await runGit(root, ['stash', 'pop', '--quiet']).catch(() => {})
 }
 export async function undoOperation(repository: Repository, command: string): Promise<void> {
   const { root } = repository
-  // Without a refresh git takes files for changed that were rewritten with the same text.
+  // Updates the file times in the index. Otherwise, git would take a file for changed that was rewritten with the same text.
   await runGit(root, ['update-index', '-q', '--unmerged', '--refresh'], { goodCodes: [1] })
   const undone = command === 'rebase' ? undoRebase(repository) : runGit(root, [command, '--abort'], OPTIONS)
   await undone.catch(explainRefusedUndo)
 }
 
-/** Aborts an operation that Orvo started and can't finish. `--abort` alone would also reset what others staged meanwhile. */
+/**
+ * Aborts an operation that Orvo started and can't finish. Spares what others staged meanwhile, which git's `--abort` alone would
+ * reset.
+ */
 export async function takeBackBegun(repository: Repository): Promise<void> {
   const operation = await readOperation(repository.gitDir, [])
   if (!operation || operation.kind === 'bisect') return
@@ -91,8 +99,8 @@ export async function takeBackBegun(repository: Repository): Promise<void> {
 }
 
 /**
- * Starts a command that may stop at conflicts, which the person then resolves. When a hook was stopped, or a single cherry-pick
- * or revert fails otherwise, everything is reset to before.
+ * Starts a git command that may stop at conflicts, which the person then resolves. If a hook was stopped, or a single cherry-pick
+ * or revert fails for another reason, everything is reset to the state before.
  */
 export async function beginOperation(
   repository: Repository,
@@ -110,7 +118,8 @@ export async function beginOperation(
     if (conflicted.length || (reason !== 'stopped' && !isOneCommit)) throw error
     await takeBackBegun(repository)
     if (!operation && /hook failed/.test(output)) {
-      // After a failed hook, git leaves a revert's changes staged without an operation that could be aborted.
+      // After a failed hook, git leaves a revert's changes staged, but records no operation that could be aborted. So they are
+      // reset here.
       await spareOthers(repository)
       await runGit(root, ['reset', '--quiet', '--merge'])
     }

@@ -13,7 +13,7 @@ const PATCH = ['--no-color', '--no-ext-diff', '--no-textconv', '--find-renames']
 const cut = (text: string, length: number) =>
   text.length > length ? `${text.slice(0, length)}\n[the rest of this file is left out]` : text
 
-/** The changes of the next commit, shortened for an agent. */
+/** The changes of the next commit, shortened for the agent that writes its message. */
 export interface ChangeDigest {
   text: string
   /** Subjects of the latest commits, as examples of this repository's wording. */
@@ -21,7 +21,7 @@ export interface ChangeDigest {
   snapshot: GitWorktreeSnapshot
 }
 
-/** Texts of untracked files, which a diff doesn't contain. */
+/** Reads the texts of untracked files, because `git diff` leaves them out. */
 async function readNewFiles(root: string, paths: readonly string[]): Promise<string[]> {
   const shown = paths.slice(0, MAX_NEW_FILES)
   return await Promise.all(
@@ -32,7 +32,7 @@ async function readNewFiles(root: string, paths: readonly string[]): Promise<str
   )
 }
 
-/** Covers what is staged, or everything when nothing is, like a commit. */
+/** Describes the changes of the next commit: what is staged, or all changes when nothing is. */
 export async function readChangeDigest({ cwd }: { cwd: string }): Promise<ChangeDigest | null> {
   const { root } = await requireRepository(cwd)
   const snapshot = await readWorktree({ cwd: root })
@@ -44,7 +44,7 @@ export async function readChangeDigest({ cwd }: { cwd: string }): Promise<Change
       if (error instanceof GitError && error.reason === 'tooMuchOutput') return ''
       throw error
     }),
-    // `git log` fails before the first commit.
+    // Before the first commit, `git log` fails. Then there are no subjects to show.
     runGit(root, ['log', '--no-show-signature', '--format=%s', '-n', '10']).catch(() => ''),
   ])
   const newPaths = side.length

@@ -43,7 +43,9 @@ import {
 import { applyStash, createStash, dropStash, popStash } from '../stashes.ts'
 import { createTag, deleteRemoteTag, deleteTag, pushTag } from '../tags.ts'
 
-/** Changes that call a remote. They take the checkout's lock only for their local part. */
+/**
+ * Tasks that call a remote. They lock the checkout only for their local part, so that a slow network keeps nothing else waiting.
+ */
 export const remoteChanges = {
   deleteRemoteBranch,
   deleteRemoteTag,
@@ -56,9 +58,12 @@ export const remoteChanges = {
   pushWorktree,
   syncRepository,
 }
-/** Changes of refs only, which git itself locks. So they needn't wait for a commit whose hook takes minutes. */
+/**
+ * Tasks that change only refs (branches and tags). Git itself locks refs, so these tasks needn't wait for a commit whose hook
+ * takes minutes.
+ */
 export const refChanges = { createBranch, createTag, deleteBranch, deleteTag, renameBranch }
-/** Changes of a checkout, which run one after the other. */
+/** Tasks that change files or the index of a checkout. They run one after the other. */
 export const gitChanges = {
   abortOperation,
   amendCommit,

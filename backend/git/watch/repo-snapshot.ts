@@ -11,7 +11,7 @@ export interface ReadRepoSnapshot {
   includeBranches?: boolean
 }
 
-/** The repository around a folder, as lists of projects show it; null outside of one. */
+/** Describes the repository that contains a folder: its status, commits and branches. Null outside of a repository. */
 export async function readRepoSnapshot(request: ReadRepoSnapshot): Promise<GitRepoSnapshot | null> {
   const { cwd, limit, includeCommits = true, includeBranches = true } = request
   const reads = Promise.all([

@@ -6,20 +6,20 @@ import type { Repository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 
 export interface NoticePace {
-  /** Time from a change to its notice. */
+  /** Time from a change of a file until it is reported. Further changes in that time are part of the same notice. */
   settleMs: number
   /** Longest pause between two notices, so that the page has time to read while an agent writes steadily. */
   betweenMs: number
 }
 export const NOTICE_PACE: NoticePace = { settleMs: 150, betweenMs: 1000 }
 const POLL_MS = 5000
-/** With more events than this the system may have dropped some silently. */
+/** Number of events after which some may be missing, because the system drops events silently when there are too many. */
 const FLOOD = 4000
 
 /** macOS and Windows can watch a whole tree, Linux only single folders. */
 const WATCHES_TREES = process.platform === 'darwin' || process.platform === 'win32'
 
-/** Files in `.git` that say nothing about files or branches, or that change together with others. */
+/** Files in `.git` whose changes are ignored: they say nothing about files or branches, or always change together with others. */
 const QUIET_GIT_FILES = /\.lock$|^(objects|logs|hooks|info|lfs|COMMIT_EDITMSG|FETCH_HEAD|gc\.|fsmonitor)/
 
 const listFolders = async (folder: string): Promise<string[]> => {
@@ -27,7 +27,7 @@ const listFolders = async (folder: string): Promise<string[]> => {
   return entries.filter(entry => entry.isDirectory()).map(({ name }) => name)
 }
 
-/** Watches a checkout and its repository, and reports changes in few notices. */
+/** Watches the files and the refs of a checkout. Many changes in a short time are reported as one notice. */
 export class TreeWatch {
   private readonly watchers = new Map<string, FSWatcher>()
   private readonly ignored = new Set<string>()
@@ -37,7 +37,10 @@ export class TreeWatch {
   private timer: NodeJS.Timeout | undefined
   private poll: NodeJS.Timeout | undefined
   private lastNotice = -Infinity
-  /** Doubles while notices follow each other, so that a single save is still reported quickly. */
+  /**
+   * Pause before the next notice. It doubles while notices follow each other, and is short again after a quiet time, so that a
+   * single save is reported quickly.
+   */
   private pauseMs = 0
   private closed = false
   private lost = false
@@ -45,12 +48,12 @@ export class TreeWatch {
   constructor(
     private readonly repository: Repository,
     private readonly report: (refsChanged: boolean) => void,
-    /** Whether a status is being read, which delays the notice. */
+    /** Tells if the status is being read right now. Notices wait until that ends. */
     private readonly isBeingRead: () => boolean,
     private readonly pace: NoticePace,
   ) {}
 
-  /** Whether the checkout was deleted or moved. A new folder at the same path isn't watched. */
+  /** True if the checkout was deleted or moved. A new folder at the same path isn't watched. */
   get isLost(): boolean {
     return this.lost
   }
@@ -66,7 +69,7 @@ export class TreeWatch {
       await this.watchTree(root)
     }
     if (!(await tellsOfChanges(root))) this.pollInstead()
-    // The status may have been read just before the watch began.
+    // Reports a change at once, because the status may have been read just before the watch began.
     this.note(false)
   }
   close(): void {
@@ -82,7 +85,7 @@ export class TreeWatch {
     try {
       const watcher = watch(folder, { persistent: false, recursive }, (kind, name) => {
         if (kind === 'rename' && name) this.forgetTree(join(folder, name))
-        // For a change of the watched folder itself, the system gives the folder's own name.
+        // When the watched folder itself is renamed or deleted, the event has the folder's own name.
         if (kind === 'rename' && folder === this.repository.root) this.lost ||= name === basename(folder)
         onChange(name ?? '')
       })
@@ -99,7 +102,7 @@ export class TreeWatch {
     this.watchers.delete(folder)
   }
 
-  /** Drops the watchers of a deleted folder. When it is created again, as by a checkout, it needs new ones. */
+  /** Drops the watchers of a deleted folder. If the folder is created again, for example by a checkout, it needs new ones. */
   private forgetTree(top: string): void {
     if (!this.watchers.has(top)) return
     for (const folder of this.watchers.keys())
@@ -127,7 +130,7 @@ export class TreeWatch {
   private async watchRefs(folder: string): Promise<void> {
     this.watchFolder(folder, name => {
       if (name.endsWith('.lock')) return
-      // A new folder holds a branch such as `fix/one`.
+      // The new entry may be a folder, for a branch such as `fix/one`.
       void this.watchRefs(folder)
       this.note(true)
     })
@@ -186,12 +189,13 @@ export class TreeWatch {
       this.forget(folder)
       await this.watchTree(folder)
     }
-    // Files created before the new folders were watched caused no event.
+    // Reports a change when new folders were found, because files created in them before they were watched caused no event.
     if (this.watchers.size > before) this.note(false)
   }
 
   /**
-   * Reads the status every few seconds, when the system can't watch more folders or doesn't report changes, as on a network disk.
+   * Reads the status every few seconds. Used when the system can't watch more folders, or doesn't report changes, as on a network
+   * disk.
    */
   private pollInstead(): void {
     if (this.poll) return
@@ -203,7 +207,7 @@ export class TreeWatch {
       last = now
       wait()
     }
-    // The next read is scheduled only after this one, because a network disk may take longer than the interval.
+    // Schedules the next read only after this one has ended, because a network disk may take longer than the interval.
     const wait = () => {
       if (!this.closed) this.poll = setTimeout(() => void ask(), POLL_MS).unref()
     }

@@ -2,7 +2,7 @@ import type { WorktreeCopyPatterns } from '@shared/settings/app-settings.ts'
 
 const MAX_PATTERNS = 200
 
-/** Cleans up the lines that a person wrote: drops comments, duplicates and paths that leave the project. */
+/** Cleans up the patterns that a person wrote: drops comments, duplicates and paths that leave the project. */
 export function readCopyPatterns(lines: unknown): string[] {
   const texts = Array.isArray(lines) ? lines.filter(line => typeof line === 'string') : []
   const patterns = texts
@@ -21,7 +21,7 @@ export function normalizeCopyPatterns(
     projectOverrides: Object.fromEntries(overrides),
   }
 }
-/** The patterns for all projects, then the project's own, which may exclude files again with "!". */
+/** Returns the patterns that apply to a project: those for all projects, then its own, which may exclude files again with "!". */
 export function effectiveCopyPatterns(
   value: Partial<WorktreeCopyPatterns> | null | undefined,
   projectId: string | null | undefined,

@@ -44,7 +44,7 @@ test('a new worktree gets the untracked files that match the patterns, and keeps
   const target = join(folder, 'worktree')
   mkdirSync(target)
   writeFileSync(join(target, '.env'), 'own')
-  // A tracked path may be a link that leads out of the worktree.
+  // A folder that git tracks may be a link that leads out of the worktree. Nothing may be copied through it.
   mkdirSync(join(folder, 'elsewhere'))
   symlinkSync('../elsewhere', join(target, 'app'))
   expect(await copyUntracked({ cwd, folder: target, patterns })).toBe(1)

@@ -7,12 +7,14 @@ import { runGit } from '../run-git.ts'
 const MAX_FILES = 2000
 
 export interface CopiedFile {
-  /** Relative to the project. */
+  /** Path relative to the project's folder. */
   path: string
   kind: 'file' | 'symlink'
 }
 
-/** A pattern without a slash matches at any depth; a folder matches everything in it. */
+/**
+ * Translates a pattern for git. Without a slash it matches at any depth, and a folder's name matches everything in the folder.
+ */
 function toPathspecs(pattern: string): string[] {
   const isNegated = pattern.startsWith('!')
   const text = pattern.slice(isNegated ? 1 : 0).replace(/^\/|\/$/g, '')
@@ -29,7 +31,7 @@ export async function listUntracked({
   patterns: string[]
 }): Promise<CopiedFile[]> {
   if (!patterns.some(pattern => !pattern.startsWith('!'))) return []
-  // Installed packages are left out, unless a pattern names them.
+  // Leaves out installed packages (`node_modules`), unless a pattern names them.
   const skipped = patterns.some(pattern => pattern.includes('node_modules'))
     ? []
     : ['--exclude=node_modules/']
@@ -46,7 +48,7 @@ export async function listUntracked({
   return found.flat()
 }
 
-/** Copies the matching untracked files into a new worktree. Existing files are kept. */
+/** Copies the matching untracked files, such as `.env`, into a new worktree. Existing files are kept. */
 export async function copyUntracked({
   cwd,
   folder,
@@ -56,7 +58,7 @@ export async function copyUntracked({
   cwd: string
   folder: string
   patterns: string[]
-  /** Lets copies share disk space with their originals until they are changed, where the file system can. */
+  /** Whether copies may share disk space with their originals until one is changed. Not every file system can do that. */
   sharesStorage?: boolean
 }): Promise<number> {
   const mode = constants.COPYFILE_EXCL | (sharesStorage ? constants.COPYFILE_FICLONE : 0)
@@ -66,7 +68,7 @@ export async function copyUntracked({
     const target = join(folder, path)
     try {
       await mkdir(dirname(target), { recursive: true })
-      // A link in the repository may lead out of the worktree.
+      // A link in the repository may lead out of the worktree, and nothing may be written there.
       if (!isPathInside(await realpath(dirname(target)), root)) continue
       if (kind === 'symlink') await symlink(await readlink(join(cwd, path)), target)
       else await copyFile(join(cwd, path), target, mode)

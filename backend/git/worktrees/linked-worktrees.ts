@@ -18,13 +18,13 @@ import { OWN_BRANCHES, type Worktree } from './worktrees.ts'
 
 const KIND = 'worktree'
 const MAX_NAME = 40
-/** Why a worktree is kept. A closed terminal counts as long as it can be reopened. */
+/** Reason for keeping a worktree. A closed terminal counts too, as long as the person can reopen it. */
 export const TERMINAL_IS_USED = 'a terminal that you worked in is still open there'
 
-/** Records of removed worktrees, for threads that continue later. */
+/** Database records of removed worktrees. A thread that worked in one continues from there. */
 const GONE = 'gone-worktrees'
 interface Gone {
-  /** The branch, if it remained after the removal. */
+  /** The worktree's branch, if it still existed after the removal. */
   branch: string | null
   target: string | null
 }
@@ -59,17 +59,17 @@ export interface NewWorktree {
   targetBranch?: string | null
   parentDir: string | null
   /**
-   * The thread's folder in its former worktree. The new worktree gets the same path if possible, because the conversation names
-   * files by it.
+   * The folder in which the thread worked, in a worktree that is gone. The new worktree gets the same path if possible, because
+   * the conversation names files by it.
    */
   inPlaceOf?: string
   allowLowDisk?: boolean
 }
 
-/** Running removals, by the worktree's path. */
+/** Removals that are running, by the worktree's path. */
 const leaving = new Map<string, Promise<unknown>>()
 /**
- * Waits for a running removal of the worktree that contains a folder, so that nothing is started in a folder about to be deleted.
+ * Waits if the worktree that contains this folder is being removed, so that nothing is started in a folder about to be deleted.
  */
 export async function whenStaying(folder: string): Promise<void> {
   const [, removal] = [...leaving].find(([path]) => isPathInside(folder, path)) ?? []
@@ -111,7 +111,7 @@ export class LinkedWorktrees {
     return this.backend.database.documents.get<Details>(KIND, path)?.threadId ?? null
   }
 
-  /** Whether Orvo created the worktree, even if another branch is checked out there by now. */
+  /** Tells if Orvo created the worktree, even if another branch is checked out there by now. */
   async isOurs(cwd: string, path: string): Promise<boolean> {
     const worktree = (await this.list(cwd)).find(known => known.path === path)
     return !!worktree && (worktree.appManaged || worktree.targetBranch !== null)
@@ -140,16 +140,16 @@ export class LinkedWorktrees {
     const projectId = listProjects(documents).find(({ path }) => path === cwd)?.id
     const patterns = effectiveCopyPatterns(gitWorktreeCopyPatterns, projectId)
     const request = { cwd, folder, patterns, sharesStorage: diskSpaceReflinkCopy !== false }
-    // A failed copy doesn't prevent the new worktree.
+    // If copying fails, the worktree can still be used, so the error is only logged.
     if (patterns.length)
       await gitClient
         .run('copyUntracked', request)
         .catch(error => console.error('[git] copying local files into a worktree failed:', error))
   }
 
-  /** Checks out a worktree again whose folder was deleted by hand; false where that isn't possible. */
+  /** Restores a worktree whose folder was deleted by hand, by checking it out again. Returns false where that isn't possible. */
   async restore(cwd: string, folder: string): Promise<boolean> {
-    // A worktree that was removed in Orvo isn't restored: a new one continues on its branch.
+    // A worktree that was removed in Orvo isn't restored. The thread gets a new worktree on the old one's branch instead.
     const wasRemoved = !!this.findGone(folder)?.branch
     const request = { cwd, folder, wasRemoved }
     const isBack = await gitClient.run('restoreWorktree', request).catch((error: unknown) => {
@@ -161,13 +161,16 @@ export class LinkedWorktrees {
   }
 
   private findGone(folder: string): Gone | null {
-    // Older versions stored only the target.
+    // Older versions stored only the target branch, as text.
     const gone = this.backend.database.documents.get<Gone | string>(GONE, folder)
     if (gone) return typeof gone === 'string' ? { branch: null, target: gone } : gone
     const parent = dirname(folder)
     return parent === folder ? null : this.findGone(parent)
   }
-  /** Finds the branch for a thread whose worktree was removed: its former one, or else the one that it was merged into. */
+  /**
+   * Finds the branch with which a thread continues after its worktree was removed: the worktree's own branch, or else the one
+   * that it was merged into.
+   */
   private async findFormerWork(cwd: string, folder: string): Promise<Gone> {
     const { branch, target } = this.findGone(folder) ?? { branch: null, target: null }
     if (branch && (await gitClient.run('takeUpBranch', { cwd, branch, target }))) return { branch, target }
@@ -178,7 +181,7 @@ export class LinkedWorktrees {
 
   async create(request: NewWorktree): Promise<GitLinkedWorktree> {
     const { cwd, threadId, nameHint, targetBranch, parentDir } = request
-    // A relative path would depend on where Orvo was started.
+    // A relative path would depend on the folder in which Orvo was started.
     if (parentDir && !isAbsolute(parentDir))
       throw new Error(`Choose a folder with its whole path for new worktrees, not ${parentDir}.`)
     const project = `${slugify(basename(cwd)) || 'project'}-${createHash('sha1').update(cwd).digest('hex').slice(0, 8)}`
@@ -193,14 +196,14 @@ export class LinkedWorktrees {
       cwd,
       parent: resolve(parent),
       name: name || former || (threadId ? `thread-${randomBytes(3).toString('hex')}` : 'worktree'),
-      // If the former branch is checked out elsewhere by now, a new branch starts from it.
+      // Continues the thread's former branch. If that one is checked out elsewhere by now, a new branch starts from it.
       start: targetBranch ?? left?.branch ?? left?.target ?? null,
-      // A worktree that is named like an existing branch checks out that branch.
+      // If the person names a new worktree like an existing branch, that branch is checked out.
       ...(!threadId && !targetBranch && nameHint && { existing: nameHint.trim() }),
       ...(left?.branch && { existing: left.branch }),
     })
     await this.copyLocalFiles(cwd, worktree.folder)
-    // `addWorktree` appends a number to a name that is taken.
+    // Shows the number that `addWorktree` appended to the folder's name, if the name was taken.
     const number = name ? basename(worktree.path).slice(name.length) : ''
     const displayName = nameHint?.trim()
     const details: Details = {
@@ -233,7 +236,7 @@ export class LinkedWorktrees {
     return { ...worktree, ...named }
   }
 
-  /** The question to ask before a worktree is removed; null when Orvo created the worktree and nothing would be lost. */
+  /** Returns the question to ask before a worktree is removed. Null when Orvo created the worktree and nothing would be lost. */
   async confirmRemoval(
     cwd: string,
     path: string,
@@ -255,9 +258,9 @@ export class LinkedWorktrees {
     const worktree = worktrees.find(known => known.path === path)
     const threadTitle = worktree?.threadId && titleOfThread(worktree.threadId)
     const title = worktree ? worktreeTitle(worktree, threadTitle) : path
-    // Some lists show the branch instead of the title.
+    // Names the branch as well, because some lists show it instead of the title.
     const branch = worktree?.branch && !worktree.branch.endsWith(title) ? ` (${worktree.branch})` : ''
-    // A worktree without a name of its own has the title of its thread.
+    // A worktree without a name of its own has the title of its thread. Naming both would repeat it.
     const name = thread === title ? `its own worktree${branch}` : `“${title}”${branch}`
     const isNamed = !!worker || isTerminalUsed
     const held = describeUnsavedWork(unsaved)
@@ -280,7 +283,7 @@ export class LinkedWorktrees {
     }
   }
 
-  /** With `onlyIfSaved`, a worktree with unsaved work is kept, and `kept` says why. */
+  /** Removes a worktree. With `onlyIfSaved`, one with unsaved work is kept, and `kept` says why. */
   async remove(
     projectCwd: string,
     worktreePath: string,

@@ -117,7 +117,7 @@ test.runIf(process.getuid?.() === 0 && process.platform === 'linux')(
 test('is removed with its branch when everything exists elsewhere, such as files copied from the project', async () => {
   repo.write('.env', 'KEY=1')
   put(join(tree, '.env'), 'KEY=1')
-  // Git updates the recorded path of a worktree when that record is older than a day.
+  // Makes git's record of the worktree older than a day, because git then updates the path in it.
   const entry = join(repo.cwd, '.git/worktrees/fix')
   utimesSync(join(entry, 'gitdir'), 1e9, 1e9)
   const { kept, rest } = await remove()
@@ -197,7 +197,8 @@ test("a submodule without unsaved work doesn't keep a worktree", async () => {
 })
 
 test('after a crash a worktree is either complete or gone', async () => {
-  // Interrupted before the decision, then after it.
+  // The first removal is interrupted before the folder is given up, and the worktree stays. The second is interrupted after that,
+  // and the rest is deleted later.
   await takeAway(tree, () => Promise.reject(new Error('cut'))).catch(() => {})
   expect(siblings()).toEqual(['fix'])
   const { rest } = await remove()

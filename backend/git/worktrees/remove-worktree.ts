@@ -15,7 +15,7 @@ import {
 } from './unsaved-work.ts'
 import { findWorktree, OWN_BRANCHES } from './worktrees.ts'
 
-/** Git's own folder for a worktree; null when git has forgotten the worktree. */
+/** Returns the folder in `.git/worktrees` that git keeps for a worktree. Null when git has forgotten the worktree. */
 export function findEntry(commonDir: string, path: string): string | null {
   const entries = join(commonDir, 'worktrees')
   if (!existsSync(entries)) return null
@@ -30,14 +30,15 @@ export function findEntry(commonDir: string, path: string): string | null {
   )
 }
 /**
- * Removes this entry only. `git worktree prune` would also forget worktrees on unplugged disks, and `remove` needs the folder.
+ * Makes git forget a single worktree. `git worktree prune` would also forget those on unplugged disks, and `git worktree remove`
+ * needs the worktree's folder.
  */
 export async function forgetEntry(entry: string): Promise<void> {
   await rm(entry, { recursive: true, force: true })
   try {
     rmdirSync(dirname(entry))
   } catch {
-    // The folder still contains other worktrees' entries.
+    // The folder can't be removed while it contains other worktrees' entries.
   }
 }
 
@@ -48,19 +49,19 @@ const describe = (work: UnsavedWork): string | null => {
 }
 
 export interface RemoveWorktree extends WorktreePlace {
-  /** Removes the worktree only if nothing would be lost, because the person wasn't asked. */
+  /** Keep the worktree if anything would be lost with it. Set when the person wasn't asked. */
   onlyIfSaved: boolean
 }
 export interface RemovedWorktree {
-  /** Why the worktree wasn't removed. */
+  /** Why the worktree was kept. Null when it was removed. */
   kept: string | null
-  /** The worktree's folder after its renaming, still to be deleted. */
+  /** The worktree's folder under its new name. It is renamed first and deleted later, which may take long. */
   rest: string | null
-  /** The branch that was checked out, if it remains. */
+  /** The branch that was checked out in the worktree, if the branch still exists. */
   branch?: string | null
 }
 
-/** Removes a worktree, and its branch if Orvo created that. All removals go through here. */
+/** Removes a worktree, and also its branch if Orvo created that. Every removal of a worktree uses this function. */
 export async function removeWorktree(request: RemoveWorktree): Promise<RemovedWorktree> {
   const { cwd, path, onlyIfSaved, targetBranch } = request
   const { root: projectRoot, commonDir } = await requireRepository(cwd)
@@ -91,7 +92,7 @@ export async function removeWorktree(request: RemoveWorktree): Promise<RemovedWo
     rest = taken.gone
   }
   if (entry) await forgetEntry(entry)
-  // The folder is gone already, so a failure to delete the branch is only logged.
+  // The worktree's folder is gone already, so a failure to delete the branch is only logged.
   if (!branch?.startsWith(OWN_BRANCHES)) return { kept: null, rest, branch }
   await runGit(cwd, ['branch', '-D', '--', branch]).catch(error =>
     console.error('[git] the branch of a removed worktree stays:', error),

@@ -11,10 +11,13 @@ import { currentBranch, isFree, OWN_BRANCHES, readPrefix, readWorktrees } from '
 interface LostFolder {
   cwd: string
   folder: string
-  /** Whether the worktree at this path was removed in Orvo. If git still lists one there, it was created later. */
+  /** True if the worktree at this path was removed in Orvo. If git still lists one there, it is another, created later. */
   wasRemoved: boolean
 }
-/** Finds the worktree that contained a folder. If git has forgotten it, the branch that Orvo created is found by its name. */
+/**
+ * Finds the worktree that contained a folder, and its branch. If git has forgotten the worktree, its branch is recognised by the
+ * name that Orvo gave it.
+ */
 async function findLost({
   cwd,
   folder,
@@ -30,12 +33,12 @@ async function findLost({
 }
 
 /**
- * Checks out a worktree again whose folder was deleted by hand, with everything committed there. False when there was none, or
- * when its folder may only be out of reach, as on an unplugged disk.
+ * Restores a worktree whose folder was deleted by hand, with everything that was committed there. Returns false when there was
+ * none, or when its folder may only be out of reach, as on an unplugged disk.
  */
 export async function restoreWorktree(lost: LostFolder): Promise<boolean> {
   const { cwd, folder } = lost
-  // Another thread may have restored it meanwhile.
+  // Another thread may have restored the worktree meanwhile.
   if (existsSync(folder)) return true
   const { branch, path } = await findLost(lost)
   if (!branch || existsSync(path) || !existsSync(dirname(path))) return false
@@ -48,8 +51,8 @@ export async function restoreWorktree(lost: LostFolder): Promise<boolean> {
 }
 
 /**
- * Whether a thread can continue on the branch of its removed worktree. A merged branch is fast-forwarded to its target first;
- * false where that can't be done, or where a remote has the branch, because others may use it.
+ * Tells if a thread can continue on the branch of its removed worktree. A merged branch is fast-forwarded to its target first.
+ * Returns false if that isn't possible, or if the branch exists on a remote, because others may use it.
  */
 export async function takeUpBranch({
   cwd,
@@ -68,7 +71,7 @@ export async function takeUpBranch({
   const [before = '', ...theirs] = (await runGit(cwd, args)).trim().split('\n')
   const after = await findCommit(cwd, `refs/heads/${into}`)
   if (theirs.length || before.includes('refs/') || !after || !(await isFree(cwd, branch))) return false
-  // After a squash merge the target lacks the branch's commits, and they would be merged twice.
+  // After a squash merge, the target lacks the branch's own commits. If work continued on them, they would be merged twice.
   if ((await runGit(cwd, ['merge-base', before, after], { goodCodes: [1] })).trim() !== before) return false
   await runGit(cwd, ['update-ref', '-m', `merge ${into}: Fast-forward`, head, after, before])
   return true

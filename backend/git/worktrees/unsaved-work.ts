@@ -12,29 +12,32 @@ import { findWorktree, OWN_BRANCHES, type Worktree } from './worktrees.ts'
 
 export interface UnsavedWork {
   uncommitted: boolean
-  /** Commits that no remaining branch contains, not even squashed. */
+  /** Number of commits that no remaining branch contains, not even squashed into one. */
   commits: number
-  /** Ignored files and folders that can't be rebuilt and have no equal copy in the project's folder. */
+  /** Ignored files and folders that would be lost: they can't be rebuilt, and the project's folder has no equal copy. */
   ignored: string[]
   repositories: string[]
   program: string | null
 }
 
-/** Runs git with its folders given. In a moved worktree, git would otherwise record the new path in the repository. */
+/**
+ * Runs git with the folders of the worktree given. Without them, git would record the new path of a moved worktree in the
+ * repository.
+ */
 export type RunIn = (args: readonly string[], input?: string) => Promise<string>
 export function runInWorktree(place: string, gitDir: string): RunIn {
   const env = { GIT_DIR: gitDir, GIT_WORK_TREE: place }
   return (args, input) => runGit(place, args, { env, ...(input !== undefined && { input }) })
 }
 
-/** Folders beyond these limits aren't compared, and count as data. */
+/** Limits for comparing an ignored folder with the project's copy. A larger folder counts as unsaved data. */
 const MAX_FILES = 2000
 const MAX_BYTES = 64 * 1024 * 1024
 
-/** Whether `other` contains everything that is in `one`. */
+/** Tells if `other` contains everything that is in `one`. */
 function isCopied(one: string, other: string, left = { files: MAX_FILES, bytes: MAX_BYTES }): boolean {
   const [own, copy] = [one, other].map(path => lstatSync(path, { throwIfNoEntry: false }))
-  // Checked only for files, because some systems report size 0 for every folder.
+  // An empty file holds no data. Folders are excluded here, because some systems report size 0 for every folder.
   if (!own || (own.isFile() && own.size === 0)) return true
   if (own.isSymbolicLink()) return !!copy?.isSymbolicLink() && readlinkSync(one) === readlinkSync(other)
   if (own.isDirectory())
@@ -52,7 +55,7 @@ function isCopied(one: string, other: string, left = { files: MAX_FILES, bytes: 
   )
 }
 
-/** Changes within submodules are checked separately. */
+/** Options of `git status`. They ignore changes within submodules, which are checked separately. */
 const STATUS = [
   '--porcelain',
   '-z',
@@ -62,7 +65,10 @@ const STATUS = [
   '--no-renames',
 ]
 
-/** Whether files have changed that git was told to ignore with `--assume-unchanged` or `--skip-worktree`. */
+/**
+ * Tells if files have changed that git was told to ignore with `--assume-unchanged` or `--skip-worktree`. The status doesn't show
+ * them.
+ */
 async function hasHiddenChanges(place: string, run: RunIn): Promise<boolean> {
   const entries = (await run(['ls-files', '-v', '--stage', '-z'])).split('\0').flatMap(entry => {
     const [, id, path] = /^[a-zS] \d+ ([0-9a-f]+) \d\t(.*)$/s.exec(entry) ?? []
@@ -76,8 +82,8 @@ async function hasHiddenChanges(place: string, run: RunIn): Promise<boolean> {
 }
 
 /**
- * Whether the target branch or its upstream contains all changes of a commit. After a squash merge the commits are missing there,
- * but merging them again would change nothing.
+ * Tells if the target branch or its upstream contains all changes of a commit. After a squash merge, the commit itself is missing
+ * there, but merging it again would change nothing.
  */
 export async function hasArrived(run: RunIn, head: string, targetBranch: string): Promise<boolean> {
   const target = `refs/heads/${targetBranch}`
@@ -92,7 +98,8 @@ export async function hasArrived(run: RunIn, head: string, targetBranch: string)
   for (const place of [target, followed].filter(Boolean)) {
     const base = await ask('merge-base', place, head)
     if (base && base === own) return true
-    // Commits that revert each other change nothing in sum, but exist nowhere else.
+    // The commits change nothing in sum, for example because one reverts the other. They would always seem merged, although they
+    // exist nowhere else.
     if (!base || (await treeOf(base)) === (await treeOf(head))) continue
     const merged = await ask('merge-tree', '--write-tree', '--no-messages', place, head)
     if (merged && merged === (await treeOf(place))) return true
@@ -105,7 +112,7 @@ async function countLostCommits(
   { branch, head }: Pick<Worktree, 'branch' | 'head'>,
   targetBranch: string | null = null,
 ): Promise<number> {
-  // A branch that Orvo didn't create remains when the worktree is removed.
+  // The branch remains when the worktree is removed, because Orvo didn't create it. So its commits aren't lost.
   const staysReachable = branch !== null && !branch.startsWith(OWN_BRANCHES)
   if (staysReachable || /^0*$/.test(head)) return 0
   const others = [...(branch ? [`--exclude=${branch}`] : []), '--branches', '--remotes', '--tags']
@@ -114,8 +121,8 @@ async function countLostCommits(
 }
 
 /**
- * Whether a submodule has work that isn't on its remote. Its folders are given to git, because its settings name the path from
- * before the move.
+ * Tells if a submodule has work that isn't on its remote. Git is given the submodule's folders, because the submodule's settings
+ * still name the path from before the worktree was moved.
  */
 async function hasOwnWork(module: string): Promise<boolean> {
   try {
@@ -128,7 +135,7 @@ async function hasOwnWork(module: string): Promise<boolean> {
     return true
   }
 }
-/** Nested repositories, except submodules whose work is all on a remote. */
+/** Lists the nested repositories of a worktree, except submodules whose work is all on a remote. */
 async function findRepositories(place: string, run: RunIn): Promise<string[]> {
   const found = surveyFolder(place).repositories.map(path => path.slice(place.length + 1))
   if (!found.length) return []
@@ -139,7 +146,7 @@ async function findRepositories(place: string, run: RunIn): Promise<string[]> {
   return found.filter((_, at) => own[at])
 }
 
-/** Programs that end sooner, such as git or the prompt of a shell, don't count. */
+/** Programs that end within this time don't count as work, such as git called by a shell's prompt. */
 const LOOK_MS = 300
 async function findWorker(place: string): Promise<string | null> {
   if (!findProgramIn(place)) return null
@@ -148,11 +155,11 @@ async function findWorker(place: string): Promise<string | null> {
 }
 
 export interface Checkout {
-  /** Current path of the files, which may have been moved. */
+  /** Current folder of the worktree's files. It was renamed if the removal has begun. */
   place: string
   gitDir: string
   branch: string | null
-  /** The project's checkout, with which ignored files are compared. */
+  /** The project's own checkout. Ignored files that are the same there aren't lost. */
   projectRoot: string
   targetBranch?: string | null
 }
@@ -205,7 +212,7 @@ export async function findUnsavedWork({ cwd, path, targetBranch }: WorktreePlace
   return await readUnsavedWork({ place: path, gitDir, branch, projectRoot: root, targetBranch })
 }
 
-/** Phrases that follow "It holds". */
+/** Describes the unsaved work in phrases that can follow "It holds". */
 export function describeUnsavedWork(work: UnsavedWork): string[] {
   const { uncommitted, commits, ignored, repositories } = work
   const name = ([first, ...more]: string[], why: string) =>

@@ -15,7 +15,7 @@ import { type Status, type StatusEntry, parseStatus } from '../reads/parse-statu
 import { type Repository, findRepository } from '../repository.ts'
 import { runGit, untrustedPrograms } from '../run-git.ts'
 
-/** Limits for counting the lines of new files, so that a folder full of data doesn't delay the status. */
+/** Limits for counting the lines of new files. Without them, a folder full of data would delay the status. */
 const MAX_COUNTED_FILES = 2000
 const MAX_COUNTED_BYTES = 256 * 1024 * 1024
 const PIECE = 1024 * 1024
@@ -23,7 +23,7 @@ const MAX_KEPT = 200
 /** Number of files that are opened at once. */
 const AT_ONCE = 32
 
-/** Git takes a file with a NUL in its first 8,000 bytes for binary. */
+/** Tells if a file is binary, by git's own rule: it has a NUL in its first 8,000 bytes. */
 export const isBinary = (bytes: Uint8Array) => bytes.subarray(0, 8000).includes(0)
 
 export async function readGitStatus(
@@ -39,7 +39,10 @@ async function listConflicted(root: string): Promise<string[]> {
   return [...new Set(listed.map(entry => entry.slice(entry.indexOf('\t') + 1)))]
 }
 
-/** Settings may contain passwords, so the page gets only a keyed hash, which nobody can match against guesses. */
+/**
+ * Secret for hashing the repository's settings. They may contain passwords, so the page only gets a keyed hash, which nobody can
+ * match against guesses.
+ */
 const key = randomBytes(32)
 const hashSettings = (settings: readonly string[]) =>
   createHmac('sha256', key).update(settings.join('\0')).digest('base64')
@@ -48,7 +51,7 @@ export async function summarize(repository: Repository, status: Status): Promise
   const { branch, upstream, ahead, behind, headSha, entries } = status
   const conflicted = entries.filter(entry => entry.conflictStatus).map(({ path }) => path)
   const operation = await readWaiting(repository.gitDir, conflicted)
-  // Git may have stopped at conflicts after the status was read.
+  // Git may have stopped at conflicts after the status was read, so the conflicts are read again.
   if (operation && !conflicted.length) operation.conflictedPaths = await listConflicted(repository.root)
   const untrusted = await untrustedPrograms.list(repository)
   return {
@@ -82,7 +85,7 @@ async function mapSome<T, R>(items: readonly T[], map: (item: T) => Promise<R>):
 
 type LineCount = Pick<GitDiffFile, 'additions' | 'binary'>
 const NOTHING: LineCount = { additions: 0, binary: false }
-/** Line counts of long files, by path and state. */
+/** Line counts of long files, by path and state, so that an unchanged file isn't read again. */
 const counted = new Map<string, LineCount>()
 
 async function countNewFile(path: string, key: string): Promise<LineCount> {
@@ -119,7 +122,7 @@ async function countNewFile(path: string, key: string): Promise<LineCount> {
   }
 }
 
-/** A key that changes whenever the file does. */
+/** Returns a key that changes whenever the file does. */
 async function readFileKey(path: string): Promise<{ key: string; isFile: boolean }> {
   const stats = await lstat(path).catch(() => null)
   if (!stats) return { key: '', isFile: false }
@@ -127,9 +130,9 @@ async function readFileKey(path: string): Promise<{ key: string; isFile: boolean
   return { key: `${stats.size}:${stats.mtimeMs}:${stats.ctimeMs}:${link}`, isFile: stats.isFile() }
 }
 
-/** The changes of the checkout that contains a folder, with their numbers of lines; null outside of a repository. */
+/** Lists the changes of the checkout that contains a folder, with their numbers of lines. Null outside of a repository. */
 export async function readWorktree({ cwd }: { cwd: string }): Promise<GitWorktreeSnapshot | null> {
-  // The reads start before the root is known, to save time. Git gives paths relative to the root in any case.
+  // Starts reading before the repository's root is known, to save time. Git gives paths relative to the root in any case.
   const reads = Promise.all([
     readGitStatus({ root: cwd }, 'all'),
     runGit(cwd, ['diff', '--cached', ...LIST_FILES]),
@@ -167,14 +170,14 @@ export async function readWorktree({ cwd }: { cwd: string }): Promise<GitWorktre
       const isCounted = entry.unstagedKind === 'untracked' && isFile && looked++ < MAX_COUNTED_FILES
       const file = isCounted ? await countNewFile(path, key) : unstagedFiles.get(entry.path)
       const change = describe(entry, file, `${entry.indexId}:${key}`)
-      // A staged move isn't part of the unstaged change.
+      // The file's former path belongs to its staged change. It is only shown here if the move itself isn't staged.
       return entry.unstagedKind === 'renamed' ? change : { ...change, previousPath: null }
     },
   )
   return { staged, unstaged, summary: await summarize(repository, status) }
 }
 
-/** Branch and state of the checkout that contains a folder; null outside of one. */
+/** Returns the branch and the state of the checkout that contains a folder. Null outside of a repository. */
 export async function readStatus({ cwd }: { cwd: string }): Promise<GitStatus | null> {
   const repository = await findRepository(cwd)
   if (!repository) return null

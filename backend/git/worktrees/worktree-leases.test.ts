@@ -18,7 +18,7 @@ beforeEach(async () => {
   notices = []
   leases = new WorktreeLeases(change => notices.push(change), { settleMs: 30, betweenMs: 200 })
   await leases.add({ cwd: repo.cwd, leaseId: 'a' })
-  // A new watch reports once, because earlier changes may have been missed.
+  // Waits for the notice that every new watch sends, because changes before it may have been missed.
   await vi.waitUntil(() => notices.length, { timeout: 5000 })
 })
 afterEach(async () => {
@@ -26,7 +26,7 @@ afterEach(async () => {
   await repo.remove()
 })
 
-/** All notices after a change. The first one may take long on a busy machine. */
+/** Returns all notices that follow a change. The first one may take long on a busy machine. */
 async function noticesOf(change: () => unknown, isTold = true): Promise<WorktreeChange[]> {
   await sleep(250)
   notices = []
@@ -45,10 +45,10 @@ test('reports changes of files, branches and new folders, not of ignored files, 
   expect(await noticesOf(() => repo.git('add', '--all'))).toEqual([files])
   expect(await noticesOf(() => repo.git('commit', '-qm', 'second'))).toEqual([refs])
   expect(await noticesOf(() => repo.git('branch', 'fix/one'))).toEqual([refs])
-  // Created at once, before the folders in between can be watched.
+  // Creates several nested folders with a file at once, before the outer ones can be watched.
   expect(await noticesOf(() => repo.write('a/b/c/file', '1'))).toContainEqual(files)
   expect(await noticesOf(() => repo.write('a/b/c/file', '2'))).toEqual([files])
-  // Folders that are deleted and created again need new watchers.
+  // Deletes folders and creates them again: the new ones need new watchers.
   await noticesOf(async () => {
     await rm(join(repo.cwd, 'a'), { recursive: true })
     repo.write('a/b/c/file', '3')
@@ -82,7 +82,7 @@ test('steady writing causes few notices, and none without a lease', async () => 
   const start = Date.now()
   const { length } = await noticesOf(write)
   expect(length).toBeGreaterThanOrEqual(2)
-  // The first notices follow each other faster.
+  // Allows three more notices than one every 200 ms, because the first ones follow each other faster.
   expect(length).toBeLessThanOrEqual(3 + (Date.now() - start) / 200)
   await leases.remove({ cwd: repo.cwd, leaseId: 'a' })
   expect(await noticesOf(() => repo.write('src/file', 'x'), false)).toEqual([])

@@ -16,7 +16,7 @@ export interface Lease {
 interface Watched {
   repository: Repository
   watch: TreeWatch
-  /** When each lease ends, by the folder as the page wrote it and the lease's id. */
+  /** When each lease ends, by the folder's path as the page wrote it, and then by the lease's id. */
   leases: Map<string, Map<string, number>>
 }
 
@@ -31,7 +31,8 @@ export class WorktreeLeases {
   ) {}
 
   async add({ cwd, leaseId }: Lease): Promise<null> {
-    // Pages renew their leases every half minute, which shouldn't start git each time.
+    // Looks for the checkout among the watched ones first. Pages renew their leases every half minute, which shouldn't start git
+    // each time.
     const isHeld = ({ leases, watch }: Watched) => leases.has(cwd) && !watch.isLost
     const held = [...this.byRoot.values()].find(isHeld)?.repository
     if (held) await whenAnswering(held.gitDir)
@@ -60,7 +61,7 @@ export class WorktreeLeases {
     return null
   }
 
-  /** Delays notices until a read has ended, because they would outdate its answer. */
+  /** Holds back notices of changes until a read has ended. Otherwise, the page would take its answer for outdated. */
   async whileReading<T>(cwd: string, read: () => Promise<T>): Promise<T> {
     this.reads.set(cwd, (this.reads.get(cwd) ?? 0) + 1)
     try {

@@ -127,7 +127,8 @@ test('a conflict leaves both sides as they were', async () => {
   expect([repo.git('rev-parse', 'main').trim(), inTree('rev-parse', 'HEAD')]).toEqual([head, before])
   expect([repo.git('status', '--porcelain'), inTree('status', '--porcelain')]).toEqual(['', ' M file\n'])
 
-  // After the conflict is resolved, the worktree has a commit with this message already.
+  // The conflict was resolved in the worktree, whose commit has this message already. So the merge gets no further commit with
+  // it.
   inTree('commit', '-qam', 'change file')
   inTree('merge', '-q', '-m', 'merge main', '-X', 'ours', 'main')
   await merge('change file')
@@ -188,7 +189,7 @@ test('merges into a branch that is not checked out anywhere', async () => {
 test.each([
   ['Merge task#2: Notes', 'Merge task#2: Notes', true],
   ['', "Merge branch 'fix' into main", true],
-  // A fast-forward would lose the message.
+  // These messages need a merge commit, because a fast-forward would lose them.
   ['Merge task#2: Notes', 'Merge task#2: Notes', false],
   ['', 'add new', false],
 ])('with everything committed, the merge itself has the message "%s"', async (message, subject, hasMoved) => {

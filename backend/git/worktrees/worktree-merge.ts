@@ -17,7 +17,9 @@ import { currentBranch, findWorktree, readWorktrees, requireStill, type Worktree
 const MAX_COMMITS = 100
 const OPTIONS = { env: { GIT_EDITOR: 'true' }, timeoutMs: 30 * 60_000 }
 
-/** Commits everything in a checkout, also uncommitted changes, without touching branches, files or the index. */
+/**
+ * Returns a commit with everything in a checkout, including uncommitted changes. Branches, files and the index aren't touched.
+ */
 export async function captureState(path: string): Promise<string> {
   const { root, gitDir } = await requireRepository(path)
   const head = await requireCommit(root, 'HEAD')
@@ -30,7 +32,7 @@ export async function captureState(path: string): Promise<string> {
   })
 }
 
-/** The last branch of a checkout whose HEAD is detached. */
+/** Returns the branch that was last checked out in a checkout whose HEAD is detached now. */
 async function findLastBranch(root: string): Promise<string | null> {
   const notes = await runGit(root, ['log', '--walk-reflogs', '--format=%gs', 'HEAD', '--'])
   const left = [...notes.matchAll(/^checkout: moving from (\S+) to /gm)].map(([, name]) => name!)
@@ -45,13 +47,14 @@ const OPERATIONS = {
   bisect: 'bisect',
 }
 /**
- * Why the checked out commit and files are only a part of what `target` lacks; null when they are all of it. Merging a part would
- * look like success, and the worktree would be deleted.
+ * Explains why the worktree's current state has only a part of its work, for example during a rebase. Null when it has
+ * everything. Merging a part would look like success, and the worktree would be deleted with the rest.
  */
 export async function findMissingWork(worktreePath: string, target: string): Promise<Failure | null> {
   const { gitDir, root } = await requireRepository(worktreePath)
   const { kind = 'merge' } = (await readOperation(gitDir, [])) ?? {}
-  // A merge in progress is committed along with the worktree's changes. But git restores its autostash only after that commit.
+  // An unfinished merge is no obstacle, because it is committed along with the worktree's changes. But if autostash set changes
+  // aside for it, git restores them only after that commit, and they would be missing.
   if (kind !== 'merge' || (await hasAutostash(gitDir)))
     return {
       message: `The worktree has a ${OPERATIONS[kind]} in progress. Finish or abort it there first.`,
@@ -104,13 +107,13 @@ export async function previewWorktreeMerge(merge: WorktreeMerge): Promise<GitWor
 const nameFew = (files: readonly string[]) =>
   files.slice(0, 5).join(', ') + (files.length > 5 ? ' and others' : '')
 
-/** Merges two commits in memory and returns the tree. Conflicts are an error. */
+/** Merges two commits without touching any file, and returns the resulting tree. Conflicts are an error. */
 export async function mergeTrees(
   cwd: string,
   target: string,
   ours: string,
   theirs: string,
-  /** The worktree in which the person can resolve conflicts. */
+  /** The worktree in which the person can resolve conflicts. The error message names it. */
   worktreePath?: string,
 ): Promise<string> {
   const { tree, conflicts: files } = await tryMerge(cwd, ours, theirs)
@@ -144,12 +147,12 @@ export async function requireRoom(
 
 export interface WrittenMerge extends WorktreeMerge {
   message: string
-  /** The files that the person saw. If there are others, nothing is merged. */
+  /** The files that the person saw. If the worktree has changes in others, nothing is merged. */
   only?: readonly string[]
-  /** The person wrote the message, so it gets a merge commit even where a fast-forward would do. */
+  /** True if the person wrote the message. The merge then gets a commit with it, even where a fast-forward would do. */
   isWritten?: boolean
 }
-/** Reasons that go away once the person commits or stashes. */
+/** Reasons for a failed merge that go away once the person commits or stashes changes. */
 const HELD_UP: readonly unknown[] = ['changedFiles', 'manyChangedFiles']
 async function prepareMerge(request: WrittenMerge) {
   const { projectCwd, worktreePath, message, only, isWritten = false } = request
@@ -164,11 +167,10 @@ async function prepareMerge(request: WrittenMerge) {
   const tree = await mergeTrees(projectCwd, target, before, state, worktreePath)
   const [heading = ''] = message.trim().split('\n')
   const title = workTitle(heading)
-  // When a failed merge is tried again, the work may be committed already. A second commit with the same subject would say
-  // nothing.
+  // The changes may have been committed by an earlier try, whose merge failed. The merge then doesn't get the same subject again.
   const own = await runGit(worktreePath, ['log', '--no-show-signature', '--format=%s', `${before}..HEAD`])
   const isOnWork = entries.length > 0 || own.split('\n').includes(title)
-  // For a task, the heading differs from the commit's subject, so it can name the merge.
+  // For a task, the message's first line differs from the commit's subject, so it can name the merge.
   const besideWork = heading === title ? '' : heading
   const mergeMessage = isOnWork ? besideWork : message.trim()
   const needsCommit = isWritten && !isOnWork && mergeMessage !== ''
@@ -177,7 +179,7 @@ async function prepareMerge(request: WrittenMerge) {
   const base = await findBase(state)
   const places = await readWorktrees(projectCwd)
   const place = places.find(({ branch, prunable }) => branch === target && !prunable)
-  // When the target contains all of the work already, no files change.
+  // No files change when the target contains all of the work already.
   const moves = base !== state
   if (place && moves) {
     const isAhead = !needsCommit && (await isFastForward(place.path, base, before))
@@ -187,7 +189,7 @@ async function prepareMerge(request: WrittenMerge) {
   if (entries.length) {
     if (!message.trim()) throw new GitError('The worktree has uncommitted changes. Write a message for them.')
     const left = 'Some changes of the worktree are still not committed. Commit or discard them first.'
-    // With some files staged, only those would be committed.
+    // If only some changes are staged, only those would be committed, and the merge would lack the rest.
     if (entries.some(({ stagedKind }) => stagedKind) && entries.some(({ unstagedKind }) => unstagedKind))
       throw new GitError(left, 'unfinished')
     if (only && entries.some(({ path }) => !only.includes(path))) throw new GitError(left, 'unfinished')
@@ -195,7 +197,10 @@ async function prepareMerge(request: WrittenMerge) {
   return { before, entries, findBase, mergeMessage, moves, needsCommit, place, target, worktree }
 }
 
-/** Whether the merge would change files where the target is checked out. It doesn't when it is refused or was done already. */
+/**
+ * Tells if the merge would change files in the folder where the target branch is checked out. False when the merge would be
+ * refused, or was done already.
+ */
 export const wouldMergeWorktree = (request: WrittenMerge): Promise<boolean> =>
   prepareMerge(request).then(
     ({ moves }) => moves,
@@ -203,8 +208,8 @@ export const wouldMergeWorktree = (request: WrittenMerge): Promise<boolean> =>
   )
 
 /**
- * Merges the work of a worktree into a branch. On failure both stay as they are. The message is for uncommitted changes, or else
- * for the merge.
+ * Merges the work of a worktree into a branch. If that fails, worktree and branch stay as they are. The message belongs to the
+ * commit of uncommitted changes. When there are none, it belongs to the merge.
  */
 export async function mergeWorktree(request: WrittenMerge & { autoStageAll: boolean }): Promise<null> {
   const { projectCwd, worktreePath, message, autoStageAll, only } = request
@@ -212,7 +217,8 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
   const { before, entries, findBase, mergeMessage, needsCommit, place, target, worktree } = plan
   const targetRef = `refs/heads/${target}`
   if (entries.length) {
-    // Files that a hook or a running server writes during the commit stay in the worktree, which is then kept.
+    // Commits only the files that were there before. What a hook or a running server writes meanwhile stays in the worktree,
+    // which is then kept.
     await commitChanges({
       cwd: worktreePath,
       message: workTitle(message),
@@ -222,16 +228,16 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
     })
   }
   const head = await requireCommit(worktreePath, 'HEAD')
-  // A tag may have the same name.
+  // Uses the full name of the branch, because a tag may have the same short name.
   const source = worktree.branch ? `refs/heads/${worktree.branch}` : head
-  // The message stays in the history, so it names branches without the prefix that Orvo gives them.
+  // The merge message stays in the history, so it names branches without the prefix that Orvo gives them.
   const name = worktree.branch ? `branch '${branchLabel(worktree.branch)}'` : `commit '${head}'`
   const text = mergeMessage || `Merge ${name} into ${branchLabel(target)}`
   if (place) {
     const repository = await requireRepository(place.path)
     const { root, gitDir } = repository
     const how = needsCommit ? ['--no-ff'] : []
-    // During the hooks of the commit, somebody may have switched branches there or begun another operation.
+    // While the commit's hooks ran, somebody may have switched branches in the target's folder, or begun another operation there.
     const left = entries.length
       ? 'the changes are committed in the worktree, but not merged'
       : 'nothing was merged'
@@ -244,10 +250,10 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
         await runGit(root, ['merge', '--quiet', ...how, '-m', text, source], OPTIONS)
       } catch (error) {
         const fault = isOurs && (await takeBackBegun(repository).then(() => '', toErrorMessage))
-        // The merge couldn't be undone, and the next commit there would conclude it.
+        // The failed merge couldn't be undone. The person has to know, because the next commit in that folder would complete it.
         const begun = fault ? ` The merge is still under way there: ${fault}` : ''
         const done = entries.length ? ' The changes of the worktree are committed there.' : ''
-        // Names the folder, because the changes in the way are there and not in the worktree.
+        // Names the folder of the target branch, because the changes in the way are there and not in the worktree.
         throw new GitError(
           `In ${place.path}, where ${target} is checked out: ${toErrorMessage(error)}${done}${begun}`,
           HELD_UP.includes(reasonOf(error)) ? 'unfinishedAtTarget' : 'failedAtTarget',
@@ -257,7 +263,7 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
     await whileEndingBySelf(gitDir, merge)
     return null
   }
-  // The target isn't checked out anywhere, so only its ref moves.
+  // The target branch isn't checked out anywhere, so no files change: only the branch moves.
   let merged = head
   const common = await findBase(head)
   if (common === head) return null

@@ -21,7 +21,7 @@ beforeEach(() => {
   mkdirSync(join(cwd, 'packages', 'app'), { recursive: true })
   git('init', '-q', '-b', 'main')
 })
-// Git may still collect garbage in the background.
+// Retries the deletion, because git may still be collecting garbage in the background.
 afterEach(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }))
 aroundEach(run => inOneCommand(run))
 
@@ -66,7 +66,7 @@ test('a worktree of a project in a subfolder starts from a branch, and is remove
   git('commit', '-qm', 'first')
   await expect(add('--upload-pack=x')).rejects.toThrow('is no branch')
   const first = await add('main')
-  // Exists only on the remote.
+  // This branch exists only on the remote, but its name counts as taken.
   git('update-ref', 'refs/remotes/origin/velmora/fix-2', 'main')
   const second = await add(null)
   expect([first.branch, second.branch]).toEqual(['velmora/fix', 'velmora/fix-3'])
@@ -198,7 +198,8 @@ test('lists what would be lost with a worktree', async () => {
   writeFileSync(join(path, 'app', '.gitignore'), 'build\n.env\n')
   writeFileSync(join(path, 'app', '.env'), 'KEY=1')
   expect(await loss(path)).toMatchObject({ ignored: ['app/.env'] })
-  // The folder is deleted, but the commit still exists.
+  // The worktree's folder is deleted. Its commit still exists in the repository, but no branch contains it besides the worktree's
+  // own.
   rmSync(path, { recursive: true })
   expect(await loss(path)).toMatchObject({ uncommitted: false, commits: 1 })
   git('branch', 'kept', 'velmora/fix')
@@ -208,7 +209,7 @@ test('lists what would be lost with a worktree', async () => {
   git('-C', detached, 'checkout', '-q', '--detach')
   commit(detached)
   expect(await loss(detached)).toMatchObject({ uncommitted: false, commits: 1 })
-  // A branch that the person created remains.
+  // A branch that the person created isn't deleted with the worktree, so its commits are safe.
   git('-C', detached, 'checkout', '-q', '-b', 'own')
   expect(await loss(detached)).toMatchObject({ uncommitted: false, commits: 0 })
 })
@@ -224,7 +225,7 @@ test('work that was squash-merged into its target is not lost with its worktree'
   }
   commit(path, 'fix', 'a try')
   git('-C', path, 'revert', '--no-edit', 'HEAD')
-  // The commits change nothing in sum, but exist nowhere else.
+  // The commits revert each other. Together they change nothing, but they exist nowhere else.
   expect(await countLost()).toBe(2)
   commit(path, 'fix', 'the fix')
   git('merge', '-q', '--squash', 'velmora/fix')

@@ -9,18 +9,21 @@ import { GitError, runGit } from '../run-git.ts'
 export interface Worktree {
   path: string
   branch: string | null
-  /** The commit that is checked out; zeros before the first. */
+  /** Id of the commit that is checked out. Before the first commit, git writes zeros. */
   head: string
   dirty: boolean
   prunable: boolean
-  /** The project's folder within the worktree. */
+  /**
+   * The folder in the worktree that corresponds to the project's. It is a subfolder if the project is only a part of its
+   * repository.
+   */
   folder: string
 }
 
-/** Prefix of the branches that Orvo creates. They are deleted with their worktree. */
+/** Prefix of the branches that Orvo creates for worktrees. They are deleted with their worktree. */
 export const OWN_BRANCHES = 'velmora/'
 
-/** Parses `git worktree list --porcelain -z`. */
+/** Parses the output of `git worktree list --porcelain -z`. */
 export function parseWorktrees(output: string): Omit<Worktree, 'dirty' | 'folder'>[] {
   return output
     .split('\0\0')
@@ -29,7 +32,7 @@ export function parseWorktrees(output: string): Omit<Worktree, 'dirty' | 'folder
       const lines = entry.split('\0')
       const find = (name: string) => lines.find(line => line.startsWith(`${name} `))?.slice(name.length + 1)
       return {
-        // Git for Windows writes C:/…, Node C:\…
+        // Git for Windows writes paths as C:/…, but Node as C:\…
         path: resolve(find('worktree') ?? ''),
         branch: find('branch')?.replace('refs/heads/', '') ?? null,
         head: find('HEAD') ?? '',
@@ -38,7 +41,7 @@ export function parseWorktrees(output: string): Omit<Worktree, 'dirty' | 'folder
     })
 }
 
-/** All checkouts of a repository, the main one first. */
+/** Lists all checkouts of a repository. The main one comes first. */
 export async function readWorktrees(cwd: string): Promise<ReturnType<typeof parseWorktrees>> {
   const args = ['worktree', 'list', '--porcelain']
   const output = await runGit(cwd, [...args, '-z']).catch(async (error: GitError) => {
@@ -48,17 +51,17 @@ export async function readWorktrees(cwd: string): Promise<ReturnType<typeof pars
   return parseWorktrees(output)
 }
 
-/** Null when HEAD is detached. */
+/** Returns the name of the checked-out branch. Null when HEAD is detached. */
 export async function currentBranch(cwd: string): Promise<string | null> {
-  // `--short` would add "heads/" when a tag has the same name.
+  // `--short` isn't used, because git adds "heads/" to the name when a tag is called the same.
   const head = await runGit(cwd, ['symbolic-ref', '--quiet', 'HEAD'], { goodCodes: [1] })
   return head.trim().replace(/^refs\/heads\//, '') || null
 }
 
-/** Refuses to go on when another branch was checked out while the request waited for a remote or a person. */
+/** Refuses to go on if another branch was checked out since the request began. It may have waited for a remote or a person. */
 export async function requireStill(
   root: string,
-  /** Undefined accepts any branch. */
+  /** The branch that has to be checked out. Undefined accepts any. */
   branch: string | null | undefined,
   left: string,
 ): Promise<void> {
@@ -67,11 +70,11 @@ export async function requireStill(
 }
 
 export async function isDirty({ cwd }: { cwd: string }): Promise<boolean> {
-  // The person's settings may hide untracked files.
+  // `--untracked-files` is given, because the person's settings may hide such files.
   return (await runGit(cwd, ['status', '--porcelain', '-z', '--untracked-files=normal'])) !== ''
 }
 
-/** The project's path within its repository; empty at the top. */
+/** Returns the path of the project's folder within its repository. Empty when the project is the whole repository. */
 export async function readPrefix(cwd: string): Promise<string> {
   return (await runGit(cwd, ['rev-parse', '--show-prefix'])).replace(/\/?\r?\n$/, '')
 }
@@ -82,14 +85,14 @@ export async function listWorktrees({ cwd }: { cwd: string }): Promise<Worktree[
     linked.map(async worktree => {
       await whenAnswering(worktree.path)
       const prunable = worktree.prunable || !existsSync(worktree.path)
-      // A worktree that can't be read may hold work.
+      // A worktree whose status can't be read counts as changed, because it may hold work.
       const dirty = !prunable && (await isDirty({ cwd: worktree.path }).catch(() => true))
       return { ...worktree, prunable, dirty, folder: join(worktree.path, prefix) }
     }),
   )
 }
 
-/** Target branches of worktrees that no longer exist, for example because they were merged and deleted. */
+/** Returns the target branches of worktrees that no longer exist, for example because they were merged and deleted. */
 export async function findGoneTargets({
   cwd,
   targets,
@@ -110,7 +113,7 @@ export interface WorktreeWork {
   targetBranch: string | null
   worktreePath: string
 }
-/** Whether a worktree has work that neither its target branch nor the project's folder contains. */
+/** Tells if a worktree has commits that neither its target branch nor the branch of the project's folder contains. */
 export async function hasUnmergedWork({
   cwd,
   headSha,
@@ -119,14 +122,14 @@ export async function hasUnmergedWork({
 }: WorktreeWork): Promise<boolean> {
   if (await isDirty({ cwd: worktreePath })) return true
   const places = targetBranch ? [`^refs/heads/${targetBranch}`, `^refs/remotes/${targetBranch}`] : []
-  // The target is either a local branch or a remote one, so one of the refs is usually missing.
+  // Ignores missing refs: the target is either a local branch or a remote one, so one of the two refs usually doesn't exist.
   const args = ['rev-list', '--max-count=1', '--ignore-missing', '--end-of-options']
   return (await runGit(cwd, [...args, headSha, '^HEAD', ...places, '--'])) !== ''
 }
 
-/** Where the fetched head of a pull request is kept. */
+/** Name of the ref that keeps the last fetched commit of a pull request. */
 export const pullRefHere = (number: number): string => `refs/orvo/pull/${number}`
-/** The worktrees that lack fetched commits of their pull request. */
+/** Finds the worktrees that lack fetched commits of their pull request. */
 export async function findWorktreesBehind({
   worktrees,
 }: {
@@ -142,24 +145,24 @@ export async function findWorktreesBehind({
   return behind.flat()
 }
 
-/** Corrects the paths recorded in worktrees after their repository was moved. */
+/** Corrects the paths that git has recorded for worktrees, after their repository was moved. */
 export async function repairWorktrees({ cwd }: { cwd: string }): Promise<void> {
   await runGit(cwd, ['worktree', 'repair'])
 }
 
 export interface AddWorktree {
   cwd: string
-  /** The folder in which the worktree's own is created. */
+  /** The folder in which the worktree's own folder is created. */
   parent: string
-  /** Name of the folder and the branch; a number is appended when it is taken. */
+  /** Name for the worktree's folder and branch. If it is taken, a number is appended. */
   name: string
-  /** Where the new branch starts; the current commit when null. */
+  /** Branch or commit where the new branch starts. Null for the current commit. */
   start: string | null
-  /** A branch to check out instead of a new one, if it exists and isn't checked out elsewhere. */
+  /** An existing branch to check out instead of creating one. Ignored if it doesn't exist or is checked out elsewhere. */
   existing?: string
 }
 
-/** Whether a branch exists and can be checked out, which git allows in one worktree at a time. */
+/** Tells if a branch exists and can be checked out. Git allows that in only one worktree at a time. */
 export async function isFree(cwd: string, branch: string): Promise<boolean> {
   const refs = await runGit(cwd, ['for-each-ref', '--format=%(refname)', `refs/heads/${branch}`])
   if (!refs.split('\n').includes(`refs/heads/${branch}`)) return false
@@ -167,8 +170,8 @@ export async function isFree(cwd: string, branch: string): Promise<boolean> {
 }
 
 /**
- * The local branch for a remote one, which may be named with or without its remote. It is created if missing, so that work can be
- * merged back into it. Any other name is returned as it is.
+ * Returns the local branch that belongs to a remote one, and creates it if there is none, so that work can be merged back into
+ * it. The remote branch may be named with or without its remote. Any other name is returned as it is.
  */
 export async function bringBranchHere({ cwd, name }: { cwd: string; name: string }): Promise<string> {
   if (await findCommit(cwd, `refs/heads/${name}`)) return name
@@ -180,12 +183,13 @@ export async function bringBranchHere({ cwd, name }: { cwd: string; name: string
   if (!theirs) return name
   const [, branch = ''] = /^refs\/remotes\/[^/]+\/(.+)$/.exec(theirs) ?? []
   if (await findCommit(cwd, `refs/heads/${branch}`)) return branch
-  // Fails when another branch blocks the name, as "a" blocks "a/b", or when the branch was created at the same time.
+  // Errors are ignored: another branch may block the name, as "a" blocks "a/b", or somebody may have created the branch at the
+  // same time.
   await runGit(cwd, ['branch', '--track', '--', branch, theirs]).catch(() => {})
   return (await findCommit(cwd, `refs/heads/${branch}`)) ? branch : name
 }
 
-/** Creates a worktree with a new branch. `base` is the branch that its work is to be merged back into. */
+/** Creates a worktree with a new branch. `base` in the answer is the branch into which its work is to be merged back. */
 export async function addWorktree({
   cwd,
   parent,
@@ -197,7 +201,7 @@ export async function addWorktree({
   const begun = start && (await bringBranchHere({ cwd, name: start }))
   const known = existing && (await isFree(cwd, existing)) ? existing : null
   const wanted = known ?? start
-  // A tag may have the same name.
+  // Uses the full name of the branch, because a tag may have the same short name.
   const isBranch = wanted !== null && (await findCommit(cwd, `refs/heads/${wanted}`)) !== null
   const from = isBranch ? `refs/heads/${wanted}` : (start ?? 'HEAD')
   const commit = await runGit(cwd, ['rev-parse', '--verify', '--quiet', `${from}^{commit}`]).catch(() => {
@@ -207,10 +211,10 @@ export async function addWorktree({
         : 'A worktree needs a commit to begin with. Make a first commit.',
     )
   })
-  // A branch can't be merged back into itself.
+  // If an existing branch is checked out, it can't be its own target.
   const goesBack = begun !== known && begun
   const [prefix, base] = await Promise.all([readPrefix(cwd), goesBack || currentBranch(cwd)])
-  // A branch that a remote still has under this name couldn't be pushed.
+  // Names that exist on a remote count as taken, because a new branch with such a name couldn't be pushed.
   const places = [`refs/heads/${OWN_BRANCHES}*`, `refs/remotes/*/${OWN_BRANCHES}*`]
   const refs = (await runGit(cwd, ['for-each-ref', '--format=%(refname)', ...places])).split('\n')
   const taken = new Set(refs.map(ref => ref.slice(ref.indexOf(OWN_BRANCHES))))
