@@ -26,7 +26,10 @@ function summarizeAccess(agent: AgentDefinition): string {
   ].join('; ')
 }
 
-/** Calls from one agent to a custom agent. The callee's rules decide who may call it, and whether the person is asked first. */
+/**
+ * Lets an agent call a custom agent, which the person has defined. The called agent's rules decide who may call it, and whether
+ * the person is asked first.
+ */
 export class AgentCalls {
   private readonly waiting = new Map<string, { threadId: string; decide: (decision: Decision) => void }>()
 
@@ -36,7 +39,10 @@ export class AgentCalls {
     private readonly runs: AgentRuns,
   ) {}
 
-  /** Custom agents that the thread's agent may call. A project's agent hides a global one with the same handle. */
+  /**
+   * Lists the custom agents that the thread's agent may call. If a project has an agent with the same handle as a global one, the
+   * global one is left out.
+   */
   listCallable(callerId: string): AgentDefinition[] {
     const { agent: caller } = this.threads.get(callerId).record.view
     const projectId = this.threads.findProjectId(callerId)
@@ -61,7 +67,10 @@ export class AgentCalls {
     const brief = await this.ask(this.threads.get(callerId), agent, message)
     return { runId: await this.runs.start(callerId, agent.id, brief, { by: 'agent' }) }
   }
-  /** Asks the person where the rules want it. Returns the message, which they may have edited. */
+  /**
+   * Asks the person for permission where the rules demand it. Returns the message for the called agent, which the person may have
+   * edited.
+   */
   private async ask(caller: Thread, agent: AgentDefinition, message: string): Promise<string> {
     const { record } = caller
     const { view, details } = record
@@ -103,12 +112,15 @@ export class AgentCalls {
     this.waiting.delete(requestId)
     call.decide(decision)
   }
-  /** Denies the call when the person writes a prompt instead of answering. The call may be answered already. */
+  /**
+   * Denies a call when the person writes a prompt instead of answering its question. Does nothing if the call was answered
+   * already.
+   */
   refuse(threadId: string, requestId: string): void {
     if (this.waiting.get(requestId)?.threadId === threadId)
       this.respond(threadId, requestId, { decision: 'deny' })
   }
-  /** Denies the thread's open calls once its turn has ended. */
+  /** Denies all calls of a thread that still wait for an answer, because the turn that made them has ended. */
   drop(threadId: string): void {
     for (const requestId of this.waiting.keys()) this.refuse(threadId, requestId)
   }

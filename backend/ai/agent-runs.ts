@@ -33,7 +33,7 @@ interface RunOrigin {
   by: Caller['by']
   retried?: AgentRun
   request?: AiPromptRequest
-  /** The budget was checked, or the person agreed to exceed it. */
+  /** Set when the budget was checked already, or when the person agreed to exceed it. */
   isPaid?: true
 }
 
@@ -49,7 +49,7 @@ interface PreparedRun {
 }
 interface RunningAgent {
   agentId: string
-  /** Missing while the run's worktree is created. */
+  /** The run's own thread. Missing while its worktree is being created. */
   thread?: Thread
 }
 
@@ -59,10 +59,10 @@ function reportOf({ record }: Thread, report: AgentDefinition['run']['report'] =
   return told.map(turnText).filter(Boolean).join('\n\n').slice(-MAX_REPORT)
 }
 
-/** Runs of custom agents: each works in a thread of its own and reports back to the one that called it. */
+/** Runs of custom agents. Each run works in a thread of its own, and reports back to the thread that called it. */
 export class AgentRuns {
   private readonly running = new Map<string, RunningAgent>()
-  /** Worktrees of runs that aren't recorded yet, by thread. */
+  /** Worktrees that were created for runs whose thread doesn't list them yet, by the run's thread. */
   private readonly worktrees = new Map<string, RunWorktree>()
 
   constructor(
@@ -75,7 +75,7 @@ export class AgentRuns {
       if (threads.find(threadId)) this.changeWorktree(threadId, () => worktree)
       else this.worktrees.set(threadId, worktree)
     }
-    // Runs that were still open when the app last quit are marked as stopped.
+    // If Orvo quit during a run, the run is marked as stopped at the next start.
     threads.onRecovered = () => {
       for (const thread of threads.listOpenRuns()) {
         const runId = thread.record.view.threadId.slice(RUN_THREAD.length)
@@ -88,7 +88,7 @@ export class AgentRuns {
     const { begin } = await this.prepare(callerId, agentId, brief, origin)
     return begin()
   }
-  /** Does everything that can fail, so that several runs can be prepared before the first one begins. */
+  /** Does everything that can fail before a run begins. This way, several runs can be prepared before the first one starts. */
   private async prepare(
     callerId: string,
     agentId: string,
@@ -104,7 +104,7 @@ export class AgentRuns {
 
     const runId = randomUUID()
     const threadId = RUN_THREAD + runId
-    // Registered before its worktree exists, so that calls made meanwhile count it towards `maxParallel`.
+    // Registers the run before its worktree exists, so that calls made meanwhile count it towards the agent's `maxParallel`.
     const own: RunningAgent = { agentId }
     this.running.set(runId, own)
     let thread: Thread
@@ -159,8 +159,8 @@ export class AgentRuns {
       throw new Error(`${name} is at work in ${atWork} threads already. Wait until one of them is done.`)
   }
   /**
-   * Starts a run for every custom agent that the prompt mentions. Returns false where it mentions none: the thread's own agent
-   * answers then.
+   * Starts a run for every custom agent that the prompt mentions. Returns false if it mentions none, because the thread's own
+   * agent has to answer then.
    */
   async answerMentions(
     threadId: string,
@@ -179,9 +179,10 @@ export class AgentRuns {
       .list()
       .agents.filter(({ calling, id }) => calling.mention && id !== own && targets.includes(id))
     if (!agents.length) return false
-    // Check all agents before starting any. After a partial start, sending the prompt again would reach the first ones twice.
+    // Checks all mentioned agents before starting any. If only some of them started, the person would send the prompt again, and
+    // those would get it twice.
     for (const agent of agents) this.requireFree(agent, request.prompt)
-    // Throws where a budget is spent. The page then asks the person, and sends the prompt again.
+    // Throws if the budget of one of the accounts is spent. The page then asks the person, and sends the prompt again.
     for (const agent of agents) requireBudget(this.accountOf(agent, caller))
     const { attachments, contexts, prompt } = request
     const prepared: PreparedRun[] = []
@@ -213,7 +214,7 @@ export class AgentRuns {
     const root = view.projectRootPath ?? view.cwd
     const title = threadTitle(view, details)
     const isApart = run.worksIn === 'worktree'
-    // Prepared before the run is shown, because creating a worktree can fail.
+    // The folder is prepared before the run is shown, because creating a worktree can fail.
     const place = await this.threads.prepareFolder({
       cwd: isApart ? root : view.cwd,
       projectRootPath: root,
@@ -236,10 +237,10 @@ export class AgentRuns {
     thread.record.change(now => Object.assign(now, { agent: summaryOfDefinition(agent), origin }))
     return thread
   }
-  /** Returns the id of the person's turn under which the run is shown. */
+  /** Returns the id of the person's turn below which the run is shown. Adds a turn with the prompt if needed. */
   private anchor(caller: Thread, runId: string, text: string, request?: AiPromptRequest): string {
     const { record } = caller
-    // No prompt is added while the thread's own agent works: its answer would continue below the wrong prompt.
+    // While the thread's own agent works, no turn is added, because the rest of its answer would appear below the wrong prompt.
     if (request?.displaySegments && !caller.isWorking)
       addPrompt(
         record,
@@ -279,7 +280,7 @@ export class AgentRuns {
     const caller = this.threads.find(callerId)
     if (!caller) return
     if (by === 'agent') {
-      // The calling agent receives the report as a prompt.
+      // An agent made the call, so it gets the run's report as a prompt.
       const { id: agentId, name, handle, avatar } = agent
       const text = `${name} ${ENDS[outcome]}${report ? `:\n\n${report}` : '.'}`
       const author = { kind: 'agent', agentId, name, handle, avatar, runId: run.runId } as const
@@ -300,7 +301,9 @@ export class AgentRuns {
     const end = { outcome, finishedAtMs: Date.now(), report: report || null, statusLine: null }
     this.changeRun(record.view, run => ({ ...run, ...end }))
   }
-  /** Reopens a finished run when the person writes in its thread. The calling thread gets no second report. */
+  /**
+   * Marks a finished run as running again when the person writes in its thread. The thread that called it gets no second report.
+   */
   async resume(thread: Thread): Promise<void> {
     const { origin, threadId } = thread.record.view
     if (!threadId.startsWith(RUN_THREAD) || !thread.isWorking) return
@@ -315,13 +318,13 @@ export class AgentRuns {
       startedAtMs: Date.now(),
       statusLine: 'resumed by you',
     }))
-    // Prompts sent meanwhile belong to the same run.
+    // Prompts that are sent while the agent works belong to the same run.
     while (thread.isWorking) await thread.whenIdle()
     this.end(run.runId, thread, outcomeOf(thread), reportOf(thread))
     this.threads.find(caller.threadId)?.record.tellSummary()
   }
 
-  /** The calling thread keeps the run's entry. */
+  /** Changes the entry of a run, which is stored in the thread that called it. */
   private changeRun({ origin, threadId }: AiSessionView, change: (run: AgentRun) => AgentRun): void {
     const { threadId: callerId } = (origin ?? {}) as Partial<Caller>
     const caller = callerId ? this.threads.find(callerId) : null
@@ -343,7 +346,7 @@ export class AgentRuns {
       worktree => worktree && { ...worktree, status: worktree.status === 'active' ? end : worktree.status },
     )
   }
-  /** Removes a run's worktree with all changes in it. */
+  /** Removes the worktree of a run, with all changes in it. */
   async discardWorktree(callerId: string, runId: string): Promise<void> {
     const { agent, threadId, worktree } = this.find(callerId, runId)
     if (worktree?.status !== 'active') throw new Error('This run has no worktree any more.')
@@ -384,7 +387,7 @@ export class AgentRuns {
   }
 }
 
-/** The caller and outcome of a run. Empty for a thread in which the person talked with the agent themselves. */
+/** Describes who called a run and how it ended. Empty for a thread in which the person talked with the agent themselves. */
 function describeRun(
   summary: AiThreadSummary,
   assistants: ReadonlySet<string>,

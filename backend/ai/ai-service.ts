@@ -77,7 +77,7 @@ export function createAiService(backend: Backend): Service & {
   offerTools: (tools: readonly AgentTool[]) => void
   describeArtifactAsker: (threadId: string) => ArtifactAsker
   terminalListener: TerminalListener
-  /** Connects monitors to the other services, once these exist. */
+  /** Connects monitors to the other services. Called once these exist, because they are created later. */
   followAround: (invoke: Invoke, listTerminals: () => ActivityItem[]) => void
   useEnvironment: (environmentIn: NonNullable<Threads['environmentIn']>) => void
   followProject: (from: string, to: string) => void
@@ -137,7 +137,8 @@ export function createAiService(backend: Backend): Service & {
       ...createPageTools(ARTIFACT_PAGE_TOOLS, clientCalls),
       ...createBrowserTools(
         clientCalls,
-        // With the rule "ask", the person was asked just now. Asking again would show a second question for the same call.
+        // If the rule for a tool is "ask", the person has just allowed the call. Asking again would show a second question for
+        // it.
         (threadId, tool) => settings().aiBrowserTools === true || ownToolRules(threadId)(tool) === 'ask',
         async (threadId, title, input, kind) =>
           (await threads.get(threadId).agent.session?.askPerson(title, input, kind)) === true,
@@ -150,7 +151,7 @@ export function createAiService(backend: Backend): Service & {
   let openBrowser = (_url: string): Promise<unknown> => Promise.reject(new Error('Orvo is still starting.'))
   const mcp = new McpServers(backend, url => openBrowser(url))
   threads.listMcpServers = (projectId, rules) => mcp.listFor(projectId, rules)
-  /** A custom agent's rules for the app's own tools. */
+  /** Returns the rules of a thread's custom agent for the app's own tools. */
   const ownToolRules = (threadId: string) => {
     const rules = threads.findTools(threads.get(threadId).record.view)
     return (name: string) =>
@@ -163,13 +164,13 @@ export function createAiService(backend: Backend): Service & {
   threads.onSummary = summary => {
     news.noteThread(summary)
     work.noteSummary(summary.threadId, summary.pending.length > 0)
-    // The turn that made these calls has ended, so nothing waits for their answers.
+    // The thread's turn has ended, so nobody waits for the answers to its tool calls any more.
     if (summary.busy) return
     calls.drop(summary.threadId)
     clientCalls.drop(summary.threadId)
   }
   const sessions = new PageSessions(threads.host)
-  /** The queued prompt that each page is editing. */
+  /** The queued prompt that each page has open for editing. */
   const opened = new Map<Client, { threadId: string; id: string }>()
   backend.onClientGone(client => {
     sessions.heard.drop(client)
@@ -181,7 +182,7 @@ export function createAiService(backend: Backend): Service & {
   threads.judgeWork = (view, request) =>
     work.judge(view, request) ?? judgeClientTool(view, request) ?? judgeBrowserTool(view, request)
   const promptStates = new Map<string, AiPromptState>()
-  /** The window that sent the state may know an older folder; the thread's record has the current one. */
+  /** Replaces the folder in a page's state with the one in the thread's record, because the page may know an older one. */
   function withPlace(state: AiPromptState): AiPromptState {
     const { cwd, projectRootPath, target } = threads.find(state.threadId)?.record.view ?? state
     return { ...state, cwd, projectRootPath, target }
@@ -222,13 +223,13 @@ export function createAiService(backend: Backend): Service & {
     async send_ai_session_prompt({ threadId, request, budgetOverride }, from = OWN_WINDOW) {
       const thread = threads.get(threadId)
       clientCalls.noteAsker(threadId, from)
-      // Mentioned agents may run in another account, with a budget of its own.
+      // Checks the budgets of mentioned agents, too: they may run in another account, with a budget of its own.
       const require = budgetOverride ? () => {} : requireBudget
       const isForOthers = await runs.answerMentions(threadId, request, require)
       if (!isForOthers) require(thread.agent.account)
       const reply = isForOthers ? null : thread.send(request, budgetOverride && { mayExceedBudget: true })
-      // Refuse requests only after the prompt is queued: a refusal can end the turn, and an older queued prompt would begin
-      // first.
+      // Requests for permission that the prompt answers are refused only after it was queued. A refusal can end the turn, and
+      // then an older queued prompt would begin first.
       for (const refused of request.inPlaceOf ?? []) {
         thread.refuse(refused)
         calls.refuse(threadId, refused.requestId)
@@ -240,7 +241,7 @@ export function createAiService(backend: Backend): Service & {
       const thread = threads.get(threadId)
       if (userTurnId && thread.hasMovedOn(userTurnId)) return null
       thread.stop(pauseGoal !== false)
-      // An agent may keep its turn open until its pending page calls are answered.
+      // Drops the calls that wait for the page, because an agent may keep its turn open until they are answered.
       clientCalls.drop(threadId)
       return null
     },
@@ -374,7 +375,7 @@ export function createAiService(backend: Backend): Service & {
         if (!thread) throw new Error('This conversation no longer exists.')
         work.goOn(thread, () => thread.respond(requestId, given, feedback))
         if (feedback) thread.record.change(view => recordHistory(view, feedback))
-        // The answer may restart an agent run that ended when the app quit.
+        // If the agent ended when Orvo quit, the answer starts it again. When that agent belongs to a run, the run continues.
         void runs.resume(thread)
         thread.record.answer()
       }
@@ -422,9 +423,9 @@ export function createAiService(backend: Backend): Service & {
       sessions.send(sessionId, prompt, attachments, mode, budgetOverride)
       return null
     },
-    // The agent protocol has no request to compact; agents do it themselves.
+    // The protocol between Orvo and agents has no request for compacting the context. Agents do it themselves.
     compact_ai_session_context: () => ({ compacted: false }),
-    // The page keeps these sessions' transcripts; nothing reads a stored copy.
+    // The page keeps the transcripts of these sessions, so nothing has to be stored here.
     snapshot_ai_session_state: () => null,
     record_ai_turn_stats: () => null,
     async set_ai_config_option({ sessionId, configId, value }) {
@@ -471,7 +472,8 @@ export function createAiService(backend: Backend): Service & {
     },
     async list_ai_thread_summaries() {
       const summaries = threads.listSummaries()
-      // Reading and sending thousands of summaries both take long. Yield in between, so that other requests are answered.
+      // Lets other requests be answered before the list is sent, because reading and sending thousands of summaries both take
+      // long.
       await nextRound()
       return summaries
     },
@@ -501,7 +503,7 @@ export function createAiService(backend: Backend): Service & {
       const thread = threads.findBySession(sessionKey)
       if (!thread) return null
       const { view, details } = thread.record
-      // A task's step is reported by the task's own notifications.
+      // No notification for the turn of a task's step, because the task has notifications of its own.
       const isStep = view.turns.findLast(({ role }) => role === 'user')?.source?.kind === 'taskStep'
       if (isStep && event.kind !== 'agent-notification') return null
       const projects = listProjects(backend.database.documents)

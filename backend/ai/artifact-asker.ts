@@ -4,7 +4,7 @@ import { listProjects } from '../workspace/app-data.ts'
 import { threadTitle } from './summarize-thread.ts'
 import type { Threads } from './threads.ts'
 
-/** The project whose artifacts a thread's agent may use, and the origin that its new artifacts record. */
+/** Returns the project whose artifacts a thread's agent may use, and the origin that is recorded with artifacts it creates. */
 export function describeArtifactAsker(
   threads: Threads,
   { documents }: Database,

@@ -9,7 +9,7 @@ import { readPlainFile } from '../read-plain-file.ts'
 
 const MAX_INLINE = 20 * 1024 * 1024
 
-/** Writes inline bytes of attachments to files. Records hold only the paths. */
+/** Writes attachments that were sent as bytes to files, so that a thread's record has to hold only their paths. */
 export function storeAttachments(
   folder: string,
   attachments: readonly AttachmentPayload[],
@@ -22,7 +22,7 @@ export function storeAttachments(
     const target = join(folder, createHash('sha256').update(bytes).digest('hex') + ending)
     mkdirSync(folder, { recursive: true, mode: 0o700 })
     if (!existsSync(target)) {
-      // Write to a temporary name first: a partial file from a full disk would be taken for the whole one later.
+      // Writes to a temporary name first. If the disk is full, the partial file would otherwise be taken for the whole one later.
       writeFileSync(`${target}.new`, bytes, { mode: 0o600 })
       renameSync(`${target}.new`, target)
     }
@@ -30,17 +30,17 @@ export function storeAttachments(
   })
 }
 
-/** Longer texts are sent as a link; the agent reads what it needs. */
+/** Longest text that is sent with the prompt. For a longer one, the agent gets a link and reads what it needs. */
 const MAX_TEXT = 64 * 1024
-/** Undefined for files that are binary or too long. */
+/** Reads a text file. Undefined if the file is binary or too long. */
 async function readText(path: string): Promise<string | undefined> {
   const bytes = await readPlainFile(path, MAX_TEXT).catch(() => null)
   return bytes && isUtf8(bytes) && !bytes.includes(0) ? bytes.toString() : undefined
 }
 
 /**
- * Embeds images for agents that accept them, and short texts: for a link, the agent would have to ask for permission to read what
- * the person gave it.
+ * Returns an attachment in the form in which the agent gets it. Images and short texts are part of the prompt if the agent
+ * supports that. For a link, it would have to ask for permission to read what the person gave it.
  */
 export async function attachmentBlock(
   attachment: AttachmentPayload,

@@ -20,7 +20,7 @@ const MAX_ENDED = 20
 
 interface Running {
   root: MarkedProcess
-  /** The file that standard output is redirected to. */
+  /** The file that the command writes its output to. Null if there is none. */
   output: string | null
   isStopped: boolean
 }
@@ -49,12 +49,12 @@ function withChildren(pid: number, all: readonly MarkedProcess[]): number[] {
 }
 
 /**
- * Commands that outlive the tool call that started them, such as servers. Agents don't report them, so they are looked for among
- * the agent's processes (on Linux only).
+ * Finds commands that still run after the tool call that started them has ended, such as servers. Agents don't report them, so
+ * they are looked for among the agent's processes. That works on Linux only.
  */
 export class BackgroundTasks {
   private readonly running = new Map<string, Running>()
-  /** Processes seen before: the agent's own, and those of known tasks. */
+  /** Processes that aren't new: the agent's own, and those of tasks found before. */
   private readonly known = new Set<string>()
   private markSeen: string | undefined
   private timer: NodeJS.Timeout | undefined
@@ -65,7 +65,7 @@ export class BackgroundTasks {
     private readonly mark: () => RunMark | undefined,
   ) {}
 
-  /** Looks for processes that an ended command has left running. */
+  /** Called when a command's tool call ends. Looks for processes that the command has left running. */
   noteCommand(call: AiToolCall): Promise<void> {
     const mark = this.mark()
     if (call.kind !== 'execute' || !mark || process.platform !== 'linux') return Promise.resolve()
@@ -78,14 +78,15 @@ export class BackgroundTasks {
     const all = await listRun(mark)
     const keyOf = ({ pid, startTicks }: MarkedProcess) => `${pid}-${startTicks}`
     const now = await readProcess(process.pid)
-    // Process start times are hundredths of a second since the machine's boot. This process is the reference to convert them.
+    // Linux gives a process's start in hundredths of a second since the machine's boot. This process's own start is known in both
+    // forms, so it is used to convert the time.
     const ticksAgo = (Date.now() - performance.timeOrigin) / 10
     const began = now ? now.startTicks + ticksAgo - (Date.now() - startedAtMs) / 10 - 10 : Infinity
     const fresh = all.filter(found => found.startTicks >= began && !this.known.has(keyOf(found)))
     for (const found of fresh) this.known.add(keyOf(found))
     const roots = fresh.filter(({ parent }) => !fresh.some(({ pid }) => pid === parent))
     for (const root of roots) {
-      // Ignore a shell that is just about to exit.
+      // Waits a moment, because a shell may be just about to exit and is no background task.
       await sleep(100)
       if (await readProcess(root.pid)) await this.add(root, input)
     }
@@ -95,7 +96,7 @@ export class BackgroundTasks {
     this.running.set(id, { root, output: await findOutput(root.pid), isStopped: false })
     const task: AiBackgroundTask = {
       id,
-      // Show the command without its `sh -c` wrapper.
+      // Shows the command itself, without the `sh -c` that started it.
       command: root.command.replace(/^\S*sh -l?c /, '') || input,
       taskType: 'shell',
       state: 'running',
@@ -119,7 +120,7 @@ export class BackgroundTasks {
     this.change(tasks => tasks.map(task => (task.id === id ? { ...task, ...news } : task)))
   }
 
-  /** Updates the shown output, and the state of tasks that have ended. */
+  /** Updates the output shown for running tasks, and marks those that have ended. */
   private async follow(): Promise<void> {
     for (const [id, { isStopped, output, root }] of this.running) {
       const outputTail = output ? await readEnd(output, MAX_TAIL) : ''

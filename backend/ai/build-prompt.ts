@@ -10,7 +10,7 @@ const MAX_HISTORY = 24_000
 export const turnText = (turn: AiTurn): string =>
   turn.items.flatMap(item => (item.kind === 'text' ? [item.segment.text] : [])).join('\n\n')
 
-/** The end of a conversation as text, for an agent session that can't load it. */
+/** Returns the end of a conversation as text. An agent gets it when its session can't load the conversation. */
 export function describeHistory(turns: readonly AiTurn[]): string {
   const parts: string[] = []
   let left = MAX_HISTORY
@@ -30,13 +30,13 @@ export interface PromptParts {
   attachments: readonly AttachmentPayload[]
   contexts: readonly PaneContext[]
   mode: 'agent' | 'plan'
-  /** Sent as separate text blocks before the prompt. */
+  /** Texts for the agent that are sent before the prompt, each as a block of its own. */
   notes: readonly string[]
-  /** Earlier turns that are missing in the agent's session. */
+  /** Earlier turns that the agent's session doesn't know. */
   history: readonly AiTurn[]
 }
 
-/** Puts the person's own text last. */
+/** Builds the blocks of a prompt. The person's own text comes last. */
 export async function buildPrompt(session: AgentSession, parts: PromptParts): Promise<ContentBlock[]> {
   const notes = [...parts.notes]
   const history = describeHistory(parts.history)

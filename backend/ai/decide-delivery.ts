@@ -4,39 +4,40 @@ import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
 
 export interface Arrival {
   policy: AiPromptRequest['queuePolicy']
-  /** Written by an agent or another thread, not by the person. */
+  /** True if an agent or another thread wrote the prompt, and not the person. */
   isFromOthers: boolean
-  /** The prompt accepts the next step that the agent proposed. */
+  /** True if the prompt accepts the next step that the agent proposed. */
   isProposed: boolean
-  /** Why the sender wants the prompt to wait for the person. */
+  /** Reason for holding the prompt back until the person sends it. Given by the prompt's sender. */
   refusal: string | undefined
   isWorking: boolean
   hasFailed: boolean
   /** A question or a request for permission waits for the person. */
   asksPerson: boolean
   isBudgetSpent: boolean
-  /** The queue has prompts that aren't held back for the person. */
+  /** True if the queue has prompts that aren't held back for the person. */
   hasQueue: boolean
 }
 
 export type Delivery =
-  /** A turn begins with the prompt. */
+  /** The prompt begins a new turn at once. */
   | 'begin'
-  /** The prompt joins the end of the queue, which continues with its oldest prompt. */
+  /** The prompt is added to the end of the queue. The queue's oldest prompt begins a turn. */
   | 'follow'
-  /** The running turn is cancelled, and the prompt is sent next. */
+  /** The running turn is cancelled. The prompt is sent next. */
   | 'interrupt'
-  /** The prompt waits for the running turn, or for the person's answer. */
+  /** The prompt stays in the queue until the running turn has ended, or the person has answered. */
   | 'wait'
-  /** The prompt waits until the person sends it. */
+  /** The prompt stays in the queue until the person sends it. The text says why. */
   | { heldBy: string }
 
 export function decideDelivery(arrival: Arrival): Delivery {
   const { asksPerson, hasFailed, isFromOthers, isWorking, policy, refusal } = arrival
   if (refusal) return { heldBy: refusal }
-  // Only the person can decide to spend more than the budget.
+  // Prompts by agents wait when the budget is spent, because only the person can decide to exceed it.
   if (!isWorking && isFromOthers && arrival.isBudgetSpent) return { heldBy: BUDGET_SPENT }
-  // A policy shows that the prompt was written while a turn ran. That turn has failed since, and the person may think again.
+  // A prompt only has a policy if it was written while a turn ran. That turn has failed since, so the person may want to change
+  // the prompt.
   if (policy && hasFailed) return { heldBy: FAILED }
   if (isWorking) return policy === 'interrupt' ? 'interrupt' : 'wait'
   if (asksPerson) return isFromOthers || policy === 'queue' ? 'wait' : 'begin'

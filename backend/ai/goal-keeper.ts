@@ -6,7 +6,7 @@ import type { ThreadRecord } from './thread-record.ts'
 
 const STATUS = { pause: 'paused', resume: 'active', end: 'ended' } as const
 
-/** Keeps an agent at work on the thread's goal, turn after turn. */
+/** Keeps an agent at work on the thread's goal. After each turn, it prompts the agent to continue until the goal is reached. */
 export class GoalKeeper {
   private retryTimer: NodeJS.Timeout | undefined
 
@@ -25,7 +25,7 @@ export class GoalKeeper {
     this.record.change(view => (view.goal = goal))
   }
 
-  /** Returns the notes for the agent's first prompt, or null for an operation that has started its goal already. */
+  /** Starts a goal, and returns the notes for the agent's first prompt. Null if this operation has started its goal already. */
   start(operationId: string, objective: string, budgetAgreedUntilMs?: number): string | null {
     const { details } = this.record
     if (details.goalOperationId === operationId) return null

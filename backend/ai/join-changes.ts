@@ -1,5 +1,5 @@
 const splitLines = (text: string) => text.split(/(?<=\n)/)
-/** Finds a single range of lines that covers all differences. */
+/** Finds the smallest single range of lines that contains all differences between two texts. */
 function findChange(before: readonly string[], text: string) {
   const after = splitLines(text)
   const shorter = Math.min(before.length, after.length)
@@ -11,8 +11,8 @@ function findChange(before: readonly string[], text: string) {
 }
 
 /**
- * Merges two changes of one text. Null where both change the same lines; lines that both add at one place are kept one after the
- * other.
+ * Merges two changes that were made to the same text. Null if both change the same lines. If both add lines at the same place,
+ * all of them are kept, one change after the other.
  */
 export function joinChanges(before: string, one: string, other: string): string | null {
   if (one === other) return one

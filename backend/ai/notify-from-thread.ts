@@ -6,10 +6,10 @@ export interface ThreadNews {
   title: string
   body: string
   urgency: NotificationUrgency
-  /** A click on the notification opens this link instead of the thread. */
+  /** Link that a click on the notification opens. Without it, the click opens the thread. */
   link?: string
 }
-/** Every list of threads includes the notification, so its texts are kept short. */
+/** Longest text of a notification. Each list of threads sends the texts along, so they are kept short. */
 export const MAX_LENGTH = 500
 
 /** Shows a notification for the thread, and keeps it in the inbox. */

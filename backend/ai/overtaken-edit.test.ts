@@ -18,13 +18,14 @@ test('an edit is overtaken when its file was changed after the agent had asked',
   }
   expect(find('a.js', 900_000)).toBe('a.js')
   expect(find('a.js', 1_100_000)).toBeNull()
-  // Written again with the same content, as by switching branches back and forth.
+  // The file was written again with the content that the agent had read, as by switching branches back and forth. That undoes
+  // nothing.
   expect(find('a.js', 900_000, 'mine')).toBeNull()
   expect(find('a.js', 900_000, 'ours')).toBe('a.js')
   expect(find('new.js', 0)).toBeNull()
-  // Deleted since, for example by a stash.
+  // The file was deleted since, for example by a stash.
   expect(find('gone.js', 0, 'old')).toBe('gone.js')
-  // Reading a named pipe in the usual way would block the backend.
+  // A named pipe has no content to compare. Reading it in the usual way would block the backend.
   execFileSync('mkfifo', [join(cwd, 'pipe')])
   expect(find('pipe', 0)).toBeNull()
 })
@@ -39,7 +40,7 @@ function editOf(oldText: string, newText: string, cwd = mkdtempSync(join(tmpdir(
 
 test.each([
   { name: 'all of the file as it was', read: 'a\nb\n', now: 'a\nb\nmine\n', leaves: 'a\nb\nnew\n' },
-  // Another agent's edit was allowed before this agent asked.
+  // Another agent's edit changed the file before this agent asked, so this agent's text is based on an older version.
   { name: 'what it had read long before', read: 'a\nb\nmine\n', now: 'a\nb\nmine\n', leaves: 'a\nb\nnew\n' },
   { name: 'only its own lines', read: 'a\nb\n', now: 'a\nb\nmine\n', leaves: 'a\nb\nnew\nmine\n' },
 ])(
@@ -94,18 +95,18 @@ test('an edit warns when the branch has changed since, unless the person switche
   edits.note({ ...call, ended: false, waits: true })
   mkdirSync(join(cwd, '.git'))
   enter('main')
-  // The repository was initialized after the agent asked.
+  // When the agent asked, the folder had no repository. Creating one isn't reported as a change of branch.
   expect(edits.findNews(asked)).toBeNull()
   edits.note({ ...call, ended: false, waits: true })
   expect(edits.findNews(asked)).toBeNull()
   enter('discounts')
   expect(edits.findNews(asked)).toBe('The branch was changed from main to discounts since.')
-  // The person switched the branch in the app.
+  // The person switched the branch in Orvo, so the switch isn't reported.
   await noteSwitch(cwd, Promise.resolve())
   expect(edits.findNews(asked)).toBeNull()
   enter('sale')
   expect(edits.findNews(asked)).toBe('The branch was changed from main to sale since.')
-  // A rename counts in all worktrees of the repository, but not in other repositories.
+  // A renamed branch counts as the same one in all worktrees of its repository, but not in other repositories.
   const [other, worktree] = [editOf('', '').cwd, editOf('', '').cwd]
   mkdirSync(join(other, '.git'))
   writeFileSync(join(other, '.git', 'HEAD'), 'ref: refs/heads/sale\n')
@@ -119,7 +120,7 @@ test('an edit warns when the branch has changed since, unless the person switche
   await noteRename(worktree, 'main', 'offers', Promise.resolve())
   await noteRename(worktree, 'offers', 'sale', Promise.resolve())
   expect(edits.findNews(asked)).toBeNull()
-  // A new branch takes the old name.
+  // A new branch gets the old name. It isn't mistaken for the renamed one.
   enter('main')
   await new Promise(done => setTimeout(done, 2))
   edits.note({ ...call, ended: false, waits: true })

@@ -10,8 +10,9 @@ import { readPlainFileSync } from '../read-plain-file.ts'
 import { joinChanges } from './join-changes.ts'
 
 /**
- * Finds a file that was changed or deleted after an agent asked to edit it. Some agents write the whole file as they had read it,
- * which would undo the change. A file with the old content doesn't count: switching branches back and forth rewrites it.
+ * Finds a file that was changed or deleted after an agent asked for permission to edit it. Some agents write the whole file as
+ * they had read it, and so undo that change. A file that was written again with the same content doesn't count, because switching
+ * branches back and forth does that.
  */
 export function findOvertakenFile(
   { createdAtMs = Infinity, detail }: Pick<PendingPermission, 'createdAtMs' | 'detail'>,
@@ -33,7 +34,7 @@ export function findOvertakenFile(
 }
 
 const MAX_BYTES = 2_000_000
-/** Null for binary and missing files. */
+/** Reads a text file. Null if it is binary or doesn't exist. */
 function readText(path: string): string | null {
   try {
     const text = readPlainFileSync(path, MAX_BYTES)?.toString()
@@ -45,21 +46,21 @@ function readText(path: string): string | null {
 
 interface Edit {
   path: string
-  /** The file's content when the agent read it. */
+  /** Content of the file when the agent read it. */
   read: string
-  /** The content with only this edit applied. */
+  /** Content of the file if only this edit is applied. */
   written: string
-  /** The whole new content, from an agent that writes the file anew from an older reading. */
+  /** The whole new content, if the agent replaces the file as a whole. It may be based on an older version. */
   whole: string | null
-  /** The content with this edit and the changes made meanwhile. */
+  /** Content with this edit and with all changes made since. */
   joined?: string
 }
 function toEdit(path: string, diffs: readonly FileDiff[]): Edit | null {
   const now = readText(path)
   if (now === null || diffs.some(({ oldText }) => !oldText)) return null
   const [{ newText, oldText }, ...others] = diffs as [FileDiff]
-  // If `oldText` isn't in the file, the file had changed before the agent asked: `oldText` is the whole file as the agent read
-  // it.
+  // If the file doesn't contain `oldText`, it had changed before the agent asked. `oldText` is then the whole file as the agent
+  // read it.
   const read = now.includes(oldText!) ? now : oldText!
   const written = diffs.reduce((text, diff) => text.replace(diff.oldText!, () => diff.newText), read)
   return { path, read, written, whole: others.length ? null : newText }
@@ -75,14 +76,14 @@ interface Work {
   ended: Promise<void>
   end: () => void
 }
-/** Running edits of all threads. An edit to the same file waits for them. */
+/** Edits that are being written, by the agents of all threads. Another edit of the same file waits until they are done. */
 const atWork = new Set<Work>()
-/** Longest wait for another edit: some agents never report that a call has ended. */
+/** Longest wait for another agent's edit, because some agents never report that a call has ended. */
 const MAX_WORK_MS = 5000
 
 /**
- * Edits that wait for the person's permission. Changes made to the same files meanwhile are merged, so that the edit doesn't undo
- * them.
+ * Edits that wait for the person's permission. Changes that are made to the same files meanwhile are merged into the edited text,
+ * so that allowing the edit doesn't undo them.
  */
 export class WaitingEdits {
   private readonly calls = new Map<string, { edits: Edit[]; branch?: string; at: number }>()
@@ -129,7 +130,7 @@ export class WaitingEdits {
     ]
     return news.filter(Boolean).join(' ') || null
   }
-  /** A file with changes that the edit would undo, including those that other running edits are about to make. */
+  /** Finds a file with changes that the edit would undo. Includes changes that other agents are about to write. */
   private findOvertaken({ detail, toolCallId = '', ...asked }: PendingPermission): string | null {
     const edits = this.calls.get(toolCallId)?.edits ?? []
     const coming = this.othersAtWork(edits).flatMap(work => work.edits)
@@ -144,7 +145,7 @@ export class WaitingEdits {
     const others = detail && { ...detail, diffs: detail.diffs.filter(diff => !isKept(diff)) }
     return findOvertakenFile({ ...asked, detail: others }, this.folder())
   }
-  /** Resolves once no other agent is writing to the call's files. */
+  /** Called when an edit is allowed. Waits until no other agent is writing to the same files. */
   async allow(toolId: string): Promise<void> {
     const edits = this.calls.get(toolId)?.edits ?? []
     if (!edits.length) return
@@ -155,7 +156,7 @@ export class WaitingEdits {
     if (others.length) await Promise.race([Promise.all(others), sleep(MAX_WORK_MS)])
     for (const edit of edits) edit.joined = joinWith(readText(edit.path), edit) ?? undefined
   }
-  /** Ends one call, or all calls of this thread when its turn is over. */
+  /** Marks an edit as written. Without `toolId`, marks all edits of this thread, because its turn is over. */
   endWork(toolId?: string): void {
     for (const work of atWork) {
       if (work.by !== this || (toolId !== undefined && work.toolId !== toolId)) continue
@@ -163,12 +164,18 @@ export class WaitingEdits {
       work.end()
     }
   }
-  /** The agent's own calls don't count: it may start none until all are allowed, so waiting for them would deadlock. */
+  /**
+   * Finds edits of the same files by other agents. The agent's own edits are left out: it may write none before all are allowed,
+   * so waiting for them would never end.
+   */
   private othersAtWork(edits: readonly Edit[]): Work[] {
     const isSame = (one: Edit) => edits.some(({ path }) => path === one.path)
     return [...atWork].filter(work => work.by !== this && work.edits.some(isSame))
   }
-  /** Restores the merged changes if the agent overwrote them. An agent that read the current file has kept them. */
+  /**
+   * Writes the merged text if the agent's edit has undone other changes. If the agent read the current file before writing, it
+   * has kept them, and nothing is done.
+   */
   private putBack(edit: Edit): void {
     const { joined, path, whole, written } = edit
     delete edit.joined

@@ -4,22 +4,25 @@ import type { PermissionRequest } from './thread.ts'
 const hashOf = (threadId: string) => createHash('sha256').update(threadId).digest('hex')
 export const ownServerName = (threadId: string): string => `velmora-thread-${hashOf(threadId).slice(0, 6)}`
 
-/** Tool names as agents write them: "mcp__server__tool", "MCP: server/tool", "server_tool" and "server.tool". */
+/**
+ * Matches the names of the app's tools in all forms that agents use: "mcp__server__tool", "MCP: server/tool", "server_tool" and
+ * "server.tool".
+ */
 const named = (server: string) =>
   new RegExp(`^["'\`\\s]*(mcp__|MCP: )?${server}(__?|[.:]|(?<=^["'\`\\s]*MCP: \\S+)/)(\\w+)(?![\\w/.])`)
 const namedBefore = (server: string) => new RegExp(`^(\\w+) \\(${server} MCP Server\\)$`)
-/** Kinds of calls with paths or addresses in their titles, which could contain a tool's name. */
+/** Kinds of tool calls whose titles contain a path or an address. These could look like the name of one of the app's tools. */
 const OTHERS = new Set(['edit', 'delete', 'move', 'fetch'])
 
 /**
- * Finds which of the app's tools a permission request is for. Titles also contain text by the agent, so a name counts only at the
- * beginning, and for commands only if nothing follows.
+ * Finds out which of the app's own tools a request for permission is about. Its title may also contain text by the agent. So a
+ * name counts only at the beginning of the title, and for commands only if nothing follows.
  */
 export function findOwnTool(
   threadId: string,
   { toolKind, toolTitle }: Pick<PermissionRequest, 'toolKind' | 'toolTitle'>,
 ): string | undefined {
-  // Compare the name with its hash: another server may have a similar one.
+  // The server's name contains a hash of the thread's id, so that no other server can have the same name.
   const server = ownServerName(threadId)
   if (OTHERS.has(toolKind)) return undefined
   const isCommand = toolKind === 'execute'

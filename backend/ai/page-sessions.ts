@@ -21,7 +21,7 @@ const WARM_MS = 10 * 60_000
 
 const FRAME_MS = 16
 
-/** Sessions that only generate text, outside of a project, get no tools. */
+/** Rules for sessions that only generate text and belong to no project: they may use no tools. */
 const NO_TOOLS: AgentToolPolicy = {
   read: 'off',
   edit: 'off',
@@ -45,18 +45,21 @@ interface PageSession {
   configOptions: AgentConfigOption[]
   commands: AvailableCommand[]
   collected?: string
-  /** The session's total cost as the agent reports it, and the part that is recorded already. */
+  /** What the session has cost so far, as the agent reports it, and how much of that is recorded already. */
   costUsd: number
   notedUsd: number
-  /** Text that is sent to the page with the next frame. */
+  /** Text that waits to be sent to the page with the next frame. */
   held?: Delta
 }
 
-/** Sessions without a thread: the page keeps the transcript, or only wants a single answer. */
+/**
+ * Sessions that belong to no thread, for example to write a commit message. The page keeps their transcript itself, or only wants
+ * a single answer.
+ */
 export class PageSessions {
   private readonly sessions = new Map<string, PageSession>()
   private readonly warm = new Map<string, WarmSession>()
-  /** The sessions whose events each page wants. */
+  /** For each page, the sessions whose events it wants. */
   readonly heard = new Interests()
 
   constructor(private readonly host: ThreadHost) {}
@@ -123,7 +126,7 @@ export class PageSessions {
     if (event.kind === 'usage-update') session.costUsd = event.costUsd ?? session.costUsd
     if (event.kind === 'available-commands-update') session.commands = event.availableCommands
     if (event.kind === 'text-complete' && session.collected !== undefined) session.collected += event.text
-    // Cancel questions of single-answer sessions: no page shows them.
+    // Cancels questions in sessions that only give a single answer, because no page shows them and the agent would wait forever.
     if (
       session.spec.purpose === 'ephemeral' &&
       'requestId' in event &&
@@ -134,7 +137,7 @@ export class PageSessions {
       )
     if (this.heard.has(session.id)) this.emit(session, event)
   }
-  /** Agents stream parts of words. Text is collected for one frame, to send fewer events. */
+  /** Sends an event to the page. Agents send text in parts of words, so it is collected and sent once a frame. */
   private emit(session: PageSession, event: AiSessionEvent): void {
     const isDelta = event.kind === 'text-delta' || event.kind === 'reasoning-delta'
     if (isDelta && session.held?.kind === event.kind) {
@@ -171,7 +174,7 @@ export class PageSessions {
   private requireBudget({ agentId }: AiSessionSpec, isAgreed?: boolean): void {
     requireBudget(this.host.findSpentBudget(agentId), isAgreed)
   }
-  /** Records the usage, which counts towards the budgets though no thread shows it. */
+  /** Records what a turn has cost. It counts towards the budgets, although no thread shows it. */
   private note(session: PageSession, { usage }: TurnEnd): void {
     const { configOptions, costUsd, notedUsd, spec } = session
     const option = configOptions.find(({ category }) => category === 'model')
@@ -181,7 +184,7 @@ export class PageSessions {
     session.notedUsd = costUsd
     void this.host.noteAnswer({ spec, model, modelName, usage, toldUsd: Math.max(0, costUsd - notedUsd) })
   }
-  /** Doesn't wait for the agent; its output is sent as events. */
+  /** Sends a prompt, and returns before the agent answers. The answer is sent as events. */
   send(
     id: string,
     text: string,
@@ -227,7 +230,7 @@ export class PageSessions {
     await session.agent?.options.apply(settingsOf(session.spec))
   }
 
-  /** Waits for the agent's whole answer to one prompt. */
+  /** Sends a prompt and waits for the whole answer. */
   async collect(
     id: string,
     { budgetOverride, prompt, responseSchema: schema, timeoutMs }: Question,
@@ -276,9 +279,10 @@ export class PageSessions {
   }
   async runOnce(key: string, request: AiSessionSpec, question: Question): Promise<string> {
     const spec = this.withAccount(request)
-    // Checked before the warm session is taken, which stays ready while the person is asked about the budget.
+    // Checks the budget before it takes the session that was started in advance. While the person is asked about the budget, that
+    // session stays ready.
     this.requireBudget(spec, question.budgetOverride)
-    // A session that was started for another agent, model or folder can't be reused.
+    // The session that was started in advance can only be used for the same agent, model and folder.
     const kept = this.warm.get(key)
     const warm = kept?.purpose === warmPurpose(spec) ? kept : undefined
     if (!warm) kept?.forget()
@@ -297,7 +301,7 @@ interface Question {
   prompt: string
   timeoutMs: number
   responseSchema?: unknown
-  /** The person agreed to exceed the budget. */
+  /** Set when the person agreed to exceed the budget. */
   budgetOverride?: true
 }
 interface WarmSession {

@@ -3,7 +3,7 @@ import type { PlanContinuation, PlanContinuationRequest } from '@shared/contract
 const CARRY_OUT = 'The plan is approved. Carry it out.'
 const PLAN_ON = 'The plan is not approved. Keep planning and change nothing yet.'
 
-/** The next prompt and mode after the person's answer to a plan. */
+/** Returns the prompt and the mode with which a thread continues after the person has answered its agent's plan. */
 export function preparePlanContinuation({
   mode,
   pending,

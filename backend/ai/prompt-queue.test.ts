@@ -59,7 +59,7 @@ test("a steering prompt that its turn didn't take becomes an ordinary queued pro
   const queue = [...held, say('next'), say('then')]
   expect(removeBegun(queue, 'next').map(({ id, kind }) => [id, kind])).toEqual([
     ['late', 'queue'],
-    // A prompt that is being edited keeps its place and kind, so that its editor stays open.
+    // The person is editing this prompt. It keeps its place and kind, because its editor would close otherwise.
     ['changed', 'steer'],
     ['then', 'steer'],
   ])

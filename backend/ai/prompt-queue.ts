@@ -23,7 +23,10 @@ export function toQueuedPrompt(request: AiPromptRequest, storeFiles: StoreFiles)
 }
 
 const isSteer = ({ kind }: QueuedPrompt): boolean => kind === 'steer'
-/** A steering prompt by the person that can be sent at once. */
+/**
+ * Tells if a prompt can be sent now to steer the running turn. It has to be the person's own, and neither held back nor being
+ * edited.
+ */
 const isReadySteer = (prompt: QueuedPrompt): boolean =>
   isSteer(prompt) &&
   !prompt.dispatchError &&
@@ -31,13 +34,16 @@ const isReadySteer = (prompt: QueuedPrompt): boolean =>
   !prompt.source &&
   prompt.correction === undefined
 
-/** Puts a prompt first, together with the other steering prompts, in their order: "no, B" must come after "take A". */
+/**
+ * Puts a prompt first in the queue. The other steering prompts (meant for the running turn) move with it and keep their order:
+ * "no, B" must come after "take A".
+ */
 function putFirst(queue: readonly QueuedPrompt[], prompt: QueuedPrompt): QueuedPrompt[] {
   const goesFirst = (one: QueuedPrompt) => one === prompt || (isReadySteer(one) && one.mode === prompt.mode)
   return [...queue.filter(goesFirst), ...queue.filter(one => !goesFirst(one))]
 }
 
-/** Steering prompts stand before ordinary ones, in the order in which they were written. */
+/** Adds a prompt to the queue. Steering prompts stand before ordinary ones, in the order in which they were written. */
 export function enqueue(
   queue: readonly QueuedPrompt[],
   prompt: QueuedPrompt,
@@ -70,13 +76,14 @@ function joinPrompts(prompts: readonly QueuedPrompt[]): QueuedPrompt {
     ...(prompts.some(({ mayExceedBudget }) => mayExceedBudget) && { mayExceedBudget: true as const }),
   }
 }
-/** The prompts before the one that is being edited. Nothing may overtake that one. */
+/** Returns the prompts before the one that the person is editing. Later ones have to wait until the edit is done. */
 function beforeEdited(queue: readonly QueuedPrompt[]): readonly QueuedPrompt[] {
   const changed = queue.findIndex(({ correction }) => correction !== undefined)
   return changed < 0 ? queue : queue.slice(0, changed)
 }
 /**
- * Joins the steering prompts that were written during one step. Sent one by one, the second would interrupt the first at once.
+ * Joins all steering prompts that wait into one. If they were sent one by one, the second would interrupt the agent's work on the
+ * first.
  */
 export function joinSteers(queue: readonly QueuedPrompt[]): readonly QueuedPrompt[] {
   const steers = beforeEdited(queue).filter(isReadySteer)
@@ -88,8 +95,8 @@ export function joinSteers(queue: readonly QueuedPrompt[]): readonly QueuedPromp
 }
 
 /**
- * The prompt that begins the next turn when none runs. Steering prompts are joined in their order; the remaining ones become
- * ordinary prompts, as there is no turn left to steer.
+ * Returns the prompt that begins the next turn, and the rest of the queue. Steering prompts are joined in their order. Those that
+ * remain become ordinary ones, because no turn runs that they could steer.
  */
 export function pickForTurn(
   queue: readonly QueuedPrompt[],
@@ -108,7 +115,7 @@ export function findNext(queue: readonly QueuedPrompt[]): QueuedPrompt | undefin
 }
 
 const waitsForEdit = ({ dispatchError }: QueuedPrompt): boolean => dispatchError === UNSAVED
-/** Holds the queue back after a failed or stopped turn, until the person sends it. */
+/** Holds all prompts back after a turn has failed or was stopped. They wait until the person sends something. */
 export const holdBack = (queue: readonly QueuedPrompt[], why: string): QueuedPrompt[] =>
   queue.map(prompt => ({
     ...prompt,
@@ -121,20 +128,22 @@ function release(queue: readonly QueuedPrompt[], held: readonly QueuedPrompt[]):
     return held.includes(prompt) ? rest : prompt
   })
 }
-/** Releases the prompts that were held back, because the person has sent something again. */
+/** Releases the prompts that were held back after a failed or stopped turn, because the person has sent something again. */
 export const releaseHeld = (queue: readonly QueuedPrompt[]): QueuedPrompt[] => release(queue, listHeld(queue))
-/** Releases the prompts that waited for an edit to be saved or cancelled, up to the next one that is being edited. */
+/**
+ * Releases prompts that waited until an edit before them was saved or cancelled. Stops at the next prompt that is being edited.
+ */
 export const releaseAfterEdit = (queue: readonly QueuedPrompt[]): QueuedPrompt[] =>
   release(queue, beforeEdited(queue).filter(waitsForEdit))
-/** Ends the edit of a page that has gone. Changes that the person had typed are kept. */
+/** Ends the editing of a prompt whose page was closed. If the person had typed changes, they are kept as a draft. */
 export function closePrompt(prompt: QueuedPrompt): QueuedPrompt {
   const { correction, ...rest } = prompt
   return correction ? prompt : rest
 }
 
 /**
- * The queue after a prompt has begun its turn. Steering prompts that the last turn didn't take become ordinary ones, or they
- * would show below each new answer. A prompt that is being edited keeps its place.
+ * Removes a prompt from the queue because its turn has begun. Steering prompts that the last turn didn't take become ordinary
+ * ones, as they would otherwise show below each new answer. A prompt that is being edited keeps its place.
  */
 export const removeBegun = (queue: readonly QueuedPrompt[], begun: string): QueuedPrompt[] =>
   queue
@@ -149,7 +158,7 @@ function find(queue: readonly QueuedPrompt[], id: string): { index: number; prom
   if (!prompt) throw new Error('This prompt was already sent to the agent')
   return { index, prompt }
 }
-/** Stores the draft of an edit. Null cancels the edit. */
+/** Stores the draft of an edited prompt. Null cancels the editing. */
 export function correctPrompt(
   queue: readonly QueuedPrompt[],
   id: string,
@@ -183,7 +192,7 @@ export function changeQueue(
       const others = queue.toSpliced(index, 1)
       if (action.beforeId === null) return [...others, prompt]
       const at = others.findIndex(({ id }) => id === action.beforeId)
-      // `beforeId` was sent meanwhile, so this prompt becomes the next one.
+      // The prompt before which this one was to be placed has been sent. So this one becomes the next.
       return others.toSpliced(at < 0 ? others.findLastIndex(isSteer) + 1 : at, 0, prompt)
     }
     case 'edit': {

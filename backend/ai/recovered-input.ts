@@ -7,16 +7,24 @@ import type {
 } from '@shared/ai/session-records.ts'
 import type { PendingAnswer } from '../agents/pending-requests.ts'
 
-/** The answer to a request whose agent has ended, as a prompt for the agent that replaces it. */
+/**
+ * The person's answer to a question whose agent has ended since, for example because Orvo quit. A new agent gets it as a prompt.
+ */
 export interface RecoveredAnswer {
   kind: PendingInputKind
   shown: string
   told: string
-  /** The allowed permission and the chosen option, which may have been "always allow". */
+  /**
+   * The permission that the person gave, and the chosen option, which may have been "always allow". The new agent isn't asked for
+   * it again.
+   */
   allowed?: { permission: PendingPermission; by: PermissionOption | undefined }
 }
 
-/** Compares the whole text, so that the answer to one request also fits the other. */
+/**
+ * Tells if two requests for permission are the same, so that the answer to one can be used for the other. Compares their whole
+ * text.
+ */
 export function asksTheSame(one: PendingPermission, other: PendingPermission): boolean {
   const wordsOf = ({ detail, planApproval, toolContent, toolKind, toolTitle }: PendingPermission) =>
     JSON.stringify([toolKind, toolTitle, toolContent, detail, planApproval])

@@ -7,7 +7,7 @@ import { findFolderProject } from '../workspace/templates/binding-project.ts'
 
 const MAX_BODY = 200
 
-/** The notification for an event, or null where the person's settings don't want one. */
+/** Returns the notification for an event of a thread. Null if the person's settings don't want one. */
 export function resolveNotification(
   settings: Partial<AppSettings>,
   projects: readonly Project[],

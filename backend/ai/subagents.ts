@@ -6,7 +6,9 @@ import type { AiSubagent } from '@shared/ai/session-records.ts'
 import type { ThreadRecord } from './thread-record.ts'
 import { isPrompt } from './turns.ts'
 
-/** Each change sends a sub-agent's whole transcript, so changes are collected for this time. */
+/**
+ * How long changes of sub-agents are collected before they are sent, because each time a sub-agent's whole transcript is sent.
+ */
 const TELL_MS = 400
 const MAX_OUTPUT = 2000
 const MAX_ITEMS = 200
@@ -14,11 +16,11 @@ const MAX_ITEMS = 200
 interface Child {
   session: AiSession
   record: AiSubagent
-  /** Cached description, dropped with each change. */
+  /** The sub-agent as the page gets it. Dropped with each change, and made anew when needed. */
   shown?: AiSubagent
 }
 
-/** Title and type of a sub-agent, from the tool call that starts it. */
+/** Returns the title and the type of a sub-agent, which are in the tool call that started it. */
 function describeCall(call: AiToolCall | undefined): Pick<AiSubagent, 'title' | 'description'> {
   try {
     const input = JSON.parse(call?.input ?? '') as Record<string, unknown>
@@ -33,7 +35,7 @@ const shorten = (event: AiSessionEvent): AiSessionEvent =>
     ? { ...event, output: `${event.output.slice(0, MAX_OUTPUT)}…` }
     : event
 
-/** The sub-agents of a thread's running turn, each with a transcript of its own. */
+/** Sub-agents that the thread's agent has started in the running turn. Each has a transcript of its own. */
 export class Subagents {
   private readonly children = new Map<string, Child>()
   private timer: NodeJS.Timeout | undefined
@@ -77,11 +79,11 @@ export class Subagents {
       ([other, { record }]) => other !== id && record.state?.kind === 'running',
     ).length
   }
-  /** A sub-agent ends with the tool call that started it. */
+  /** Marks a sub-agent as ended, because the tool call that started it has ended. */
   noteEnd(toolId: string, failed: boolean): void {
     this.settle(toolId, { kind: 'idle', failed })
   }
-  /** All sub-agents end with their turn. */
+  /** Marks all sub-agents as ended, because the turn that started them is over. */
   end(isCut: boolean): void {
     for (const id of this.children.keys())
       this.settle(id, { kind: 'idle', ...(isCut && { stopReason: 'cancelled' }) })

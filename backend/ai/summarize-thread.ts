@@ -23,7 +23,7 @@ import type { ThreadDetails } from './thread-store.ts'
 import { isPrompt } from './turns.ts'
 
 const SNIPPET = 200
-/** A preview shows one character less, so it can see that the text was cut, and begins with a whole word. */
+/** Length of an answer's beginning in a summary. A preview shows 600 characters. The one more tells it that the text was cut. */
 const HEADLINE = 601
 const TOOLS = 8
 const DETAIL = 400
@@ -31,10 +31,13 @@ const BACKGROUND_TASKS = 3
 const OUTPUT = 80
 const GRID = 60
 
-/** Text segments of one answer are separated by tool calls, and shown as paragraphs. */
+/** Put between the parts of an answer that are separated by tool calls, so that each is shown as a paragraph. */
 const BETWEEN_TEXTS = '\n\n'
 
-/** Reads no further than needed: the summary of a long answer is made several times a second while it is written. */
+/**
+ * Returns the beginning of an answer. Reads no more text than needed, because a long answer is summarised several times a second
+ * while it is written.
+ */
 function firstText({ items }: AiTurn, length: number): string {
   let text = ''
   for (const item of items) {
@@ -67,7 +70,7 @@ function activityOf(view: AiSessionView): AiThreadActivity | null {
   return unreadActivity(view)
 }
 
-/** The command line of a call that only runs a command. */
+/** Returns the command line of a tool call that does nothing but run a command. */
 function commandOf(rawInput: string | null | undefined): string | null {
   try {
     const { command, description: _, ...others } = JSON.parse(rawInput ?? '{}') as Record<string, unknown>
@@ -86,12 +89,15 @@ function detailOf({ detail, toolContent }: PendingPermission): string {
     ''
   )
 }
-/** Whether one line shows the whole request. Lists offer to allow a request with only this line visible. */
+/**
+ * Tells if a single line shows everything that a request for permission would do. Lists only offer to allow such a request,
+ * because they show only this line.
+ */
 function isWholeIn(line: string, { detail }: PendingPermission): boolean {
   const isOneLine = line.length <= DETAIL && !line.trim().includes('\n')
   const holds = ({ newText }: FileDiff) => line.includes(JSON.stringify(newText).slice(1, -1))
   const { diffs = [], rawInput } = detail ?? {}
-  // Without the raw input the line holds only paths, and a short new text could match part of a name.
+  // Without the raw input, the line contains only paths, and a short new text could match part of a file's name.
   if (diffs.length && !rawInput) return false
   return isOneLine && diffs.every(diff => diff.newText !== '' && holds(diff))
 }
@@ -223,12 +229,12 @@ export function threadTitle(
   { label }: AiSessionView,
   { generatedTitle, firstPrompt }: ThreadDetails,
 ): string {
-  // Leave out the mention that the prompt begins with.
+  // Leaves out "@orvo" at the beginning of the prompt.
   const asked = firstPrompt?.trim().replace(/^@orvo\s+/i, '')
   return generatedTitle?.trim() || asked?.split('\n')[0]!.slice(0, 80) || label
 }
 
-/** Reads only the end of the thread, so its length doesn't matter. */
+/** Summarises a thread for lists. Reads only the thread's end, so that long threads take no longer. */
 export function summarizeThread(view: AiSessionView, details: ThreadDetails): AiThreadSummary {
   const last = view.turns.findLast(({ role }) => role === 'assistant')
   const tools = last ? lastTools(last) : []
@@ -259,7 +265,7 @@ export function summarizeThread(view: AiSessionView, details: ThreadDetails): Ai
     generatedTitle: details.generatedTitle,
     createdAt: new Date(details.createdAtMs).toISOString(),
     updatedAt: new Date(details.updatedAtMs).toISOString(),
-    // Counts the queue as well, so that a thread is listed whose only prompt wasn't sent.
+    // If no prompt was sent yet, counts those in the queue, because threads without turns aren't listed.
     turnCount: view.turns.filter(({ role }) => role === 'user').length || view.queuedPrompts.length,
     archived,
     pinned: details.pinned,
@@ -275,7 +281,7 @@ export function summarizeThread(view: AiSessionView, details: ThreadDetails): Ai
     headline: (last && lastText(last, HEADLINE)) || null,
     tools: tools.map(({ id, name, displayName, outcome, streaming, success }) => ({
       name: view.subagents.find(({ sessionId }) => sessionId === id)?.title ?? displayName ?? name,
-      // Stopped and declined calls count as failed.
+      // Calls that were stopped or declined are shown as failed.
       state: streaming ? 'running' : success === false || outcome ? 'failed' : 'done',
     })),
     fileChanges: changes

@@ -5,7 +5,9 @@ import { createSessionView } from '@shared/ai/create-view.ts'
 import { ThreadAgent } from './thread-agent.ts'
 import type { ThreadRecord } from './thread-record.ts'
 
-/** An agent that refuses full access, unless it was started in a trusted folder. */
+/**
+ * A program that plays an agent. It refuses the permission mode "yolo" (full access), unless it was started in a trusted folder.
+ */
 const AGENT = `
 const modes = { currentModeId: process.env.LEFT_AT ?? 'ask', availableModes: ['ask', 'yolo', 'plan', 'stuck'].map(id => ({ id, name: id })) }
 const answers = {
@@ -54,7 +56,7 @@ test('a thread says why its agent ignores full access, until the agent accepts i
     appliesAt: 'restart',
     error: expect.stringContaining('not trusted'),
   })
-  // Leaving plan mode sets the same level again.
+  // Leaving plan mode sets the refused permission level again.
   await options.apply({ ...view, mode: 'plan' })
   expect(options.list[0]!.currentValue).toBe('plan')
   await options.apply(view, ({ message }) => agent.noteLevel(message))

@@ -11,21 +11,21 @@ import { whenAnswering } from '../answering-folders.ts'
 import { explainFolder } from '../explain-folder.ts'
 import type { ThreadRecord } from './thread-record.ts'
 
-/** An unused agent is ended after this time, and started again with the next prompt. */
+/** Time after which an unused agent is ended. The next prompt starts it again. */
 const IDLE_MS = 15 * 60_000
-/** Each agent takes some hundred megabytes, and restarts within seconds. */
+/** How many unused agents may keep running. Each takes some hundred megabytes of memory, and starts again within seconds. */
 const MAX_IDLE = 6
-/** Unused agents, the oldest first. */
+/** Agents that run but aren't used. The longest unused comes first. */
 const idle = new Set<ThreadAgent>()
 
 export interface AgentSource {
-  /** Fails when the agent can't run. */
+  /** Returns how to start an agent. Throws if the agent can't run. */
   launch(agentId: string): AgentLaunch
-  /** The account that an agent uses in a folder: `before`, as long as that exists. */
+  /** Returns the account that an agent uses in a folder. That is `before`, as long as this account exists. */
   accountIn(agentId: string, folder: string, before?: string): string
-  /** The MCP servers of a project. With `threadId` also the app's own. */
+  /** Returns the MCP servers of a project. If `threadId` is given, also the app's own server. */
   mcpServers(projectRootPath: string, threadId?: string): Promise<McpServer[]>
-  /** Additional environment variables for agents in a folder. */
+  /** Returns additional environment variables for agents that work in a folder. */
   environmentIn?(cwd: string): Promise<Record<string, string>>
   toolsFor?(view: AiSessionView): AgentRules | null
 }
@@ -37,15 +37,15 @@ export const withEnvironment = (launch: AgentLaunch, env: Record<string, string>
 
 const settingsOf = ({ args, env, program }: AgentLaunch) => JSON.stringify([program, args, env])
 
-/** The start was cancelled, which is no failure. */
+/** Thrown when starting an agent was cancelled. Callers don't show it as a failure. */
 export class StartStopped extends Error {
   override message = 'The agent was stopped while it started.'
 }
 
-/** The agent process of a thread: started when a prompt needs it, ended when unused. */
+/** The agent process of a thread. It is started when a prompt needs it, and ended when it is unused. */
 export class ThreadAgent {
   session: AgentSession | undefined
-  /** Whether the agent's session has the conversation so far. */
+  /** True if the agent's session knows the conversation so far. Otherwise, the next prompt has to contain it. */
   isBriefed = false
   /** The account and rules that the agent was started with. */
   private rules: string | undefined
@@ -67,7 +67,7 @@ export class ThreadAgent {
     return this.isRunning || this.opening !== undefined
   }
 
-  /** Another account can't load this conversation, so the account is fixed once the agent has answered. */
+  /** The agent's account. It can't change once the agent has answered, because another account couldn't load the conversation. */
   get account(): string {
     const { details, view } = this.record
     const { cliSessionId, cwd, projectRootPath, provider, turns } = view
@@ -76,7 +76,7 @@ export class ThreadAgent {
     return this.source.accountIn(provider, projectRootPath ?? cwd, before)
   }
 
-  /** Starts the agent if it doesn't run. Concurrent calls share one start. */
+  /** Starts the agent if it doesn't run. If a start is under way already, waits for that one. */
   open(): Promise<AgentSession> {
     this.endIdle()
     if (this.opening) return this.opening.session
@@ -100,7 +100,8 @@ export class ThreadAgent {
     const rules = JSON.stringify([account, tools])
     if (this.session?.isOpen && this.rules === rules && !this.isOutdated(account)) return this.session
     this.rules = rules
-    // The account or rules have changed: the running agent may have tools that are now forbidden.
+    // The account or the rules have changed since the agent was started. It is ended, because it may have tools that are
+    // forbidden now.
     await this.session?.close()
     this.record.details.account = account
     const known = this.source.launch(account)
@@ -125,23 +126,26 @@ export class ThreadAgent {
     return session
   }
   /**
-   * Whether the agent's settings, such as a key, have changed since its start. Background tasks would end with a restart, so it
-   * waits for them.
+   * Tells if the agent's settings, such as a key, have changed since it was started. While the agent has background tasks, the
+   * answer is no, because a restart would end them.
    */
   private isOutdated(account: string): boolean {
     if (this.isServing) return false
     try {
       return settingsOf(this.source.launch(account)) !== this.startedWith
     } catch {
-      // The settings no longer allow a start, but the running agent can be used.
+      // With the new settings the agent can't be started. The running one can still be used.
       return false
     }
   }
-  /** Shows why the agent refused the permission level, or clears that once it has accepted. */
+  /**
+   * Shows why the agent has refused the wanted permission level. Without `refusal`, removes that message, because the agent has
+   * accepted.
+   */
   noteLevel(refusal?: string): void {
     this.record.change(view => {
       const { pendingSettings, permissionMode } = view
-      // Settings that the person changed meanwhile wait for the next turn.
+      // The person has changed settings meanwhile. They are applied with the next turn, so they aren't replaced here.
       if (pendingSettings && pendingSettings.appliesAt !== 'restart') return
       view.pendingSettings = refusal ? { permissionMode, appliesAt: 'restart', error: refusal } : null
     })
@@ -149,13 +153,13 @@ export class ThreadAgent {
   private hear(event: AiSessionEvent): void {
     if (event.kind === 'init')
       return this.record.change(view => {
-        // Agents report the cost of their own session, so a new session starts at zero.
+        // Agents report what their current session has cost. A new session starts at zero.
         if (view.cliSessionId !== event.sessionId) this.record.costBeforeTurn = view.totalCostUsd = 0
         view.cliSessionId = event.sessionId
       })
     if (event.kind === 'context-restored') {
       this.isBriefed = event.mode !== 'fresh'
-      // With only the first prompt there is no context to restore.
+      // Right after the first prompt, there is no conversation yet that the agent could have restored, so nothing is shown.
       if (this.record.view.turns.length <= 2) return
     }
     this.listener.event(event)
@@ -188,7 +192,7 @@ export class ThreadAgent {
     clearTimeout(this.idleTimer)
     idle.delete(this)
   }
-  /** Background tasks, such as a server that the person uses, would end with the agent. */
+  /** True while the agent has background tasks, such as a server that the person uses. They would end with the agent. */
   private get isServing(): boolean {
     return this.record.view.backgroundTasks.some(({ state }) => state === 'running')
   }

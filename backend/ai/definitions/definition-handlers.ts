@@ -30,7 +30,8 @@ export function createDefinitionHandlers(
       return {
         ...agent,
         id: '',
-        // The page saves an opened file at once, before the person has read which tools the file allows.
+        // Removes the tools that the file allows without asking. The page saves an opened file at once, before the person has
+        // read it.
         tools: withoutTrust(agent.tools),
         handle: agentHandleFromName(agent.handle) || agentHandleFromName(agent.name),
       }

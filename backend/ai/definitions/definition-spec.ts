@@ -9,11 +9,11 @@ import { toolsThatAreOff } from '../../agents/definitions/tool-rules.ts'
 
 interface Place {
   root: string
-  /** The working folder, where that is a worktree of `root`. */
+  /** The folder that the agent works in, if that is a worktree of `root`. */
   cwd?: string
   callerTitle?: string
 }
-/** Replaces the variables in an agent's instructions, such as {{project.name}}. */
+/** Replaces variables such as {{project.name}} in an agent's instructions. */
 function fillIn(instructions: string, { callerTitle = '', cwd, root }: Place): string {
   const values: Record<string, () => string> = {
     'project.name': () => fileNameOf(root),
@@ -48,11 +48,14 @@ function describeJob(agent: AgentDefinition, definitions: AgentDefinitions, plac
     .join('\n\n')
 }
 
-/** The agent program that a custom agent runs in, with the account that it is signed in to. */
+/**
+ * Returns the program in which a custom agent runs, followed by the account that it uses. If the agent names no program, returns
+ * the usual one.
+ */
 export const programOf = ({ account, runtime }: AgentDefinition, usual: string): string =>
   runtime ? runtime + (account ? `#${account}` : '') : usual
 
-/** The session settings of a custom agent. Runtime and model fall back to `usual`. */
+/** Returns the session settings for a custom agent. If it names no program or model, those in `usual` are used. */
 export function specOfDefinition(
   definitions: AgentDefinitions,
   agent: AgentDefinition,
@@ -67,7 +70,8 @@ export function specOfDefinition(
     model: model ?? (runtime ? null : usual.model),
     effort: effort ?? null,
     speed: speed ?? null,
-    // Rules are applied when the agent asks for permission, so it may not skip asking.
+    // Permission mode "default" makes the agent ask before it uses a tool. Its rules are applied at that moment, so it may not
+    // skip asking.
     permissionMode: isFree ? null : 'default',
     systemPrompt: describeJob(agent, definitions, place) || null,
   }

@@ -13,7 +13,7 @@ import type { Monitors } from './monitors.ts'
 import type { Threads } from '../threads.ts'
 
 const READ_MS = 250
-/** Only the end of a burst of output is searched. */
+/** How much unsearched output is kept for each terminal. If more is printed at once, only the end is searched. */
 const MAX_UNREAD = 256 * 1024
 const MAX_LINE = 500
 const MAX_TEXT = 2000
@@ -23,17 +23,23 @@ const LINE_FEED = 10
 type ProcessSource = Extract<MonitorSource, { type: 'process' }>
 
 const search = new Script('new RegExp(pattern, "im").exec(text)?.index ?? -1')
-/** Runs with a timeout: an agent's pattern may backtrack endlessly, and would block the backend. */
+/**
+ * Searches a text for an agent's pattern. The search has a time limit, because some patterns take endlessly and would block the
+ * backend.
+ */
 function findMatch(pattern: string, text: string): number {
   const context = createContext({ pattern, text })
   return search.runInContext(context, { timeout: MAX_SEARCH_MS }) as number
 }
 const plain = (text: string) => text.toLowerCase().replaceAll(' ', '')
 
-/** Reports events of threads, terminals, tasks and automations to the monitors. */
+/**
+ * Tells monitors about events of threads, terminals, tasks and automations. A monitor wakes an agent when the event that it waits
+ * for happens.
+ */
 export class MonitorNews implements TerminalListener {
   private readonly summaries = new Map<string, AiThreadSummary>()
-  /** Terminal output that hasn't been searched yet. */
+  /** Output that hasn't been searched yet, by terminal. */
   private readonly unread = new Map<string, Buffer>()
   private timer: NodeJS.Timeout | undefined
 
@@ -42,7 +48,7 @@ export class MonitorNews implements TerminalListener {
     private readonly threads: Threads,
   ) {}
 
-  /** Logs errors: a failing monitor must not break the service that reports the event. */
+  /** Runs `work` and logs its errors. A failing monitor must not break the service that reports the event. */
   private async attempt(work: () => unknown): Promise<void> {
     try {
       await work()
@@ -132,7 +138,7 @@ export class MonitorNews implements TerminalListener {
       source.type === 'process' && source.paneKey === key
     if (!this.monitors.isAwaited(isIt)) return
     void this.attempt(() => {
-      // Search the last output before the event is reported.
+      // Searches the terminal's last output first, so that a monitor for a text fires before one for the end.
       this.read()
       this.monitors.notice(source => (isIt(source) ? tell(source) : null))
     })
@@ -154,7 +160,8 @@ export class MonitorNews implements TerminalListener {
     for (const [key, bytes] of unread) {
       const text = plainOutput(bytes.toString())
       const lastLine = text.lastIndexOf('\n') + 1
-      // An unfinished last line is searched again once it is longer, unless a recurring monitor would report it twice.
+      // Keeps the last line if it is unfinished, to search it again once it is longer. If a recurring monitor has found its text
+      // there, the line is dropped, because that monitor would report it twice.
       let rest = bytes.subarray(bytes.lastIndexOf(LINE_FEED) + 1)
       this.monitors.notice((source, { repeat }) => {
         if (source.type !== 'output' || source.paneKey !== key) return null
@@ -190,7 +197,7 @@ export class MonitorNews implements TerminalListener {
       })
   }
   private async noteRunEnd(executionId: string, invoke: Invoke): Promise<void> {
-    // The event is emitted just before the run's record is stored.
+    // Waits a moment, because the event is sent just before the run's record is stored.
     await Promise.resolve()
     const run = await invoke('get_automation_debug_run', { executionId })
     if (!run) return

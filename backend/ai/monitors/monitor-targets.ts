@@ -23,7 +23,10 @@ function isPattern(text: string): boolean {
     return false
   }
 }
-/** Finds a target by id or name. The error lists the known names, so that the agent can correct itself. */
+/**
+ * Finds what an agent wants to monitor, by its id or name. If there is no match, the error lists the known names, so that the
+ * agent can correct itself.
+ */
 function pick(what: string, wanted: string, known: readonly Named[]): string {
   const isCalled = ({ name }: Named) => name.toLowerCase() === wanted.toLowerCase()
   const found = known.find(({ id }) => id === wanted) ?? known.find(isCalled)
@@ -32,7 +35,7 @@ function pick(what: string, wanted: string, known: readonly Named[]): string {
   throw new Error(`This project has no ${what} "${wanted}"${names && `, but: ${names}`}.`)
 }
 
-/** Resolves the names in an agent's monitors to ids, within the agent's own project only. */
+/** Translates the names that an agent uses in its monitors to ids. Only finds what belongs to the agent's own project. */
 export class MonitorTargets {
   private invoke: Invoke | undefined
   private listTerminals: () => ActivityItem[] = () => []
@@ -93,7 +96,7 @@ export class MonitorTargets {
     const open = this.listTerminals()
       .filter(item => isPathInside(item.cwd ?? '', cwd))
       .map(({ key, label }) => ({ id: key, name: label }))
-    // Scripts that don't run are included: a monitor may be set before its script starts.
+    // Also lists scripts that don't run, because an agent may set a monitor before it starts the script.
     const projectId = this.threads.findProjectId(callerId)
     const project = listProjects(this.backend.database.documents).find(({ id }) => id === projectId)
     const envId = !projectRootPath || cwd === projectRootPath ? null : worktreeEnvId(cwd)

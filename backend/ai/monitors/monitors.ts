@@ -14,15 +14,18 @@ const MAX_DAYS = 30
 const MAX_ACTIVE = 20
 /** How long finished monitors stay in the list. */
 const KEEP_MS = DAY_MS
-/** A monitor that fires more often than this within WAKES_MS is paused: its agent may be waking itself. */
+/**
+ * If a monitor fires more often than this within WAKES_MS, it is paused. Its agent may be causing the event itself, each time it
+ * is woken.
+ */
 const MAX_WAKES = 10
 const WAKES_MS = 5 * MINUTE_MS
 
-/** Reads the monitors from the database, for services without a `Monitors` instance. */
+/** Tells if an active monitor waits for something. Reads the database, for services that have no `Monitors` instance. */
 export const isMonitored = (documents: Documents, fits: (source: MonitorSource) => boolean): boolean =>
   documents.list<AiMonitor>(KIND).some(({ source, status }) => status === 'active' && fits(source))
 
-/** A stored monitor, with the time at which it is due where that is known. */
+/** A monitor as it is stored, with the time at which it fires, if that is known. */
 type Stored = AiMonitor & { dueAtMs?: number; wakesAtMs?: number[] }
 export interface NewMonitor {
   label: string
@@ -49,17 +52,17 @@ function isShown({ expiresAtMs, lastFiredAtMs, status }: Stored, now: number): b
   return status === 'active' || now <= Math.max(expiresAtMs, lastFiredAtMs ?? 0) + KEEP_MS
 }
 
-/** Agents set monitors to be woken when something happens. */
+/** Monitors wake an agent when something happens that it waits for. Agents set them themselves. */
 export class Monitors {
   private loaded: Map<string, Stored> | undefined
-  /** Runs while any monitor is active. */
+  /** Timer that runs as long as any monitor is active. */
   private timer: NodeJS.Timeout | undefined
   private lastMinute = 0
 
   constructor(
     private readonly backend: Backend,
     private readonly wake: (threadId: string, wake: MonitorWake) => void,
-    /** The person's setting. While it is off, nothing fires. */
+    /** Returns the person's setting for monitors. While it is off, none fires. */
     private readonly isAllowed: () => boolean,
   ) {
     this.follow()
@@ -139,7 +142,7 @@ export class Monitors {
     this.lastMinute = minute
     const isAllowed = this.isAllowed()
     for (const monitor of active) {
-      // An earlier monitor of this loop may have changed or removed this one by firing.
+      // Skips this monitor if an earlier one, firing in the same loop, has changed or removed it.
       if (this.all.get(monitor.id) !== monitor) continue
       const { source, dueAtMs, expiresAtMs } = monitor
       if (isAllowed && dueAtMs !== undefined && now >= dueAtMs)
@@ -185,19 +188,20 @@ export class Monitors {
     try {
       this.wake(monitor.ownerThreadId, { ...wake, ...(maxFires !== undefined && { maxFires }) })
     } catch (error) {
-      // Throw outside of the caller's loop, so that the remaining monitors still fire.
+      // Throws the error outside of the caller's loop, so that the remaining monitors still fire.
       setImmediate(() => {
         throw error
       })
     }
   }
 
-  /** Fires the active monitors for which `tell` returns a payload. */
+  /** Reports an event to the active monitors. Those for which `tell` returns a payload fire. */
   notice(tell: (source: MonitorSource, monitor: AiMonitor) => Record<string, unknown> | null): void {
     const active = this.active()
     if (!active.length || !this.isAllowed()) return
     for (const monitor of active) {
-      // Firing a monitor wakes a thread, which is an event too: a nested call may have changed this monitor.
+      // Skips this monitor if it was changed meanwhile. Firing an earlier one wakes a thread, and that is an event too, which may
+      // have come here first.
       if (this.all.get(monitor.id) !== monitor) continue
       try {
         const payload = tell(monitor.source, monitor)
@@ -208,7 +212,10 @@ export class Monitors {
       }
     }
   }
-  /** Called for every piece of terminal output, so it builds no list. */
+  /**
+   * Tells if any active monitor waits for something. Called for every piece of terminal output, so it has to be fast and builds
+   * no list.
+   */
   isAwaited(fits: (source: MonitorSource) => boolean): boolean {
     for (const { source, status } of this.all.values()) if (status === 'active' && fits(source)) return true
     return false

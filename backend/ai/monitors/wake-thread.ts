@@ -13,7 +13,10 @@ const WHAT: Record<MonitorWake['kind'], string> = {
 }
 const OVER_BUDGET = 'The budget for this agent is spent.'
 
-/** Sends a monitor's event as a prompt to its thread. With a spent budget, the prompt is queued until the person sends it. */
+/**
+ * Sends the event of a monitor to its thread, as a prompt. If the budget is spent, the prompt stays in the queue until the person
+ * sends it.
+ */
 export function wakeThread(
   threads: Threads,
   threadId: string,
@@ -35,7 +38,7 @@ export function wakeThread(
     checkBudget(thread.agent.account)
   } catch {
     const held = { ...toQueuedPrompt(request, () => []), author, dispatchError: OVER_BUDGET }
-    // A recurring monitor keeps only its latest event in the queue.
+    // Of a monitor that fires repeatedly, only the latest event stays in the queue.
     const isOlder = ({ author: by, dispatchError }: QueuedPrompt) =>
       dispatchError === OVER_BUDGET && by?.kind === 'monitor' && by.wakes?.[0]?.monitorId === wake.monitorId
     thread.record.change(view => {
