@@ -4,7 +4,10 @@ import { turnText } from './build-prompt.ts'
 const REACHED = 'GOAL REACHED'
 const BLOCKED = 'GOAL BLOCKED'
 const MAX_DELAY_MS = 5 * 60_000
-/** An agent may take endless small steps, and each turn costs money. */
+/**
+ * Number of turns after which a goal is paused and the person is asked. An agent may take endless small steps, and each turn
+ * costs money.
+ */
 const MAX_TURNS = 25
 
 export const goalInstructions = (objective: string): string =>
@@ -13,7 +16,10 @@ export const goalInstructions = (objective: string): string =>
   `If you can't go on without the person, end it with "${BLOCKED}" and say what you need.`
 export const goalReminder = ({ objective }: ThreadGoal): string => `Go on with your goal: ${objective}`
 
-/** The goal's state after a completed turn. */
+/**
+ * Returns the goal's new state after a completed turn. The agent ends its answer with a certain line when the goal is reached or
+ * blocked.
+ */
 export function judgeGoal(goal: ThreadGoal, answer: AiTurn | undefined): ThreadGoal {
   const text = answer ? turnText(answer) : ''
   const { nextRetryAtMs: _, ...rest } = goal
@@ -25,7 +31,8 @@ export function judgeGoal(goal: ThreadGoal, answer: AiTurn | undefined): ThreadG
       status: 'blocked',
       detail: text.slice(blocked + BLOCKED.length).replace(/^[\s:.]+/, ''),
     }
-  // Without this, an agent that only writes text would be prompted for ever.
+  // If the agent used no tool, it has stopped working. Without this check, an agent that only writes text would be prompted for
+  // ever.
   if (!answer?.items.some(({ kind }) => kind === 'tool'))
     return { ...rest, status: 'blocked', detail: 'The agent stopped working on the goal.' }
   const turnCount = (goal.turnCount ?? 0) + 1
@@ -33,7 +40,10 @@ export function judgeGoal(goal: ThreadGoal, answer: AiTurn | undefined): ThreadG
   return { ...rest, retryCount: 0, turnCount, ...(turnCount >= MAX_TURNS && { status: 'paused', detail }) }
 }
 
-/** The goal's state after a failed turn: a later retry, or the error once the retries are used up. */
+/**
+ * Returns the goal's new state after a failed turn. The turn is tried again later. Once all retries are used up, the goal ends
+ * with the error.
+ */
 export function retryGoal(goal: ThreadGoal, error: string, maxRetries: number, now: number): ThreadGoal {
   const retryCount = (goal.retryCount ?? 0) + 1
   if (retryCount > maxRetries) return { ...goal, status: 'error', detail: error }

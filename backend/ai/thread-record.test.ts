@@ -106,7 +106,7 @@ test("patches that weren't folded into the rows are read back, and the turn coun
   record.change(view => reduceSessionEvent(view, { kind: 'tool-start', toolId: '1', toolName: 'Edit' }))
   say('half a ')
   record.answer()
-  // Long answers are also saved while they are written.
+  // Saves the record while the agent writes, as happens with long answers.
   record.save()
   record.change(view => (view.queuedPrompts = [toQueuedPrompt({ prompt: 'and then' }, () => [])]))
   say('word')
@@ -116,7 +116,7 @@ test("patches that weren't folded into the rows are read back, and the turn coun
   expect(store.listInterrupted()).toEqual(['t'])
   settleInterrupted(view)
   expect(view).toMatchObject({ status: 'ready', currentStreamingText: '' })
-  // The thread needs the person to continue it.
+  // The summary shows that the interrupted thread needs the person: it asks whether the agent shall continue.
   expect(summarizeThread(view, details)).toMatchObject({
     activity: 'needsAttention',
     pending: [{ kind: 'nextStep' }],
@@ -126,7 +126,7 @@ test("patches that weren't folded into the rows are read back, and the turn coun
     streaming: false,
     items: [{ call: { outcome: 'cancelled' } }, {}],
   })
-  // The prompt must not be sent automatically after the person's next one.
+  // The queued prompt is held back. It must not be sent automatically after the person's next one.
   expect(view.queuedPrompts).toMatchObject([{ text: 'and then', dispatchError: expect.any(String) }])
 })
 
@@ -149,7 +149,7 @@ test("a prompt that the agent hadn't begun to answer when the app ended is queue
     activity: 'needsAttention',
     pending,
   })
-  // Steering prompts of the unanswered turn are joined with its prompt when both are sent again.
+  // A steering prompt of the unanswered turn is queued, too. When both are sent again, they are joined into one.
   const said = toQueuedPrompt({ prompt: 'no, stay', queuePolicy: 'steer' }, () => [])
   const steered = { ...structuredClone(record.view), queuedPrompts: [said] }
   requeueUnanswered(steered, unanswered)

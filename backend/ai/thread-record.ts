@@ -11,29 +11,31 @@ import { closePrompt, holdBack } from './prompt-queue.ts'
 import { summarizeThread } from './summarize-thread.ts'
 import type { StoredThread, ThreadDetails, ThreadStore } from './thread-store.ts'
 
-/** Patches faster than anybody reads would only cost the page work. */
+/**
+ * Shortest time between two patches to the page. Nobody reads faster than that, and more patches would only cost the page work.
+ */
 const PATCH_MS = 100
-/** Longest time that a change stays unstored while the reader is behind. */
+/** Longest time for which changes are collected while the page is slow to read. Then they are stored in any case. */
 const BEHIND_MS = 2000
 const SUMMARY_MS = 250
-/** Size of the journal at which patches are folded into the thread's rows even while the agent works. */
+/** Size of the stored patches at which the thread is written anew as a whole, even while its agent works. */
 const MAX_JOURNAL = 16 * 1024 * 1024
 const TIDY_MS = 2000
 
 export interface ThreadReader {
   patch(patch: AiViewPatch): void
-  /** Sends the whole view, because a new epoch began. */
+  /** Sends the whole thread. Earlier patches don't apply to it, because a new epoch of revisions began. */
   whole(view: AiSessionView): void
   summary(summary: AiThreadSummary): void
-  /** True while the reader has more unread output than it can take. */
+  /** True while so much output waits to be read that patches should be fewer and larger. */
   readonly isBehind: boolean
 }
 
-/** A thread in memory. Each change is stored as a patch first, and then sent as the same patch. */
+/** A thread in memory. Each change is written to the database as a patch, and then the same patch is sent to the page. */
 export class ThreadRecord {
   view: AiSessionView
   details: ThreadDetails
-  /** The thread's cost when the running turn began. */
+  /** What the thread had cost when the running turn began. The difference is the cost of the turn. */
   costBeforeTurn = 0
   private sent: AiSessionView
   private rows: readonly AiTurn[]
@@ -43,7 +45,7 @@ export class ThreadRecord {
   private summaryTimer: NodeJS.Timeout | undefined
   private tidyTimer: NodeJS.Timeout | undefined
   private toldSummary = ''
-  /** Why the last write failed; null once everything is stored. */
+  /** The error of the last write to the database. Null once everything is stored. */
   private storeError: string | null = null
   private isGone = false
 
@@ -58,17 +60,17 @@ export class ThreadRecord {
     this.rows = rows
   }
 
-  /** Changes the view. Readers get the change with the next patch. */
+  /** Changes the thread. The change is stored and sent with the next patch. */
   change(work: (view: AiSessionView) => void): void {
     work(this.view)
     if (this.frame || this.isGone) return
-    // Patches of all threads are sent at the same moments, so that the page renders once for all of them.
+    // The patches of all threads are sent at the same moments, so that the page renders only once for all of them.
     const now = performance.now()
     const wait = now - this.lastFlush < PATCH_MS ? PATCH_MS - (now % PATCH_MS) : 0
     this.frame = setTimeout(() => this.flush(), Math.ceil(wait))
   }
 
-  /** Stores and sends the changes since the last patch. */
+  /** Stores and sends all changes since the last patch. */
   flush(): void {
     clearTimeout(this.frame)
     this.frame = undefined
@@ -98,20 +100,27 @@ export class ThreadRecord {
     else if (!isSessionBusy(this.view)) this.tidyTimer ??= setTimeout(() => this.save(), TIDY_MS)
   }
 
-  /** Sends the folder even when its path is unchanged: the page may have seen it missing before it was created again. */
+  /**
+   * Sends the thread's folder even when its path hasn't changed. The page may know the folder as missing, and it was created
+   * again.
+   */
   tellFolder(): void {
     this.sent = { ...this.sent, cwd: '' }
     this.tell()
   }
 
-  /** Keeps the agent working when storing fails, as on a full disk. The thread shows the error until everything is stored. */
+  /**
+   * Runs a write to the database, and keeps the agent working if it fails, for example on a full disk. The thread shows the error
+   * until everything is stored.
+   */
   private attempt(work: () => void): boolean {
     try {
       work()
       return true
     } catch (error) {
       const sentence = explainFailure(error)
-      // Throw later, for the handler of database damage: here it would interrupt the agent's message.
+      // Any other error means that the database is damaged, which a global handler repairs. It is thrown later, because here it
+      // would interrupt the agent's message.
       if (!isWriteRefusal(error))
         setImmediate(() => {
           throw error
@@ -123,7 +132,7 @@ export class ThreadRecord {
     }
   }
 
-  /** Sends pending changes, and returns the view as of the last patch. */
+  /** Sends changes that still wait, and returns the thread as the page knows it then. */
   answer(): AiSessionView {
     clearTimeout(this.frame)
     this.frame = undefined
@@ -131,7 +140,7 @@ export class ThreadRecord {
     return this.sent
   }
 
-  /** Sends the thread's summary to lists if it has changed. */
+  /** Sends the thread's summary to the lists of threads, if it has changed. */
   tellSummary(): void {
     clearTimeout(this.summaryTimer)
     this.summaryTimer = undefined
@@ -158,7 +167,10 @@ export class ThreadRecord {
     if (storeError && view.error === storeError) this.change(now => (now.error = null))
   }
 
-  /** Replaces the view, and starts a new epoch of revisions. */
+  /**
+   * Replaces the whole thread, for example when it is cleared. A new epoch of revisions begins, so that older patches no longer
+   * apply.
+   */
   restart(view: AiSessionView): void {
     this.view = { ...view, viewEpoch: this.view.viewEpoch + 1, revision: 0 }
     this.sent = snapshotView(this.view)
@@ -167,26 +179,30 @@ export class ThreadRecord {
     this.tellSummary()
   }
 
-  /** Stops the timers when the thread was deleted or leaves memory. */
+  /** Stops all timers, because the thread was deleted or is no longer kept in memory. */
   drop(): void {
     this.isGone = true
     for (const timer of [this.frame, this.summaryTimer, this.tidyTimer]) clearTimeout(timer)
   }
 }
 
-/** Background tasks ended with the agent, and their outcome is unknown. */
+/** Marks running background tasks as unknown: they ended with the agent, and nobody knows how. */
 export function settleBackgroundTasks(view: AiSessionView): void {
   view.backgroundTasks = view.backgroundTasks.map(task =>
     task.state === 'running' ? { ...task, state: 'unknown', canStop: false } : task,
   )
 }
-/** Puts a prompt back into the queue if the agent hadn't begun to answer it. The person can then send it again. */
+/**
+ * Puts the last prompt back into the queue if the agent hadn't begun to answer it when Orvo ended. The person can then send it
+ * again.
+ */
 export function requeueUnanswered(view: AiSessionView, { unanswered }: ThreadDetails): void {
   const { status, turns } = view
   const last = turns.at(-1)
   const isWaiting = (status === 'submitted' || status === 'streaming') && !hasPendingInput(view)
   if (!isWaiting || !unanswered || last?.id !== unanswered.turnId || last.items.length) return
-  // If steering prompts of this turn are queued, its prompt becomes one as well, so that all are sent together.
+  // Steering prompts that were meant for this turn may be queued, too. The prompt becomes one of them, so that all are sent
+  // together.
   const kind = view.queuedPrompts.some(one => one.kind === 'steer') ? 'steer' : 'queue'
   const prompt: QueuedPrompt = { ...unanswered.prompt, kind, dispatchError: UNANSWERED }
   view.turns = turns.slice(0, -2)
@@ -194,7 +210,7 @@ export function requeueUnanswered(view: AiSessionView, { unanswered }: ThreadDet
   view.status = 'ready'
   noteUnread(view)
 }
-/** The question whether the agent shall continue its interrupted turn. */
+/** Returns the question whether the agent shall continue the turn in which it was interrupted. */
 const askToContinue = (isFirst: boolean): AiNextStep => ({
   id: randomUUID(),
   blocked: true,
@@ -203,10 +219,10 @@ const askToContinue = (isFirst: boolean): AiNextStep => ({
     : 'Shall the agent go on with this?',
   actions: [{ label: 'Go on', message: 'Go on where you were cut off.' }],
 })
-/** Marks what was running when the app ended as stopped. Questions to the person stay open. */
+/** Marks everything as stopped that was running when Orvo ended. Questions to the person stay open. */
 export function settleInterrupted(view: AiSessionView): void {
   const wasBusy = isSessionBusy(view) || view.status === 'awaiting-input' || view.status === 'authenticating'
-  // The person had stopped the turn themselves.
+  // A turn that the person was stopping isn't continued.
   const wasStopped = view.status === 'cancelling'
   view.turns = view.turns.map((turn, index) => {
     const isCut = turn.streaming || (wasBusy && index === view.turns.length - 1)
@@ -220,7 +236,7 @@ export function settleInterrupted(view: AiSessionView): void {
   view.recovering = false
   view.dispatchingPrompts = []
   view.queuedPrompts = view.queuedPrompts.map(closePrompt)
-  // Prompts behind an open question keep waiting for its answer.
+  // Prompts that wait for the answer to an open question keep waiting. All others are held back.
   if (!hasPendingInput(view)) view.queuedPrompts = holdBack(view.queuedPrompts, ENDED)
   view.pendingPermissions = view.pendingPermissions.map(permission => ({ ...permission, recovered: true }))
   view.pendingQuestions = view.pendingQuestions.map(question => ({ ...question, recovered: true }))

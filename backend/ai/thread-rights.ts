@@ -1,7 +1,10 @@
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 
-/** Permission modes in which every agent asks first. The names of all other modes differ from agent to agent. */
+/**
+ * Permission modes in which every agent asks the person first. Other modes have different names for each agent, so they count as
+ * less strict.
+ */
 const ASKING = new Set(['default', 'agent-default', 'plan', 'read-only'])
 
 export const letsGoOn = (permissionMode: string | null | undefined): boolean =>
@@ -12,7 +15,7 @@ type Rights = Pick<AiSessionView, 'agent' | 'mode' | 'permissionMode'>
 export const mayDoAll = ({ agent, mode, permissionMode }: Rights): boolean =>
   !agent && mode !== 'plan' && isFullAccessModeValue(permissionMode)
 
-/** Whether the agent of `thread` may do without asking what the agent of `caller` would have to ask for. */
+/** Tells if the agent of `thread` may do something without asking for which the agent of `caller` would have to ask. */
 export function mayDoMore(thread: Rights, caller: Rights): boolean {
   const isAlike =
     caller.mode !== 'plan' &&

@@ -5,7 +5,9 @@ import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 import type { ThreadAgent } from './thread-agent.ts'
 import type { ThreadRecord } from './thread-record.ts'
 
-/** Drops pending settings that are in force already, such as the mode after an approved plan. */
+/**
+ * Removes settings from those that wait to be applied, if they apply already. Approving a plan, for example, changes the mode.
+ */
 export function dropReachedSettings(view: AiSessionView): void {
   const { pendingSettings } = view
   if (!pendingSettings || pendingSettings.error) return
@@ -21,7 +23,7 @@ function asksNothing({ configOptions }: AiSessionView, mode: string | null): boo
   return level?.autoAcceptPermissionMode ?? isFullAccessModeValue(mode)
 }
 
-/** Applies the person's settings to a thread's agent, at once or with the next turn. */
+/** Applies the settings that the person chooses for a thread's agent, either at once or with the next turn. */
 export class ThreadSettings {
   constructor(
     private readonly record: ThreadRecord,
@@ -36,31 +38,32 @@ export class ThreadSettings {
     if (!isWorking) return await this.apply(wanted)
     const { permissionMode } = update
     const isLess = permissionMode !== undefined && !asksNothing(record.view, permissionMode)
-    // The permission modes of the next agent have other names.
+    // If another agent program was chosen, too, the new permission mode means nothing to the running one: modes have other names
+    // there.
     if (isLess && !update.provider) this.withdrawFullAccess(wanted.provider ? null : permissionMode)
     const appliesAt = wanted.provider ? 'idle' : 'nextTurn'
     record.change(view => {
       view.pendingSettings = { ...wanted, appliesAt }
-      // Prompts in the queue make the next turn, so they take the new mode.
+      // The prompts in the queue are sent in the next turns, so they get the new mode.
       const { mode } = update
       if (mode) view.queuedPrompts = view.queuedPrompts.map(prompt => ({ ...prompt, mode }))
       dropReachedSettings(view)
     })
   }
-  /** Withdraws full access from the running turn at once. The person wants to be asked from now on, not from the next turn. */
+  /** Withdraws full access from the running turn. The person wants to be asked from now on, and not only from the next turn. */
   private withdrawFullAccess(wanted: string | null): void {
     const { agent, record } = this
     if (!asksNothing(record.view, record.view.permissionMode)) return
     const permissionMode = wanted === 'agent-default' ? null : wanted
     record.change(view => (view.permissionMode = permissionMode))
-    // An agent that is still starting gets its settings before its turn begins.
+    // Applies the mode to the running agent. One that is still starting gets its settings before its turn begins.
     const { session } = agent
     session?.apply({ ...record.view, mode: session.options.mode! }).catch(({ message: error }: Error) => {
       const refused = { permissionMode, appliesAt: 'restart' as const, error }
       record.change(view => (view.pendingSettings = { ...view.pendingSettings, ...refused }))
     })
   }
-  /** Applies pending settings after a turn, except those that the agent refused: they wait for its restart. */
+  /** Applies waiting settings after a turn. If the agent refused one of them, they wait until it is restarted. */
   async applyWhenIdle(): Promise<void> {
     if (!this.record.view.pendingSettings?.error) await this.applyPending()
   }

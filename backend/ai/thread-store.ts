@@ -5,8 +5,8 @@ import type { Database } from '../storage/database.ts'
 import type { Migration } from '../storage/migration.ts'
 
 /**
- * A thread consists of a row of fields, a row for each turn, and the patches since those rows were written. Patches are stored
- * before they are sent, and cost as little to write as to send.
+ * Tables for threads. A thread consists of one row with its fields, one row for each turn, and the patches made since those rows
+ * were written. A change is stored as a small patch, because writing a whole thread each time would be slow.
  */
 export const threadTables: Migration[] = [
   {
@@ -21,7 +21,8 @@ export const threadTables: Migration[] = [
         PRIMARY KEY (thread, turn, path));`,
   },
   {
-    // Lists read all summaries at each start. In a table of their own, several fit on one page of the database.
+    // Lists of threads read all summaries at each start. In a table of their own, several summaries fit on one page of the
+    // database, so fewer pages are read.
     name: 'ai-thread-summaries',
     sql: `
       CREATE TABLE ai_summary (thread TEXT PRIMARY KEY, body TEXT NOT NULL);
@@ -30,8 +31,8 @@ export const threadTables: Migration[] = [
       CREATE INDEX ai_thread_open_files ON ai_thread (id) WHERE instr(details, '"openFilesTurn":') > 0;`,
   },
   {
-    // Long rows take two thirds of the room in an ordinary table. Moving gigabytes at once would hold up a start, so each
-    // thread's turns move when it is next written.
+    // In the table's old form, long rows take up more room than needed. Moving gigabytes at once would delay a start, so the
+    // turns of each thread are moved when it is next written.
     name: 'ai-turn-rows',
     sql: `
       ALTER TABLE ai_turn RENAME TO ai_turn_before;
@@ -39,7 +40,7 @@ export const threadTables: Migration[] = [
   },
 ]
 
-/** Data of a thread that isn't part of its view. */
+/** What is stored for a thread, but not sent to the page. */
 export interface ThreadDetails {
   createdAtMs: number
   updatedAtMs: number
@@ -48,27 +49,27 @@ export interface ThreadDetails {
   pinned: boolean
   systemPrompt: string | null
   lastTurnCompletedAtMs: number | null
-  /** The account in which the agent's conversation began. */
+  /** The account with which the agent's conversation began. No other account can load it. */
   account?: string
   goalOperationId?: string
-  /** Custom agents that this thread's agent may call without a question. */
+  /** Custom agents that the thread's agent may call without asking the person. */
   allowedAgents?: string[]
   agentNotification?: AiThreadSummary['agentNotification']
-  /** Reports by custom agents since the last prompt, for the next one. */
+  /** Reports of custom agents that have ended since the last prompt. The next prompt tells the thread's agent about them. */
   reports?: { agent: string; text: string }[]
-  /** A turn that was interrupted by the app's end, and whose changed files aren't listed yet. */
+  /** The last turn, if it was interrupted when Orvo ended and the files that it changed aren't listed yet. */
   openFilesTurn?: string
-  /** The last prompt, as long as its turn holds no answer. */
+  /** The last prompt and its turn, as long as the agent hasn't begun to answer. */
   unanswered?: { turnId: string; prompt: QueuedPrompt }
 }
 export interface StoredThread {
   view: AiSessionView
   details: ThreadDetails
-  /** The turns as they are stored in rows. Patches may have changed the view's turns since. */
+  /** The turns as they were last written to their rows. Later patches may have changed the turns in `view`. */
   rows: readonly AiTurn[]
 }
 
-/** Prepared statements belong to one connection, which a repair replaces. */
+/** Prepares the SQL statements. They belong to one connection to the database, and a repair replaces that connection. */
 function prepare({ sql }: Database) {
   return {
     sql,
@@ -103,7 +104,7 @@ function prepare({ sql }: Database) {
           AND body ->> '$.origin.outcome' IS NULL`,
       )
       .pluck(),
-    // Same expression as in the index; any other would read every thread.
+    // The expression has to be the same as in the database's index. With any other, every thread would be read.
     unsummarized: sql
       .prepare(`SELECT id FROM ai_thread WHERE instr(details, '"openFilesTurn":') > 0`)
       .pluck(),
@@ -155,9 +156,9 @@ export class ThreadStore {
     return text.length
   }
 
-  /** Writes the thread's rows. Turns are written only if `rows` doesn't hold them. */
+  /** Writes the rows of a thread. A turn is only written if it differs from the one in `rows`. */
   save({ view, details, rows }: StoredThread, summary: AiThreadSummary): void {
-    // The streaming texts are part of the last turn already. Stored here too, they would be written again with each save.
+    // Leaves out the text that is being streamed, because the last turn contains it already.
     const { turns, currentStreamingText: _, currentReasoningText: __, ...fields } = view
     const { threadId } = view
     this.database().transaction(() => {
@@ -175,7 +176,7 @@ export class ThreadStore {
     const { threadId } = summary
     this.database().transaction(() => {
       const { putDetails, putSummary } = this.statements
-      // A thread without a row gets its summary with the first save.
+      // Writes the summary only if the thread has a row. A new thread gets its row and its summary when it is first saved.
       if (putDetails.run(JSON.stringify(details), threadId).changes)
         putSummary.run(threadId, JSON.stringify(summary))
     })
@@ -186,18 +187,18 @@ export class ThreadStore {
   listUnsent(): AiThreadSummary[] {
     return (this.statements.unsent.all() as string[]).map(text => JSON.parse(text) as AiThreadSummary)
   }
-  /** Threads that were working when the app ended, or had background tasks. */
+  /** Returns threads that were working when Orvo ended, or had background tasks. */
   listInterrupted(): string[] {
     return this.statements.interrupted.all() as string[]
   }
   listOpenRuns(): string[] {
     return this.statements.openRuns.all() as string[]
   }
-  /** Threads whose last turn hasn't been searched for changed files. */
+  /** Returns threads whose last turn was interrupted, and whose changed files aren't listed yet. */
   listUnsummarized(): string[] {
     return this.statements.unsummarized.all() as string[]
   }
-  /** Threads whose summary was lost with a damaged part of the database. */
+  /** Returns threads without a summary. It was lost when a part of the database was damaged. */
   listUnlisted(): string[] {
     return this.statements.unlisted.all() as string[]
   }

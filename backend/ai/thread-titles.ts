@@ -31,7 +31,7 @@ export function prepareTitle(
   }
 }
 
-/** The title from an agent's answer, or null if it has none. */
+/** Finds the thread's title in an agent's answer. Null if there is none. */
 export function normalizeTitle(raw: unknown): string | null {
   if (typeof raw !== 'string') return null
   const line = raw.split('\n').find(text => text.trim()) ?? ''

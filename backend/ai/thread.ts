@@ -61,15 +61,15 @@ export interface ThreadHost extends AgentSource {
   storeFiles(attachments: readonly AttachmentPayload[]): AttachmentPayload[]
   emitEvent(sessionKey: string, event: AiSessionEvent, to?: readonly Client[]): void
   maxGoalRetries(): number
-  /** Maximum number of tool rounds for one prompt; null without a limit. */
+  /** How many rounds of tool calls an agent may take for one prompt. Null without a limit. */
   maxTurns(agentId: string): number | null
-  /** Returns the thread's working folder, and creates its worktree if that is missing. */
+  /** Returns the folder in which the thread's agent works. Creates the thread's worktree if it is missing. */
   prepareFolder(view: AiSessionView): Promise<ThreadPlace>
-  /** Whether the agent may do this without asking the person. */
+  /** Tells if the agent may do what it asks for without the person being asked. */
   ruleFor(view: AiSessionView, request: PermissionRequest): AgentToolRule
   noteTurn(view: AiSessionView, turnId: string, usage: TurnUsage | null): Promise<void>
   noteAnswer(answer: LooseAnswer): Promise<void>
-  /** The agent's spent budget, if the person set it to ask or to block. */
+  /** Returns the agent's budget if it is spent, and the person wants to be asked then or blocked. */
   findSpentBudget(agentId: string): AiUsageBudgetBlock | null
   noteLimits(agentId: string, windows: AiUsageWindow[]): void
   /** Records that an agent refused to work because nobody is signed in. */
@@ -81,7 +81,7 @@ const ENDINGS: Record<string, string> = {
   max_tokens: 'The answer reached the longest length that the agent allows. Send "continue" to go on.',
   max_turn_requests: OUT_OF_TURNS,
 }
-/** Events that the page turns into notifications. */
+/** Events for which the page shows a notification. */
 const NOTIFYING = new Set<AiSessionEvent['kind']>(['permission-request', 'question-request'])
 const REASONS = { accept: 'accepted', decline: 'rejected', cancel: 'cancelled' }
 
@@ -89,7 +89,7 @@ const toSteering = (text: string): QueuedPrompt =>
   toQueuedPrompt({ prompt: text, queuePolicy: 'steer' }, () => [])
 
 const TAKEN_BACK = 'You had taken it back.'
-/** A thread with its running turn, its queue, and its requests to the person. */
+/** A conversation with an agent, with its running turn, its queue of prompts, and its questions to the person. */
 export class Thread {
   readonly record: ThreadRecord
   readonly agent: ThreadAgent
@@ -100,19 +100,22 @@ export class Thread {
   private readonly subagents: Subagents
   private readonly host: ThreadHost
   private working: Promise<void> | undefined
-  /** Why the running turn was cancelled. */
+  /** Why the running turn was cancelled: the person stopped it, or sent a steering prompt. */
   private cut: 'stop' | 'steer' | undefined
-  /** Resolves when the thread's folder is ready. */
+  /** Resolves when the thread's folder is ready. Set while a worktree is being created. */
   private moving: Promise<void> | undefined
-  /** Resolves when the agent in the old folder has ended, after the person chose another place. */
+  /** Resolves when the agent in the former folder has ended. The person may choose another folder before the first prompt. */
   private choosing = Promise.resolve()
   private stopWaiting = (): void => {}
   private isClosing = false
-  /** A permission that the person gave to an agent that has ended. The next agent asks again, and is allowed at once. */
+  /**
+   * The last permission that the person gave after the agent had ended. The new agent asks for the same again, and gets it
+   * without a question.
+   */
   private allowedBefore: RecoveredAnswer['allowed']
-  /** Removed prompts, for undo, with the prompt that followed each. */
+  /** Prompts that were removed from the queue, for "Undo". Each with the id of the prompt that followed it. */
   private readonly removed = new Map<string, { prompt: QueuedPrompt; beforeId: string | null }>()
-  /** The running turn's mode, which a prompt may set for itself. */
+  /** Mode of the running turn. It may differ from the thread's, because a prompt can have a mode of its own. */
   private turnMode: AiMode = 'agent'
 
   constructor(record: ThreadRecord, host: ThreadHost) {
@@ -151,12 +154,15 @@ export class Thread {
   get isWorking(): boolean {
     return this.working !== undefined
   }
-  /** The thread works, or will continue without a prompt by the person. */
+  /** True while the thread works, or will continue without a new prompt. Such a thread stays in memory. */
   get isInUse(): boolean {
     return this.isWorking || this.agent.isInUse || this.view.goal?.status === 'active'
   }
 
-  /** Without an author or a source the prompt is the person's. With a `dispatchError` it waits until they send it. */
+  /**
+   * Sends a prompt or adds it to the queue. If `from` has no author and no source, the person wrote it. If it has a
+   * `dispatchError`, the prompt waits until the person sends it.
+   */
   send(
     request: AiPromptRequest,
     from: Pick<QueuedPrompt, 'author' | 'dispatchError' | 'mayExceedBudget' | 'source'> = {},
@@ -164,7 +170,8 @@ export class Thread {
     const prompt = { ...toQueuedPrompt(request, files => this.host.storeFiles(files)), ...from }
     const hasFailed = this.view.status === 'error'
     const isProposed = request.nextStepId !== undefined && request.nextStepId === this.view.nextStep?.id
-    // By sending something new the person also sends what a failure or a restart held back, unless the thread is being cleared.
+    // When the person writes something new, prompts that were held back after a failure or a restart are sent, too. Not while the
+    // thread is being cleared.
     const isNewWord = !from.author && !from.source && !(request.queuePolicy && hasFailed) && !this.isClosing
     if (isNewWord && !isProposed) this.releaseQueue()
     const delivery = decideDelivery({
@@ -187,7 +194,7 @@ export class Thread {
     if (request.recordHistory !== false)
       this.record.change(view => recordHistory(view, request.historyText || prompt.text))
     const interrupts = delivery === 'interrupt'
-    // After Stop there is no turn left to steer.
+    // After the person has stopped the turn, there is nothing left to steer, so the prompt becomes an ordinary one.
     if (delivery === 'follow' || (this.cut === 'stop' && !interrupts)) prompt.kind = 'queue'
     const held = typeof delivery === 'object' && { dispatchError: delivery.heldBy }
     this.addToQueue({ ...prompt, ...held }, interrupts)
@@ -199,12 +206,12 @@ export class Thread {
       queuedPromptId: prompt.id,
     }
   }
-  /** With the person's consent the goal may exceed the budget until that resets. */
+  /** Starts work on a goal. If the person agreed to exceed a spent budget, that holds until the budget resets. */
   startGoal(operationId: string, objective: string, request: AiPromptRequest, isAgreed: boolean): void {
     const agreedUntil = isAgreed ? this.spentBudget?.resetsAtMs : undefined
     const notes = this.goal.start(operationId, objective, agreedUntil)
     if (notes === null) return
-    // The mode is set on the thread, because the goal's later turns need it too.
+    // Sets the mode for the whole thread, because the goal's later turns need it, too.
     const { mode } = request
     if (mode) this.record.change(view => (view.mode = mode))
     const plain = toQueuedPrompt(request, files => this.host.storeFiles(files))
@@ -238,22 +245,26 @@ export class Thread {
     })
     if (!isSent && action.kind !== 'move') this.continueAfterEdit()
     if (!chosen || !isSent) return
-    // Without a running turn, "steer" just begins the next turn. It also overrides open questions of an agent that has ended.
+    // When no turn runs, "steer" just sends the prompt. If an agent has ended with open questions, the prompt replaces the
+    // answers.
     if (!this.working) {
       this.dropPendingInput()
       const next = pickForTurn(queue, chosen.id)
       this.record.change(view => (view.queuedPrompts = next.queue))
       this.begin(next.prompt, { queueKind: 'queue', recordHistory: false })
     }
-    // Sending a queued prompt by hand interrupts the running step.
+    // The person sends a queued prompt now, so it interrupts the running turn.
     else if (action.kind === 'steer') this.cutTurn('steer')
   }
-  /** Keeps the draft of an edited prompt; null cancels the edit. The prompt stays in its place meanwhile. */
+  /** Stores the draft of a queued prompt that is being edited. Null cancels the edit. Meanwhile, the prompt keeps its place. */
   correctPrompt(id: string, correction: string | null): void {
     this.record.change(view => (view.queuedPrompts = correctPrompt(view.queuedPrompts, id, correction)))
     if (correction === null) this.continueAfterEdit()
   }
-  /** Ends an edit whose page has gone, unless the person had changed the text or the prompt is held back. */
+  /**
+   * Ends the editing of a prompt because its page was closed. The prompt stays in editing if the person had changed its text, or
+   * if it is held back.
+   */
   closePrompt(id: string): void {
     const prompt = this.view.queuedPrompts.find(one => one.id === id)
     if (prompt?.correction === '' && !prompt.dispatchError) this.correctPrompt(id, null)
@@ -271,7 +282,7 @@ export class Thread {
     const { beforeId, prompt } = this.removed.get(id) ?? {}
     if (!prompt) throw new Error('This prompt is gone.')
     this.removed.delete(id)
-    // Without a running turn, the restored prompt would be sent at once.
+    // If no turn runs, the restored prompt is held back, because it would otherwise be sent at once.
     const waiting = this.working ? [prompt] : holdBack([prompt], TAKEN_BACK)
     const queue = [...this.view.queuedPrompts, ...waiting]
     const move = { kind: 'move', id, beforeId: beforeId ?? null } as const
@@ -282,7 +293,7 @@ export class Thread {
     this.record.change(view => (view.queuedPrompts = enqueue(view.queuedPrompts, prompt, isNext)))
   }
   private continueQueue(): void {
-    // The budget was spent after these prompts were written, so the person has to send them.
+    // The budget was spent after these prompts were written. They are held back until the person decides to send them.
     const isOver = (prompt: QueuedPrompt) => !prompt.mayExceedBudget && !prompt.dispatchError
     if (this.view.queuedPrompts.some(isOver) && this.spentBudget)
       this.record.change(view => {
@@ -299,7 +310,10 @@ export class Thread {
     this.goal.continue()
   }
 
-  /** Removing the prompt from the queue and beginning its turn is one stored change, so a crash can't run it twice or lose it. */
+  /**
+   * Begins a turn with a prompt. Removing the prompt from the queue and adding the turn are stored as one change, so that a crash
+   * can neither repeat the prompt nor lose it.
+   */
   private begin(prompt: QueuedPrompt, start: TurnStart): void {
     const turnId = beginTurn(this.record, prompt, start)
     const isOwn = !prompt.author && !prompt.source && !start.notes
@@ -314,7 +328,7 @@ export class Thread {
     let end: TurnEnd = { reason: 'cancelled', usage: null }
     try {
       end = await this.ask(prompt, notes)
-      // Some agents report a cancelled turn as complete.
+      // The turn counts as cancelled even if the agent reports it as complete, as some do.
       if (this.cut) end = { ...end, reason: 'cancelled' }
       failure = ENDINGS[end.reason] ?? null
     } catch (error) {
@@ -323,7 +337,7 @@ export class Thread {
     try {
       await this.finish(turnId, end, failure)
     } catch (error) {
-      // Free the thread even if this fails. Otherwise it could never be used again.
+      // Marks the thread as free even if closing the turn fails. Otherwise, it could never be used again.
       console.error('[ai] a turn could not be closed:', error)
       this.record.change(view => Object.assign(view, { status: 'error', error: (error as Error).message }))
       this.record.answer()
@@ -334,13 +348,13 @@ export class Thread {
     }
     if (failure?.startsWith('agent-auth-required:')) this.host.noteSignedOut(this.agent.account)
     if (this.isClosing) return
-    // A prompt that was written after the failure is sent instead of a retry.
+    // If a prompt is waiting, it is sent instead of trying the failed turn for the goal again.
     const isWaiting = this.view.queuedPrompts.some(({ dispatchError }) => !dispatchError)
     if (failure && !isWaiting) this.goal.retry(failure)
     else this.continueQueue()
     if (!this.working) await this.settings.applyWhenIdle()
   }
-  /** Runs one prompt, and returns how its turn ended. */
+  /** Sends a prompt to the agent, and returns how the turn ended. */
   private async ask(prompt: QueuedPrompt, notes: string | null): Promise<TurnEnd> {
     await this.settings.applyPending()
     if (!this.cut) await this.enterFolder()
@@ -381,7 +395,7 @@ export class Thread {
     finishTurnItems(this.record, event, { usage, fileChanges, cutBy })
     if (failure && this.view.queuedPrompts.length)
       this.record.change(view => (view.queuedPrompts = holdBack(view.queuedPrompts, FAILED)))
-    // Record the usage before the next prompt, which may exceed the budget.
+    // Records what the turn has cost before the next prompt is sent, because that may exceed the budget.
     await this.host.noteTurn({ ...this.view, provider: this.agent.account }, turnId, usage)
     this.notify(event)
     this.record.save()
@@ -390,27 +404,28 @@ export class Thread {
   }
 
   /**
-   * Whether another prompt is being answered by now. Turns for a goal count as one, and so do reports of agents that the prompt
-   * called.
+   * Tells if the thread is answering another prompt by now. All turns for a goal belong to one prompt, and so do the reports of
+   * agents that the prompt called.
    */
   hasMovedOn(userTurnId: string): boolean {
     const { goal, turns } = this.view
     const at = turns.findIndex(({ id }) => id === userTurnId)
     return at >= 0 && goal?.status !== 'active' && turns.slice(at + 1).some(isPrompt)
   }
-  /** `pausesGoal` is false where the person only stops the current turn of the goal. */
+  /** Stops the running turn. With `pausesGoal`, the goal is paused as well. Without it, the goal continues with a new turn. */
   stop(pausesGoal: boolean): void {
     if (pausesGoal) this.goal.pause()
     this.holdQueue()
     this.cutTurn('stop')
   }
-  /** Holds back the prompts that are queued now. Later ones are sent as usual. */
+  /** Holds back the prompts that are in the queue now. Prompts sent later aren't affected. */
   private holdQueue(): void {
     if (this.working && this.view.queuedPrompts.length)
       this.record.change(view => (view.queuedPrompts = holdBack(view.queuedPrompts, STOPPED)))
   }
   /**
-   * Agents can only cancel everything at once. So the step is interrupted, and the agent told to continue without this sub-agent.
+   * Stops a single sub-agent. Agents can only cancel everything at once. So the whole step is interrupted, and the agent is told
+   * to continue without this sub-agent.
    */
   stopSubagent(id: string): void {
     const name = this.subagents.findRunning(id)
@@ -445,22 +460,30 @@ export class Thread {
     this.moving.catch(() => {})
     return this.moving
   }
-  /** Creating a worktree may take minutes, because its hooks install things. Stop doesn't wait for it; the next turn does. */
+  /**
+   * Waits until the thread's folder is ready. Creating a worktree may take minutes, because its hooks install things. If the
+   * person presses Stop, only this turn ends; the worktree is still created for the next one.
+   */
   private async enterFolder(): Promise<void> {
     await Promise.race([this.moveIn(), new Promise<void>(done => (this.stopWaiting = done))])
   }
-  /** Creates the thread's worktree, which a custom agent may need before the thread's own first prompt. */
+  /**
+   * Creates the thread's worktree before its first prompt, because a custom agent that the thread calls works in the same folder.
+   */
   async enterNewWorktree(): Promise<void> {
     const { cwd, projectRootPath, target } = this.view
-    // A turn that is being stopped still needs the worktree, or the agent would work in the project's folder.
+    // Creates the worktree even if the turn is being stopped. Otherwise, the agent would work in the project's own folder.
     if (target === 'newWorktree' && cwd === projectRootPath) await this.moveIn()
   }
-  /** The agent can't change its folder, so a new one is started there. */
+  /** Moves the thread to another folder. A running agent can't change its folder, so it is ended, and a new one starts there. */
   private async moveTo(place: ThreadPlace): Promise<void> {
     this.record.change(view => Object.assign(view, place))
     await this.agent.close()
   }
-  /** Changes the place of a thread that has no turns yet. The chat of a pull request follows its checkout at any time. */
+  /**
+   * Changes the folder of a thread. That is possible until its first turn. The chat of a pull request can always move, because it
+   * follows the pull request's checkout.
+   */
   async chooseTarget({ target, cwd, projectRootPath }: ThreadPlace): Promise<void> {
     const { view } = this
     const isThere = view.target === target && view.cwd === cwd
@@ -471,14 +494,14 @@ export class Thread {
     await moving
   }
 
-  /** Starts the agent before a prompt needs it. The thread shows why a start fails. */
+  /** Starts the agent before a prompt needs it, to save time. If that fails, the thread shows why. */
   async prepareAgent(): Promise<void> {
     if (this.working) return
     try {
       await this.agent.open()
       if (!this.working) this.agent.closeWhenIdle()
     } catch (error) {
-      // A prompt that was sent meanwhile shows the error with its turn.
+      // If a prompt was sent meanwhile, its turn shows the error.
       if (this.working || error instanceof StartStopped) return
       const message = this.agent.describe(error)
       this.record.change(view => Object.assign(view, { status: 'error', error: message }))
@@ -499,7 +522,7 @@ export class Thread {
     this.record.change(view => {
       const wasPlanning = isPlanning(view.configOptions)
       reduceSessionEvent(view, event)
-      // Agents leave plan mode by themselves once the plan is approved.
+      // The agent has left plan mode itself, because its plan was approved. The thread's mode follows.
       const hasLeft = this.turnMode === 'plan' && wasPlanning && !isPlanning(view.configOptions)
       if (hasLeft && view.mode === 'plan') view.mode = 'agent'
       dropReachedSettings(view)
@@ -508,7 +531,7 @@ export class Thread {
     })
     if (event.kind === 'permission-request' && this.judge(event)) return
     if (NOTIFYING.has(event.kind)) {
-      // Unarchive the thread, or nobody would see that it needs an answer.
+      // Brings an archived thread back to the list, because nobody would see that it asks something.
       if (this.view.archived)
         this.record.change(view => Object.assign(view, { archived: false, unreadBadge: 'question' }))
       this.notify(event)
@@ -516,7 +539,7 @@ export class Thread {
     const isStepOver = event.kind === 'tool-complete' && this.agent.session?.isBetweenSteps
     if (isStepOver && findNext(this.view.queuedPrompts)?.kind === 'steer') this.cutTurn('steer')
   }
-  /** Answers a permission request by rules. Returns false if the person has to answer. */
+  /** Answers a request for permission by the person's rules. Returns false if the person has to answer it. */
   private judge(request: PermissionRequest): boolean {
     const given = this.host.ruleFor(this.view, request)
     const before = this.isGranted(request) ? {} : this.takeEarlierAnswer(request)
@@ -528,15 +551,15 @@ export class Thread {
     return true
   }
   /**
-   * Full access for an agent that has no such mode itself: its requests are accepted here. A custom agent's rules take
-   * precedence.
+   * Tells if a request is accepted because the thread has full access. That is done here for agents that have no such mode
+   * themselves. A custom agent's rules take precedence.
    */
   private isGranted({ planApproval }: PermissionRequest): boolean {
     const { agent, configOptions, permissionMode } = this.view
     const isAllowed = isFullAccessModeValue(permissionMode) && this.turnMode === 'agent' && !agent
     return isAllowed && !planApproval && !offersFullAccess(configOptions)
   }
-  /** Repeats the person's answer when a restarted agent asks for the same permission again. */
+  /** Returns the person's earlier answer if a restarted agent asks for the same permission again. */
   private takeEarlierAnswer({ requestId }: PermissionRequest): { optionId?: string } | undefined {
     const { allowedBefore: before, view } = this
     const asked = view.pendingPermissions.find(known => known.requestId === requestId)
@@ -551,13 +574,13 @@ export class Thread {
     const item = items?.findLast(known => known.kind === 'tool' && known.call.id === id)
     return item?.kind === 'tool' ? item.call : undefined
   }
-  /** Some agents send the diff with the tool call, and not again with the permission request. */
+  /** Adds the changed text to a request for permission. Some agents send it only with the tool call before. */
   private withKnownChange(event: AiSessionEvent): AiSessionEvent {
     if (event.kind !== 'permission-request' || !event.detail || event.detail.diffs.length) return event
     const diffs = this.findCall(event.toolCallId)?.diffs
     return diffs?.length ? { ...event, detail: { ...event.detail, diffs } } : event
   }
-  /** Writes images to files. Records hold only the paths. */
+  /** Writes images that an agent sends to files, so that the thread's record has to hold only their paths. */
   private storeImages(event: AiSessionEvent): AiSessionEvent {
     if (!('images' in event) || !event.images) return event
     try {
@@ -568,16 +591,19 @@ export class Thread {
       return { ...event, images: [] }
     }
   }
-  /** Updates the lists before the event is sent, so that they show the thread's new state. */
+  /**
+   * Sends an event to the page, for example for a notification. The thread's summary is sent before it, so that lists show the
+   * new state.
+   */
   notify(event: AiSessionEvent): void {
-    // The page finds the thread by this key, so it is set even if the agent never started or has ended.
+    // The page finds the thread by this key, so it has to be set even if the agent never started or has ended.
     this.record.change(view => (view.backendSessionId ??= this.agent.session?.id ?? view.threadId))
     this.record.answer()
     this.record.tellSummary()
     this.host.emitEvent(this.view.backendSessionId!, event)
   }
 
-  /** Ends the running turn and the agent, and begins no other turn. */
+  /** Ends the running turn and the agent. No other turn begins. */
   async close(): Promise<void> {
     this.isClosing = true
     this.goal.pause()
@@ -600,14 +626,17 @@ export class Thread {
       lastTurnCompletedAtMs: null,
     })
     const fresh = createSessionView(createAiSession(provider, cwd, label, threadId, rest))
-    // Prompts that were written after the clear began belong to the new conversation.
+    // Prompts that were written after the person pressed "clear" belong to the new conversation.
     const queuedPrompts = rest.queuedPrompts.filter(({ dispatchError }) => !dispatchError)
     const kept = { configOptions, availableCommands, promptHistory, agent, link, origin, composer }
     this.record.restart({ ...fresh, ...kept, queuedPrompts })
     if (queuedPrompts.length) this.continueQueue()
   }
 
-  /** Warns once if the edit would undo newer changes. Allowing it again goes ahead. */
+  /**
+   * Refuses to allow an edit that would undo newer changes, and shows a warning instead. If the person allows it again, it goes
+   * ahead.
+   */
   private refuseOvertaken(requestId: string, { action, optionId }: PendingAnswer): void {
     const asked = this.view.pendingPermissions.find(known => known.requestId === requestId)
     const option = asked?.options.find(({ id }) => id === optionId)
@@ -629,7 +658,7 @@ export class Thread {
     if (this.agent.session?.answerPending(requestId, answer)) return
     const recovered = answerRecovered(this.view, requestId, answer)
     if (!recovered) {
-      // The page still has the text, because the request fails.
+      // Removes the prompt from the queue. The request fails, so the page still has the text.
       this.record.change(view => (view.queuedPrompts = view.queuedPrompts.filter(prompt => prompt !== said)))
       throw new Error('This was answered already.')
     }
@@ -640,7 +669,7 @@ export class Thread {
       if (!this.working && !hasPendingInput(this.view)) this.continueQueue()
       return this.record.tellSummary()
     }
-    // The person's own words are the answer, so no generated text is shown.
+    // If the person wrote an answer, it is shown as the prompt. Otherwise, a generated text is shown.
     const prompt = said
       ? { ...said, modelText: `${said.text}\n\n${told}` }
       : { ...toSteering(shown), modelText: told }
@@ -648,7 +677,10 @@ export class Thread {
     else if (!said) this.addToQueue(prompt)
     this.allowedBefore = allowed
   }
-  /** Refuses a request because the person wrote a prompt instead. It may be answered already. */
+  /**
+   * Refuses a request for permission because the person wrote a prompt instead of answering. Does nothing if it was answered
+   * already.
+   */
   refuse({ optionId, requestId }: RefusedRequest): void {
     const action = optionId ? 'decline' : 'cancel'
     if (isPendingInput(this.view, requestId)) this.respond(requestId, { action, optionId, answers: {} })
@@ -664,7 +696,7 @@ export class Thread {
       view.unreadBadge = null
       if (isAllowed && permission?.planApproval)
         view.approvedPlan = { planText: permission.toolContent ?? '' }
-      // Some agents send no end for a refused call.
+      // Marks the refused tool call as ended, because some agents don't report that.
       if (reason === 'rejected' && toolId)
         reduceSessionEvent(view, {
           kind: 'tool-complete',
@@ -676,7 +708,7 @@ export class Thread {
         })
     })
   }
-  /** Drops requests and errors of a thread whose work continues elsewhere. */
+  /** Removes open questions and errors from a thread whose work continues elsewhere, so that it doesn't ask for attention. */
   withdraw(): void {
     const isAsking = hasPendingInput(this.view)
     if (this.working || (!isAsking && this.view.status !== 'error')) return
@@ -687,7 +719,7 @@ export class Thread {
     })
     this.record.tellSummary()
   }
-  /** A new prompt replaces the requests of an agent that ended with the app. */
+  /** Drops the questions of an agent that ended when Orvo quit. The person's new prompt takes their place. */
   private dropPendingInput(): void {
     this.record.change(view => {
       if (view.pendingPermissions.length) view.pendingPermissions = []

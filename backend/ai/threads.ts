@@ -47,9 +47,9 @@ import {
 import { type StoredThread, ThreadStore } from './thread-store.ts'
 import { settleUndos } from './turn-files/turn-files.ts'
 
-/** Idle threads beyond this number leave memory. */
+/** How many idle threads stay in memory. Others are read from the database when needed. */
 const MAX_IDLE = 16
-/** With this many unread bytes, the reader gets fewer and larger patches. */
+/** Number of unread bytes at which a page counts as slow. It then gets fewer and larger patches. */
 const MAX_UNREAD = 1024 * 1024
 
 const DEFAULT_GOAL_RETRIES = 20
@@ -61,27 +61,27 @@ export class Threads {
   private readonly store: ThreadStore
   private readonly open = new Map<string, Thread>()
   private readonly making = new Map<string, Promise<Thread>>()
-  /** Replacements of missing folders that are being created, by the missing folder. */
+  /** Folders that are being created in place of missing ones, by the missing folder's path. */
   private readonly renewing = new Map<string, Promise<ThreadPlace>>()
   private readonly worktrees: LinkedWorktrees
   private readonly shown = new Interests()
-  /** Called with every changed summary. */
+  /** Called whenever a thread's summary has changed. */
   onSummary: ((summary: AiThreadSummary) => void) | undefined
   onWorktree: ((threadId: string, worktree: { path: string; branch: string }) => void) | undefined
-  /** The person's MCP servers for a project, filtered by a custom agent's rules. */
+  /** Returns the person's MCP servers for a project, without those that a custom agent's rules forbid. */
   listMcpServers: ((projectId?: string, rules?: AgentToolPolicy['mcp']) => Promise<McpServer[]>) | undefined
-  /** The folder in which a task is worked on now; null for a deleted task. */
+  /** Returns the folder in which a task is worked on now. Null if the task was deleted. */
   placeOfTask:
     | ((taskId: string, inPlaceOf: string) => Promise<Pick<ThreadPlace, 'cwd' | 'projectRootPath'> | null>)
     | undefined
-  /** Additional environment variables for agents in a folder. */
+  /** Returns additional environment variables for agents that work in a folder. */
   environmentIn: ((cwd: string) => Promise<Record<string, string>>) | undefined
   describeTools: ((threadId: string) => Promise<McpServer>) | undefined
-  /** The app's own decision about a permission request; null where the person or their rules decide. */
+  /** Decides about requests for permission that concern Orvo's own tools. Null if the person or their rules have to decide. */
   judgeWork: ((view: AiSessionView, request: PermissionRequest) => AgentToolRule | null) | undefined
-  /** Called once after all interrupted work of the last run is settled. */
+  /** Called once, after all work that was interrupted when Orvo last ended is settled. */
   onRecovered: (() => void) | undefined
-  /** Threads whose worktree may be created although the disk is nearly full. */
+  /** Threads whose worktree may be created although the disk is nearly full, because the person agreed. */
   private readonly mayFillDisk = new Set<string>()
   private readonly listed = new Set<string>()
   private isRecovered = false
@@ -126,16 +126,19 @@ export class Threads {
     maxTurns: agentId => (baseAgentId(agentId) === 'omp' ? null : (this.settings.aiMaxTurns ?? null)),
     maxGoalRetries: () => this.settings.aiGoalMaxRetries ?? DEFAULT_GOAL_RETRIES,
   }
-  /** The rules of a thread's custom agent; null for any other thread. */
+  /** Returns the rules of a thread's custom agent. Null if the thread has an ordinary agent. */
   findTools({ agent }: Pick<AiSessionView, 'agent'>): AgentRules | null {
     if (!agent) return null
     const own = this.definitions.list().agents.find(({ id }) => id === agent.id)
-    // The agent's file is missing, so its rules are unknown and the person is asked.
+    // If the custom agent's file is missing, its rules are unknown. So the person is asked about everything.
     return own
       ? { ...effectiveTools(own), ...(!own.runtimeSkills && { withoutSkills: true }) }
       : { ...usualAgentTools(), read: 'ask', app: { '*': 'ask' }, mcp: { '*': 'ask' } }
   }
-  /** Waits until the project folders are known to answer, before agents and skills are read from them. */
+  /**
+   * Checks which project folders can be reached, before agents and skills are read from them. Reading a lost network disk would
+   * block the backend.
+   */
   noteFolders(): Promise<void> {
     return noteAnswering(listProjects(this.backend.database.documents).map(({ path }) => path))
   }
@@ -165,7 +168,7 @@ export class Threads {
     if (to.length) this.backend.emit('ai-session-view:changed', { threadId, revision, viewEpoch, view }, to)
   }
 
-  /** Lists show only threads that have a prompt. */
+  /** Sends a thread's summary to the lists of threads. Threads without a prompt aren't listed. */
   private tellSummary(summary: AiThreadSummary): void {
     this.onSummary?.(summary)
     const { threadId } = summary
@@ -175,7 +178,7 @@ export class Threads {
     this.listed[isListed ? 'add' : 'delete'](threadId)
   }
 
-  /** Settles threads that were working when the app last ended. Runs before the first read. */
+  /** Settles the threads that were working when Orvo last ended. Has to run before any thread is read. */
   private recover(): void {
     if (this.isRecovered) return
     this.isRecovered = true
@@ -186,7 +189,8 @@ export class Threads {
       const cut = view.turns.findLastIndex(({ role, streaming }) => role === 'assistant' && streaming)
       requeueUnanswered(view, details)
       settleInterrupted(view)
-      // With next steps turned off, the thread would wait for an answer to a question that isn't shown.
+      // If the person has turned next steps off, the question whether to continue isn't shown. So the thread must not wait for
+      // its answer.
       if (this.settings.aiNextStepSuggestions === false) view.nextStep = null
       const turn = view.turns[cut]
       if (turn) details.openFilesTurn = turn.id
@@ -196,7 +200,7 @@ export class Threads {
     }
     setImmediate(() => void this.summarizeInterrupted())
   }
-  /** Runs after the threads are listed, because a turn may have changed many files. */
+  /** Lists the files that interrupted turns have changed. Done after the threads are listed, because it may take long. */
   private async summarizeInterrupted(): Promise<void> {
     for (const id of this.store.listUnlisted()) this.find(id)?.record.tellSummary()
     this.onRecovered?.()
@@ -221,12 +225,12 @@ export class Threads {
     if (!thread) throw new Error('This conversation no longer exists.')
     return thread
   }
-  /** Finds a thread by its running session, its id, or "ai:" and its id. */
+  /** Finds a thread by the id of its running session, by its own id, or by "ai:" and its own id. */
   findBySession(key: string): Thread | null {
     const running = [...this.open.values()].find(({ record }) => record.view.backendSessionId === key)
     return running ?? this.find(key.replace(/^ai:/, ''))
   }
-  /** Runs of custom agents without an outcome. */
+  /** Returns the threads of custom agents whose run hasn't ended. */
   listOpenRuns(): Thread[] {
     return this.store.listOpenRuns().flatMap(id => this.find(id) ?? [])
   }
@@ -254,10 +258,10 @@ export class Threads {
     }
   }
 
-  /** Returns the stored thread or creates one. Concurrent calls share one creation. */
+  /** Returns the thread with the given id, and creates it if there is none. Calls at the same time create it only once. */
   ensure(spec: AiSessionSpec, allowLowDisk = false): Promise<Thread> {
     const { threadId } = spec
-    // A known thread needs the consent as well, if it hasn't created its worktree yet.
+    // The person's consent to fill the disk is also needed for an existing thread, if it hasn't created its worktree yet.
     if (allowLowDisk) this.mayFillDisk.add(threadId)
     const known = this.find(threadId)
     if (known) return Promise.resolve(known)
@@ -268,7 +272,7 @@ export class Threads {
   }
   private async create(spec: AiSessionSpec, allowLowDisk: boolean): Promise<Thread> {
     const { cwd: root, target } = spec
-    // The worktree is created with the first prompt, so that closing an unused thread leaves no worktree or branch.
+    // A worktree is only created with the first prompt, so that no worktree or branch is left when an unused thread is closed.
     const isForLater = target === 'newWorktree' && !!root && (spec.projectRootPath ?? root) === root
     const place = isForLater
       ? { cwd: root, projectRootPath: root, target }
@@ -309,15 +313,18 @@ export class Threads {
       return place
     } catch (error) {
       const message = toErrorMessage(error)
-      // The prefix tells the page to ask when a thread is opened. A turn shows the plain error.
+      // The prefix of this error makes the page ask when a thread is opened. During a turn, only the plain error is shown.
       if (!message.startsWith(DISK_IS_FULL)) throw error
       throw new Error(message.slice(DISK_IS_FULL.length), { cause: error })
     }
   }
-  /** Returns the folder for an agent. Creates the thread's worktree, also in place of a missing one. */
+  /**
+   * Returns the folder in which a thread's agent works. Creates the thread's worktree if needed, also when an earlier one is
+   * missing.
+   */
   async prepareFolder(spec: PlaceRequest, allowLowDisk = false): Promise<ThreadPlace> {
     const { link, target = 'local', threadId } = spec
-    // A thread without a project works in the home folder.
+    // A thread without a project works in the person's home folder.
     const cwd = spec.cwd || homedir()
     await whenStaying(cwd)
     await noteAnswering([cwd])
@@ -328,11 +335,11 @@ export class Threads {
     const place = { cwd, projectRootPath, target }
     if (cwd === root) return target === 'local' ? place : this.makeWorktree({ cwd, threadId, allowLowDisk })
     if (!isAnswering(cwd) || existsSync(cwd)) return place
-    // The folder of an automation is its own choice, so it isn't replaced.
+    // An automation's folder is part of its definition, so a missing one isn't replaced.
     if (target === 'local' && (link?.kind === 'automation' || !existsSync(root))) return place
     const before = this.renewing.get(cwd)
     if (before) {
-      // Threads that shared the missing folder share its replacement.
+      // Other threads used the same missing folder. They continue in the same new one.
       await before.catch(() => {})
       return this.prepareFolder(spec, allowLowDisk)
     }
@@ -362,7 +369,7 @@ export class Threads {
     this.onWorktree?.(request.threadId, { path, branch: branch ?? basename(path) })
     return { cwd: folder, projectRootPath: request.cwd, target: 'newWorktree' }
   }
-  /** Updates the threads of a project whose folder was moved. */
+  /** Changes the paths in the threads of a project whose folder was moved. */
   async followProject(from: string, to: string): Promise<void> {
     for (const { cwd, projectRootPath, threadId } of this.listSummaries()) {
       if (![cwd, projectRootPath].some(path => path && isPathInside(path, from))) continue
@@ -371,28 +378,31 @@ export class Threads {
         view.projectRootPath &&= rebasePath(view.projectRootPath, from, to)
       })
       this.find(threadId)?.record.tellSummary()
-      // A pause between threads, as there may be thousands.
+      // Lets other work run between two threads, because there may be thousands.
       await nextRound()
     }
   }
-  /** Ends agents whose folder is missing. A process can't continue there, even after the folder is created again. */
+  /** Ends the agents that work in a missing folder. A process can't continue there, even after the folder was created again. */
   private async leaveFolder(folder: string, threadId: string): Promise<void> {
     const there = this.listOpen().filter(({ isWorking, record: { view } }) => {
       return view.cwd === folder && (!isWorking || view.threadId === threadId)
     })
     await Promise.all(there.map(({ agent }) => agent.close()))
   }
-  /** Removes a thread's worktree and branch, if they still exist. */
+  /** Removes a thread's worktree and its branch, if they still exist. */
   async removeWorktree(threadId: string, path: string): Promise<void> {
     const thread = this.get(threadId)
     const { cwd, projectRootPath } = thread.record.view
     const root = projectRootPath ?? cwd
-    // A running process could prevent the folder from being removed.
+    // Ends the agent first, because a running process can prevent its folder from being removed.
     await thread.close()
     const known = await this.worktrees.list(root)
     if (known.some(worktree => worktree.path === path)) await this.worktrees.remove(root, path)
   }
-  /** Unsent texts of threads without a first prompt, the latest first. Without a project those of all projects. */
+  /**
+   * Lists texts that the person typed into new threads but never sent, the latest first. If `project` is null, returns those of
+   * all projects.
+   */
   listUnsent(project: string | null): UnsentPrompt[] {
     return this.store
       .listUnsent()
@@ -409,10 +419,14 @@ export class Threads {
   isShown(threadId: string): boolean {
     return this.shown.has(threadId)
   }
-  /** Sets the threads that a page shows. Newly shown ones are sent whole, because the page has missed their patches. */
+  /**
+   * Notes which threads a page shows. A thread that it didn't show before is sent as a whole, because the page has missed its
+   * patches.
+   */
   show(client: Client, threadIds: readonly string[], resync: readonly string[] | undefined): void {
     const before = this.shown.of(client)
-    // Send pending patches first. The whole view already includes them.
+    // Sends waiting patches before the whole thread, which includes their changes already. Sent after it, they would be applied
+    // twice.
     for (const id of threadIds) if (!before.has(id)) this.open.get(id)?.record.answer()
     this.shown.set(client, threadIds)
     for (const id of this.shown.of(client))
@@ -428,12 +442,12 @@ export class Threads {
     for (const { threadId } of summaries) this.listed.add(threadId)
     return summaries
   }
-  /** Called when a thread's pane is closed. Deletes the thread if it has no prompt and no unsent text. */
+  /** Called when the pane of a thread is closed. Deletes the thread if it has no prompt and no unsent text. */
   async detach(id: string): Promise<void> {
     const thread = this.find(id)
     if (!thread || thread.isWorking) return
     const { turns, composer, link, queuedPrompts } = thread.record.view
-    // Chats of tasks and pull requests are found again by their id.
+    // The chat of a task or pull request isn't deleted, because it is found again by its id.
     if (link?.kind.endsWith('Chat')) return
     if (!turns.length && !queuedPrompts.length && !composer.text.trim() && !composer.attachments.length)
       await this.delete(id)
@@ -447,7 +461,10 @@ export class Threads {
     this.backend.emit('ai-thread-summary:removed', { threadId: id })
   }
 
-  /** Ends the agents without ending their turns: the next start settles those, in the same way as after a crash. */
+  /**
+   * Ends all agents when Orvo quits. Their turns stay open in the database, and the next start settles them as it does after a
+   * crash.
+   */
   async end(): Promise<void> {
     const agents = [...this.open.values()].map(thread => {
       thread.record.answer()

@@ -11,7 +11,7 @@ import { type AgentTool, ToolAnswer } from './tool-server.ts'
 
 const NAMES = new Set<string>(BROWSER_TOOLS.map(({ name }) => name))
 
-/** The person is asked by `createBrowserTools`, so the agent's own question is accepted. */
+/** Accepts an agent's request to use a browser tool, because `createBrowserTools` asks the person itself. */
 export function judgeBrowserTool(
   { agent, threadId }: AiSessionView,
   request: PermissionRequest,
@@ -19,7 +19,7 @@ export function judgeBrowserTool(
   return !agent && NAMES.has(findOwnTool(threadId, request) ?? '') ? 'allow' : null
 }
 
-/** The path of a `file:` address outside of the folder; null for any other address. */
+/** Returns the path of a `file:` address that lies outside of the folder. Null for any other address. */
 function findForeignFile(folder: string, address: unknown): string | null {
   const url = typeof address === 'string' ? URL.parse(address) : null
   if (url?.protocol !== 'file:') return null
@@ -28,8 +28,8 @@ function findForeignFile(folder: string, address: unknown): string | null {
 }
 
 /**
- * Browser tools for agents. The person may be signed in on these pages, so each thread asks once. Files outside of its folder are
- * asked about one by one, also when a link has led there.
+ * Creates the tools with which agents use web pages. The person may be signed in on these pages, so they are asked once for each
+ * thread. For files outside of the thread's folder, they are asked each time, also when a link has led there.
  */
 export function createBrowserTools(
   calls: ClientToolCalls,
@@ -45,11 +45,11 @@ export function createBrowserTools(
     kind: 'browser' | 'read',
   ): Promise<void> {
     const key = `${threadId} ${title}`
-    // Concurrent calls share one question.
+    // Calls that come while the question is open wait for the same answer.
     const answer = asked.get(key) ?? ask(threadId, title, input, kind)
     asked.set(key, answer)
     if (await answer.catch(() => false)) return
-    // A later turn may ask again.
+    // The person declined or didn't answer. A later turn may ask again.
     if (asked.get(key) === answer) asked.delete(key)
     throw new Error(`The person did not allow you to ${title[0]!.toLowerCase()}${title.slice(1)}.`)
   }

@@ -109,14 +109,14 @@ test("a device's request to the assistant runs on that device with its rights, a
   const ask = (isForAsker: boolean) =>
     calls.call('thread', { name: 'one', title: 'one', input: {}, signal: undefined, isForAsker })
   calls.noteAsker('thread', phone)
-  // The running turn still belongs to the device.
+  // The person now uses the app's own window, but the running turn was begun on the phone and still belongs to it.
   calls.noteAsker('thread', OWN_WINDOW)
   const first = ask(true)
   leave(phone)
   expect([calls.list().length, calls.take(open())]).toEqual([0, false])
   expect(calls.list(unlocked)).toMatchObject([{ toolName: 'one', isTaken: false }])
   expect(calls.take(open(), unlocked)).toBe(true)
-  // Another page of the same device doesn't get the call while this one is connected.
+  // The phone has two pages. The call stays with the one that took it, as long as that is connected.
   expect([calls.list({ device: 'phone' }).length, calls.list(unlocked).length]).toEqual([0, 1])
   calls.respond(open(), { success: true, output: 'done', error: null }, unlocked)
   expect(await first).toMatchObject({ output: 'done' })

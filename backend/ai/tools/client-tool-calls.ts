@@ -7,12 +7,12 @@ import { type Client, OWN_WINDOW } from '../../clients.ts'
 import type { Backend } from '../../service.ts'
 import type { Threads } from '../threads.ts'
 
-/** Agents' MCP clients time out after five minutes, so the answer must come earlier. */
+/** Longest time until an agent gets an answer. After five minutes, the agent itself would stop waiting. */
 const ANSWER_MS = 280_000
 
-/** Longest time that a call waits in the queue. */
+/** Longest time that a call waits in its thread's queue. */
 const QUEUED_MS = 600_000
-/** Longest time that a call blocks the queue after its agent has given up, while the page still works on it. */
+/** Longest time that the next call has to wait after an agent has given up on one that the page still works on. */
 const HELD_MS = 120_000
 
 const STILL_RUNNING =
@@ -24,21 +24,24 @@ export interface ClientToolRequest {
   name: string
   title: string
   input: Record<string, unknown>
-  /** Aborted when the agent stops waiting. */
+  /** Aborted when the agent no longer waits for the answer. */
   signal: AbortSignal | undefined
-  /** Sends the call to the page that the person asked from. On a device, that page has fewer rights than the app's own window. */
+  /**
+   * True sends the call to the page on which the person wrote the prompt. On a phone, that page has fewer rights than the app's
+   * own window.
+   */
   isForAsker?: boolean
 }
 interface Call {
   threadId: string
-  /** The only device that gets the call; null for the app's own window. */
+  /** The paired device, such as a phone, that gets the call. Null for the app's own window. */
   device: string | null
-  /** The call began during a turn, and ends with it. */
+  /** True if the call was made during a turn of the thread. It is dropped when that turn ends. */
   isOfTurn: boolean
   tool: PendingClientTool
-  /** The page that runs the call. */
+  /** The page that has begun to work on the call. */
   taker?: Client
-  /** The agent has its answer, or has stopped waiting. */
+  /** True once the agent has got an answer, or no longer waits for one. */
   isSettled: boolean
   settle: (result: ClientToolResult) => void
   timer: NodeJS.Timeout | undefined
@@ -47,15 +50,15 @@ interface Call {
 const refuse = (error: string): ClientToolResult => ({ success: false, output: {}, error })
 
 /**
- * Calls from agents to the page. Each thread has one open call at a time; the next one is sent when the page has finished. Every
- * call gets exactly one answer, from the page or from here.
+ * Calls from agents that are carried out by a page. The page gets one call of a thread at a time, and the next when it has
+ * finished. Each call gets exactly one answer, either from the page or, after a timeout, from here.
  */
 export class ClientToolCalls {
-  /** Calls by thread. The first one is open, the others are queued. */
+  /** Calls by thread. The page works on the first one, the others wait. */
   private readonly waiting = new Map<string, Call[]>()
-  /** The device from which the person last used each thread, if it was one. */
+  /** For each thread, the paired device on which the person last used it. Missing if that was the app's own window. */
   private readonly askers = new Map<string, string>()
-  /** The connected page of each device. A locked phone disconnects, and comes back as another client. */
+  /** The connected page of each paired device. A locked phone disconnects, and is another client when it comes back. */
   private readonly pages = new Map<string, Client>()
   private readonly gone = new WeakSet<Client>()
 
@@ -72,7 +75,10 @@ export class ClientToolCalls {
     return device === null ? OWN_WINDOW : this.pages.get(device)
   }
 
-  /** Notes from which device the person uses a thread. The running turn of a device keeps that device's rights. */
+  /**
+   * Remembers where the person uses a thread. If a turn was begun on a paired device, it keeps that device's rights until it
+   * ends.
+   */
   noteAsker(threadId: string, client: Client): void {
     if (client.device !== null) {
       this.pages.set(client.device, client)
@@ -136,13 +142,13 @@ export class ClientToolCalls {
     this.threads.find(threadId)?.record.change(view => (view.pendingClientTool = tool))
     this.tell(call, { kind: 'client-tool-call', threadId, ...tool })
   }
-  /** A disconnected device lists its calls when it is back. */
+  /** Sends an event to the page that gets the call. A device that is disconnected asks for its calls when it is back. */
   private tell({ device, threadId }: Call, event: AiSessionEvent): void {
     const page = this.pageOf(device)
     const sessionKey = this.sessionOf(threadId)
     this.backend.emit('ai-session:event', { sessionKey, event }, page ? [page] : [])
   }
-  /** Ends the wait for an answer. A call that a page has begun stays open until the page has finished. */
+  /** Ends the agent's wait for an answer. If a page works on the call already, the call stays open until that has finished. */
   private giveUp(call: Call, reason: string): void {
     if (!call.taker) return this.release(call, refuse(reason))
     if (!call.isSettled) call.settle(refuse(reason))
@@ -182,10 +188,10 @@ export class ClientToolCalls {
     return [...this.waiting.values()].map(([open]) => open!).filter(call => call.device === device)
   }
 
-  /** The open calls for a page that has just connected. */
+  /** Lists the calls that wait for a page which has just connected. */
   list(page = OWN_WINDOW): OpenClientToolCall[] {
     if (page.device !== null) this.pages.set(page.device, page)
-    // With two pages on one device, a call stays with the page that has begun it.
+    // If two pages are open on one device, a call stays with the page that has begun to work on it.
     const isElsewhere = ({ taker }: Call) => taker && taker !== page && !this.gone.has(taker)
     return this.listOpen(page)
       .filter(call => !isElsewhere(call))
@@ -196,26 +202,29 @@ export class ClientToolCalls {
         ...tool,
       }))
   }
-  /** Returns true for the first page only, and only while the agent waits: each call runs once. */
+  /**
+   * Called by a page before it works on a call. Returns true only for the first page, and only while the agent waits, so that
+   * each call is carried out once.
+   */
   take(requestId: string, page = OWN_WINDOW): boolean {
     const call = this.find(requestId, page)
     if (!call || call.taker) return false
     call.taker = page
     return true
   }
-  /** Marks the thread as waiting for the person. */
+  /** Shows that the thread waits for the person, because the page asks them something before it carries out the call. */
   ask(requestId: string, question: { title: string; summary: string }, page = OWN_WINDOW): void {
     const call = this.find(requestId, page)
     const record = call && this.threads.find(call.threadId)?.record
     record?.change(view => (view.pendingClientTool = { ...call!.tool, question, askedAtMs: Date.now() }))
     record?.tellSummary()
   }
-  /** Ignores answers to calls that have ended. */
+  /** Passes the page's answer to the agent. Answers to calls that have ended are ignored. */
   respond(requestId: string, result: ClientToolResult, page = OWN_WINDOW): void {
     const call = this.find(requestId, page)
     if (call) this.release(call, result)
   }
-  /** Ends the calls of a turn that is over. */
+  /** Ends all calls that were made during a turn, because the turn is over. */
   drop(threadId: string): void {
     for (const call of this.waiting.get(threadId)?.toReversed() ?? [])
       if (call.isOfTurn) this.giveUp(call, 'The turn that asked for this is over.')

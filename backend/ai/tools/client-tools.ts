@@ -9,7 +9,7 @@ import type { Threads } from '../threads.ts'
 import type { ClientToolCalls } from './client-tool-calls.ts'
 import { type AgentTool, ToolAnswer } from './tool-server.ts'
 
-/** Tools for which the page restores hidden secrets, or refuses. */
+/** Tools whose input may contain placeholders for hidden secrets. For these, the page puts the secrets back, or refuses. */
 const KNOWS_HIDDEN = new Set(['set_setting', 'update_automation_graph'])
 
 const titleOf = (name: string) => (name[0]!.toUpperCase() + name.slice(1)).replaceAll('_', ' ')
@@ -20,7 +20,7 @@ export function isAssistantThread(threads: Threads, threadId: string): boolean {
 }
 
 const NAMES = new Set<string>(CLIENT_TOOLS.map(({ name }) => name))
-/** The assistant's own tools need no permission: the page asks before anything is lost. */
+/** Allows the assistant to use its own tools without asking. The page itself asks the person before anything is lost. */
 export function judgeClientTool(
   { purpose, threadId }: AiSessionView,
   request: PermissionRequest,
@@ -40,7 +40,7 @@ export function createPageTools(
     properties: schema.properties ?? {},
     required: schema.required,
     async run(callerId: string, input: Record<string, unknown>, signal?: AbortSignal) {
-      // Writing the placeholder back would replace the secret with it.
+      // The placeholder for a hidden secret would be stored in place of the secret.
       if (!KNOWS_HIDDEN.has(name) && JSON.stringify(input).includes(HIDDEN))
         throw new Error(`"${HIDDEN}" stands for a secret that you aren't told. Leave such values out.`)
       const result = await calls.call(callerId, { name, title: titleOf(name), input, signal, isForAsker })
@@ -50,7 +50,7 @@ export function createPageTools(
   }))
 }
 
-/** Tools with which the assistant uses the app through the page. */
+/** Creates the tools with which Orvo's assistant uses the app. They are carried out by the page. */
 export function createClientTools(threads: Threads, calls: ClientToolCalls): AgentTool[] {
   const isOffered = (callerId: string) => isAssistantThread(threads, callerId)
   return createPageTools(CLIENT_TOOLS, calls, true).map(tool => ({ ...tool, isOffered }))

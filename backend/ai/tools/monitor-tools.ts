@@ -5,7 +5,7 @@ import type { AgentTool } from './tool-server.ts'
 import { finiteNumberOrUndefined, isPlainRecord } from '@shared/value-coercers.ts'
 
 const MINUTE_MS = 60_000
-/** Default limit of a recurring monitor, so that the page can show its progress. */
+/** How often a recurring monitor fires if the agent gives no limit. There always is one, so that the page can show progress. */
 const USUAL_FIRES = 100
 const SOURCES = `One of:
 {"type":"time","delayMs":…} or "atMs" or "cron";
@@ -26,7 +26,7 @@ function readSource(value: unknown, projectId: string | null): MonitorSource {
   return { ...source, delayMs: Math.max(1000, source.delayMs) }
 }
 
-/** Monitors let an agent be woken later, instead of waiting in a loop. */
+/** Creates the tools for monitors. With a monitor, an agent is woken when something happens, instead of waiting in a loop. */
 export function createMonitorTools(monitors: Monitors, targets: MonitorTargets): AgentTool[] {
   return [
     {

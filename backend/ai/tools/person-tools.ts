@@ -18,7 +18,7 @@ const textOf = (value: unknown) => (typeof value === 'string' ? value.trim().sli
 function readAction(value: unknown): NonNullable<AiNextStep['actions']> {
   const { action, label, message } = (value ?? {}) as Record<string, unknown>
   const known = WORKTREE_ACTIONS.find(name => name === action)
-  // An unknown action drops the button: it would do something else than the agent meant.
+  // If the agent names an unknown action, no button is shown, because it would do something else than the agent meant.
   if (!textOf(label) || (textOf(action) && !known)) return []
   return [
     {
@@ -29,7 +29,7 @@ function readAction(value: unknown): NonNullable<AiNextStep['actions']> {
   ]
 }
 
-/** Tools with which an agent reaches the person outside of its answer. */
+/** Creates the tools with which an agent reaches the person other than by its answer, such as notifications. */
 export function createPersonTools(threads: Threads, settings: () => Partial<AppSettings>): AgentTool[] {
   return [
     {

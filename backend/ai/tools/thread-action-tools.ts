@@ -26,16 +26,22 @@ function toAnswer(value: unknown): QuestionAnswer {
   return typeof value === 'number' || typeof value === 'boolean' ? value : String(value)
 }
 
-/** Tools to manage other threads of the project. An agent can't grant them more than its own rights. */
+/** Creates the tools for managing other threads of the project. An agent can't give them more rights than it has itself. */
 export function createThreadActionTools(threads: Threads): AgentTool[] {
   const find = (callerId: string, id: unknown) => findOtherThread(threads, callerId, id)
 
-  /** Without this, an agent that must ask the person could have another one do the work, and approve it itself. */
+  /**
+   * Refuses what only an agent with full access may do. Otherwise, an agent that has to ask the person could let another one do
+   * the work, and approve it itself.
+   */
   function requireFullAccess(callerId: string, what: string): void {
     if (!mayDoAll(threads.get(callerId).record.view))
       throw new Error(`Only the person can ${what}, because you have to ask them yourself.`)
   }
-  /** A message can make an agent do anything that it may do, so messages need the same rights. */
+  /**
+   * Checks the rights of an agent that writes to another thread. A message can make that thread's agent do anything that it may
+   * do.
+   */
   function requireRights(callerId: string, { record }: Thread, what: string): void {
     if (mayDoMore(record.view, threads.get(callerId).record.view)) requireFullAccess(callerId, what)
   }
