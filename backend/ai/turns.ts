@@ -12,10 +12,13 @@ import type { ThreadRecord } from './thread-record.ts'
 
 const MAX_PROMPT_HISTORY = 100
 
-/** A report by a called agent isn't a prompt of its own; it belongs to the prompt that led to the call. */
+/**
+ * Tells if a turn is a prompt. The report of a called agent isn't, although it is sent like one: it belongs to the prompt that
+ * led to the call.
+ */
 export const isPrompt = ({ author, role }: AiTurn): boolean => role === 'user' && author?.kind !== 'agent'
 
-/** The automations that led to a thread's latest prompt; none if the person wrote it. */
+/** Returns the automations that led to a thread's latest prompt. Undefined if the person wrote it. */
 export function chainOf({ turns }: Pick<AiSessionView, 'turns'>): AutomationChain | undefined {
   const { author, source } = turns.findLast(isPrompt) ?? {}
   const origin = source ?? author
@@ -27,7 +30,7 @@ export type TurnStart = Pick<
   'turnIds' | 'submittedAtMs' | 'historyText' | 'recordHistory'
 > & {
   queueKind?: QueuedPrompt['kind']
-  /** Notes for the agent that aren't shown. */
+  /** Notes that the agent gets with the prompt, and that aren't shown. */
   notes?: string
 }
 function toUserTurn(prompt: QueuedPrompt, start: TurnStart, mode: AiTurn['mode'], now: number): AiTurn {
@@ -52,7 +55,7 @@ function toUserTurn(prompt: QueuedPrompt, start: TurnStart, mode: AiTurn['mode']
   }
 }
 
-/** Adds a text to the history that the arrow keys bring back in the composer. */
+/** Adds a text to the history of prompts, which the arrow keys bring back in the input field. */
 export function recordHistory(view: AiSessionView, said: string): void {
   if (said.trim() && view.promptHistory.at(-1) !== said)
     view.promptHistory = [...view.promptHistory, said].slice(-MAX_PROMPT_HISTORY)
@@ -67,7 +70,10 @@ const modelName = ({ configOptions }: AiSessionView): string | undefined => {
   return listSelectOptions(option).find(({ value }) => value === option?.currentValue)?.name
 }
 
-/** The prompt's own text, without attached terminal output or diffs before it. Used as the thread's title. */
+/**
+ * Returns the text that the person typed, without the terminal output or diffs that were put before it. Used as the thread's
+ * title.
+ */
 function askedIn({ text, displaySegments = [] }: QueuedPrompt): string {
   let asked = text.trim()
   for (const segment of displaySegments) {
@@ -78,7 +84,7 @@ function askedIn({ text, displaySegments = [] }: QueuedPrompt): string {
   return asked || text
 }
 
-/** Adds a prompt that custom agents answer, not the thread's own agent. */
+/** Adds a prompt to the transcript that is answered by custom agents, and not by the thread's own agent. */
 export function addPrompt(record: ThreadRecord, prompt: QueuedPrompt, start: TurnStart): AiTurn {
   const now = start.submittedAtMs ?? Date.now()
   const turn = toUserTurn(prompt, start, prompt.mode ?? record.view.mode, now)
@@ -93,7 +99,7 @@ export function addPrompt(record: ThreadRecord, prompt: QueuedPrompt, start: Tur
   return turn
 }
 
-/** Moves a prompt from the queue into the transcript, with an empty answer. Returns the answer's id. */
+/** Moves a prompt from the queue into the transcript, followed by an empty answer. Returns the answer's id. */
 export function beginTurn(record: ThreadRecord, prompt: QueuedPrompt, start: TurnStart): string {
   const now = start.submittedAtMs ?? Date.now()
   const id = start.turnIds?.assistantTurnId ?? newMessageId()
@@ -122,7 +128,7 @@ export function beginTurn(record: ThreadRecord, prompt: QueuedPrompt, start: Tur
   return id
 }
 
-/** Ends the running turn, and records its result, cost and changed files. */
+/** Ends the running turn. Records its result, what it has cost and which files it has changed. */
 export function finishTurnItems(
   record: ThreadRecord,
   event: Extract<AiSessionEvent, { kind: 'done' | 'error' }>,

@@ -22,18 +22,18 @@ import type { Threads } from './threads.ts'
 import { findOwnTool } from './own-tools.ts'
 import type { AgentTool, ToolServer } from './tools/tool-server.ts'
 
-/** Prefix of task threads. Only their agents get the tools to hand in results. */
+/** Prefix of the ids of threads that work on tasks. Only their agents get the tools for handing in results. */
 export const TASK_THREAD = 'task-'
 
 export interface ThreadWork {
-  /** Begins with "task-", or another prefix for which tools are offered. */
+  /** Id of the thread. It begins with "task-" or another prefix for which tools are offered. */
   threadId: string
   title: string
   cwd: string
-  /** The folder is a worktree that was made for the thread. */
+  /** Set if the folder is a worktree that was made for this thread. */
   target?: 'newWorktree'
   projectRootPath: string
-  /** Null stands for the person's default. */
+  /** The chosen agent. A field that is null stands for the person's default. */
   agent: {
     agentId: string | null
     model: string | null
@@ -41,48 +41,48 @@ export interface ThreadWork {
     speed: string | null
     extendedContext?: boolean
   }
-  /** The agent may read but change nothing. */
+  /** True if the agent may only read, and change nothing. */
   readOnly: boolean
   permissionMode: string | null
   link: NonNullable<AiSessionView['link']>
   source: TurnSource
   pictureIds?: readonly string[]
-  /** The part of a task's plan that this work is about. */
+  /** Number of the part of the task's plan that this work is about. */
   workstream?: number
 }
 export interface WorkEnd {
   outcome: 'done' | 'failed' | 'stopped'
   /** The agent's last message. */
   answer: string
-  /** The plan that the agent wanted to have approved. */
+  /** The plan for which the agent asked approval. Null if it made none. */
   plan: string | null
   error: string | null
-  /** How many requests were refused without asking the person. */
+  /** How many requests for permission were refused without asking the person. */
   refusals?: number
 }
-/** The operations with agents that tasks and automations can use. */
+/** What tasks and automations can do with agents. */
 export interface AgentWork {
-  /** Resolves when the agent has finished all work in the thread. */
+  /** Sends a prompt to a thread, which is created if needed. Resolves when the agent has finished all work there. */
   run(work: ThreadWork, prompt: string): Promise<WorkEnd>
   say(threadId: string, prompt: string, source: TurnSource, pictureIds?: readonly string[]): Promise<WorkEnd>
-  /** Resolves with the result when the thread's current work ends. */
+  /** Resolves with the result when the thread's agent has finished its current work. */
   end(threadId: string): Promise<WorkEnd>
   stop(threadId: string): void
   archive(threadId: string): void
   settleTask(taskId: string): void
-  /** Drops a thread's open requests, because its work continues elsewhere. */
+  /** Removes a thread's open questions, because its work continues in another thread. */
   withdraw(threadId: string): void
-  /** Notifies the person about a thread. False where their settings turn this off. */
+  /** Shows the person a notification about a thread. Returns false if their settings turn such notifications off. */
   notify(threadId: string, news: ThreadNews): Promise<boolean>
-  /** The title of a thread whose agent works or waits for an answer in a folder. */
+  /** Returns the title of a thread whose agent is at work in a folder, or waits for an answer there. */
   findWorkerIn(folder: string): string | null
-  /** The sources of all prompts since the person's last one. */
+  /** Returns where the prompts came from that were sent after the person's last one. */
   promptedBy(threadId: string): TurnSource[]
   chainOf(threadId: string): AutomationChain | undefined
-  /** Whether the person has written in the thread after the task or automation did. */
+  /** Tells if the person has taken over the thread: they have written in it after the task or automation did. */
   isLed(threadId: string): boolean
   isShown(threadId: string): boolean
-  /** The thread's folder; null for a deleted thread. */
+  /** Returns the folder of a thread. Null if the thread was deleted. */
   folderOf(threadId: string): string | null
   changedFiles(threadId: string): string[]
   ask(question: {
@@ -92,35 +92,41 @@ export interface AgentWork {
     maxTurns?: number
     cwd: string
     prompt: string
-    /** JSON schema of the answer, if it shall be JSON. */
+    /** JSON schema for the answer. Without it, the answer is plain text. */
     schema?: unknown
   }): Promise<string>
   /**
-   * Offers tools to threads whose id begins with the prefix. They need no permission. With `alone`, everything else that needs
-   * permission is refused.
+   * Offers tools to all threads whose id begins with a prefix. Agents may use them without asking. With `alone`, these agents may
+   * do nothing else that needs permission.
    */
   offerTools(threadPrefix: string, tools: readonly AgentTool[], options?: { alone?: boolean }): void
-  /** Called when a thread begins or stops waiting for the person. Returns a function that removes the listener. */
+  /**
+   * Calls the listener whenever a thread begins to wait for the person, or no longer does. Returns a function that removes the
+   * listener.
+   */
   onWaiting(listener: (threadId: string, isWaiting: boolean) => void): () => void
-  /** Called when a thread continues because the person answered a request from before a restart. */
+  /** Calls the listener when a thread continues because the person has answered a question from before Orvo was restarted. */
   onTakenUp(listener: (threadId: string) => void): void
 }
 
 const ANSWER_MS = 5 * 60_000
-/** Prefix of custom agents in settings. */
+/** In settings, the id of a custom agent has this prefix, and that of an agent program hasn't. */
 const PERSONA = 'agent:'
 
 const isByPerson = ({ author, source }: AiTurn): boolean => !source && (!author || author.kind === 'user')
 
 /**
- * Threads whose prompts come from tasks and automations. The person can read them all, and write in those that change something.
+ * Threads whose prompts come from tasks and automations. The person can read them all, and can write in those whose agents may
+ * change something.
  */
 export class WorkThreads implements AgentWork {
   private readonly plans = new Map<string, string>()
   private readonly free = new Map<string, { names: ReadonlySet<string>; alone: boolean }>()
   private readonly refusals = new Map<string, number>()
   private readonly waiting = new Set<string>()
-  /** Threads that are being prepared for their prompt. Resolves to false if the thread was stopped before. */
+  /**
+   * Threads that are being prepared for their first prompt. The promise resolves to false if the thread was stopped before that.
+   */
   private readonly beginning = new Map<string, Promise<boolean>>()
   private readonly stopped = new Set<string>()
   private readonly listeners = new Set<(threadId: string, isWaiting: boolean) => void>()
@@ -148,7 +154,7 @@ export class WorkThreads implements AgentWork {
   private async begin(work: ThreadWork, prompt: string): Promise<boolean> {
     const { threadId, cwd, projectRootPath, target, title, link, source } = work
     const { choice, persona } = this.resolveAgent(work)
-    // A custom agent's own rules take precedence over those of the step.
+    // The rules of a custom agent take precedence over those of the task's step.
     const permissionMode = choice.permissionMode ?? work.permissionMode
     this.requireBudget(this.threads.host.accountIn(choice.agentId, projectRootPath))
     const mode = work.readOnly ? 'plan' : 'agent'
@@ -157,12 +163,13 @@ export class WorkThreads implements AgentWork {
     const thread = await this.threads.ensure(spec)
     if (persona) thread.record.change(view => (view.agent = summaryOfDefinition(persona)))
     const isFirst = !thread.record.view.turns.length
-    // A read-only question doesn't change the mode of a thread with earlier work.
+    // If a thread has done other work before, a question that needs no rights doesn't change its mode.
     if (isFirst || !work.readOnly) await thread.changeSettings({ mode, permissionMode })
     if (isFirst) thread.record.details.generatedTitle = title
     thread.record.change(view => {
-      // A thread that did work stays open for prompts by the person, also after a review in it. A plan without tools to hand it
-      // in waits for the person's approval.
+      // Marks a thread as read-only for the person if its agent only read something for a task. A thread that changed files stays
+      // open for their prompts, also after a review in it. So does one with a plan that waits for their approval, because its
+      // agent has no tool to hand it in.
       const isTaken = this.findPrefix(threadId) !== undefined
       const automatedReadOnly = isTaken && work.readOnly && (isFirst || view.automatedReadOnly)
       Object.assign(view, { link, archived: false, automatedReadOnly })
@@ -173,7 +180,7 @@ export class WorkThreads implements AgentWork {
     thread.send({ prompt, attachments, mode, recordHistory: false }, { source })
     return true
   }
-  /** The next step may use a thread that is still being prepared, so wait for that. */
+  /** Runs an action on a thread, once the thread is prepared. The next step of a task may use it before that. */
   private whenBegun<T>(threadId: string, act: (thread: Thread) => T): T | Promise<T> {
     const go = () => act(this.threads.get(threadId))
     return this.beginning.get(threadId)?.then(go) ?? go()
@@ -191,18 +198,18 @@ export class WorkThreads implements AgentWork {
     })
     return await this.whenEnded(threadId)
   }
-  /** No person is there to agree to exceed the budget. */
+  /** Throws if an agent's budget is spent. Tasks and automations can't exceed it, because nobody is there to agree. */
   private requireBudget(agentId: string): void {
     if (this.threads.host.findSpentBudget(agentId)) throw new Error(BUDGET_SPENT)
   }
   end(threadId: string): Promise<WorkEnd> {
-    // The thread may have asked something before this call.
+    // The thread may have asked the person something before this call, and the listeners have to know.
     if (this.waiting.has(threadId)) for (const listener of this.listeners) listener(threadId, true)
     return this.whenEnded(threadId)
   }
   private async whenEnded(threadId: string): Promise<WorkEnd> {
     const thread = await this.whenBegun(threadId, found => found)
-    // Prompts that the person adds meanwhile belong to the same work.
+    // If the person adds prompts meanwhile, they belong to the same work.
     while (thread.isWorking) await thread.whenIdle()
     const { view } = thread.record
     const outcome = outcomeOf(thread)
@@ -215,7 +222,7 @@ export class WorkThreads implements AgentWork {
       refusals: this.refusals.get(threadId) ?? 0,
     }
   }
-  /** Resolves the chosen agent program and model, or the custom agent. */
+  /** Finds the agent for some work: a custom agent, or an agent program with a model. */
   private resolveAgent({ agent: { agentId, ...choice }, cwd, projectRootPath, title }: ThreadWork) {
     const usual = { agentId: this.settings().defaultAiProvider || DEFAULT_AGENT_ID, model: null }
     if (!agentId?.startsWith(PERSONA))
@@ -263,7 +270,10 @@ export class WorkThreads implements AgentWork {
     const [thread] = this.threads.listWorkingIn(folder)
     return thread ? threadTitle(thread.record.view, thread.record.details) : null
   }
-  /** Stops agents in a folder that is about to be deleted. Their next write would create it again. */
+  /**
+   * Stops agents that work in a folder which is about to be deleted. If one wrote a file after that, the folder would exist
+   * again.
+   */
   stopIn(folder: string): void {
     for (const thread of this.threads.listWorkingIn(folder)) thread.stop(true)
   }
@@ -326,24 +336,28 @@ export class WorkThreads implements AgentWork {
 
   offerTools(threadPrefix: string, tools: readonly AgentTool[], { alone = false } = {}): void {
     this.free.set(threadPrefix, { names: new Set(tools.map(({ name }) => name)), alone })
-    // These tools only hand in results, so they also count as read-only.
+    // These tools only hand in results. They count as read-only, so that agents also get them in plan mode.
     const handIn = { readOnly: true, isOffered: (callerId: string) => callerId.startsWith(threadPrefix) }
     this.tools.add(tools.map(tool => ({ ...tool, ...handIn })))
   }
-  /** Whether the tool hands in a thread's results. A custom agent's rules can't turn it off. */
+  /** Tells if a thread needs this tool to hand in its results. The rules of a custom agent can't forbid such tools. */
   handsInBy(threadId: string, name: string): boolean {
     return this.free.get(this.findPrefix(threadId) ?? '')?.names.has(name) ?? false
   }
-  /** The prefix under which the thread got its tools. */
+  /** Returns the prefix of the thread's id for which tools are offered. Undefined if there is none. */
   private findPrefix(threadId: string): string | undefined {
     return [...this.free.keys()].find(prefix => threadId.startsWith(prefix))
   }
-  /** Decides permission requests of these threads. Null leaves the decision to the usual rules. */
+  /**
+   * Decides about requests for permission in threads that work for tasks and automations. Null leaves the decision to the usual
+   * rules.
+   */
   judge({ threadId, turns }: AiSessionView, request: PermissionRequest): AgentToolRule | null {
     const prefix = this.findPrefix(threadId)
     if (prefix === undefined) return null
     if (request.planApproval && turns.findLast(isPrompt)?.mode === 'plan') {
-      // Only a plan was wanted. The task or automation decides what follows.
+      // The agent asks to carry out its plan. That is refused, because only a plan was wanted: the task or automation decides
+      // what follows.
       this.plans.set(threadId, request.toolContent ?? '')
       return 'off'
     }
@@ -362,7 +376,7 @@ export class WorkThreads implements AgentWork {
   onTakenUp(listener: (threadId: string) => void): void {
     this.takeUp = listener
   }
-  /** Runs an action, and reports if it set an idle thread to work. */
+  /** Runs an action of the person, such as an answer. If it set an idle thread to work again, the task or automation is told. */
   goOn(thread: Thread, act: () => void): void {
     const wasWorking = thread.isWorking
     act()

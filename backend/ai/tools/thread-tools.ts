@@ -35,7 +35,7 @@ const toSnapshot = ({ threadId, ...summary }: AiThreadSummary) => ({
   fileChanges: summary.fileChanges,
 })
 
-/** Finds another thread of the same project. */
+/** Finds another thread by its id. It has to belong to the same project as the caller's. */
 export function findOtherThread(threads: Threads, callerId: string, id: unknown): Thread {
   const thread = typeof id === 'string' && id !== callerId ? threads.find(id) : null
   const own = threads.get(callerId).record.view
@@ -44,7 +44,7 @@ export function findOtherThread(threads: Threads, callerId: string, id: unknown)
   return thread
 }
 
-/** Tools to read other threads of the project and to send them messages. */
+/** Creates the tools with which an agent reads other threads of its project, and sends them messages. */
 export function createThreadTools(threads: Threads, emit: Backend['emit']): AgentTool[] {
   const find = (callerId: string, id: unknown) => findOtherThread(threads, callerId, id)
   function describeCaller(callerId: string) {
@@ -60,7 +60,7 @@ export function createThreadTools(threads: Threads, emit: Backend['emit']): Agen
       { author: describeCaller(callerId), ...(isFreer && { dispatchError: FROM_LESS_FREE }) },
     )
     const reason = queuedPrompts.find(({ id }) => id === queuedPromptId)?.dispatchError
-    // The agent shouldn't expect an answer: the message waits until the person sends it.
+    // Tells the agent that its message waits until the person sends it, so that it doesn't expect an answer.
     if (reason) return { delivered: 'held', reason }
     return { delivered: delivery ?? 'newTurn' }
   }

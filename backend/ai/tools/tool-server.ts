@@ -15,14 +15,16 @@ const INVALID_PARAMS = -32602
 export interface AgentTool {
   name: string
   description: string
-  /** JSON Schema of each argument; those named in `required` must be there. */
+  /** JSON Schema of each argument. Those named in `required` can't be left out. */
   properties: Record<string, object>
   required?: readonly string[]
-  /** The tool changes nothing, so agents also get it in plan mode. By default the name's verb decides. */
+  /**
+   * True if the tool changes nothing. Agents get such tools in plan mode, too. By default, the verb in the tool's name decides.
+   */
   readOnly?: boolean
-  /** False for threads that don't get the tool, or while the person has turned it off. */
+  /** Returns false for threads that don't get the tool, or while the person has turned it off. */
   isOffered?(callerId: string): boolean
-  /** `signal` is aborted when the agent stops waiting. */
+  /** Runs the tool. `signal` is aborted when the agent no longer waits for the result. */
   run(callerId: string, args: Record<string, unknown>, signal?: AbortSignal): unknown
 }
 /** A tool's result with additional content, such as images. */
@@ -34,8 +36,8 @@ export class ToolAnswer {
 }
 const READS = /^(find|get|list|read|search)_/
 /**
- * Agents that in plan mode leave out every tool without `readOnlyHint`. Other agents don't get the hint: they ask the person
- * about tools without it, but let a model decide whether a read-only one is safe.
+ * Agents that need the `readOnlyHint` of tools: in plan mode, they leave out every tool without it. Other agents don't get the
+ * hint. Without it they ask the person about each tool, but with it they let a model decide if the tool is safe.
  */
 const LEAVES_OUT = /^(gemini|qwen)/
 
@@ -59,23 +61,26 @@ async function readBody(request: IncomingMessage): Promise<string> {
   return Buffer.concat(chunks).toString()
 }
 
-/** Serves the app's tools to agents as an MCP server on localhost. Each thread has its own key. */
+/**
+ * Gives agents the app's own tools, as an MCP server on localhost. Each thread has a key of its own, by which its calls are
+ * recognised.
+ */
 export class ToolServer {
   private readonly keys = new Map<string, string>()
   private readonly tools = new Map<string, AgentTool>()
-  /** Threads whose agents need `readOnlyHint`. */
+  /** Threads whose agents get the `readOnlyHint` of tools (see `LEAVES_OUT`). */
   private readonly choosy = new Set<string>()
   private readonly running = new Map<string, AbortController>()
-  /** The rule for each tool of a thread. Without it all tools are allowed. */
+  /** Returns the rules for a thread's tools. If this isn't set, all tools are allowed. */
   rulesFor: ((callerId: string) => (name: string) => AgentToolRule) | undefined
-  /** Asks the person where a rule wants it. False when they declined. */
+  /** Asks the person about a tool whose rule is "ask". Returns false if they declined. */
   askFirst: ((callerId: string, name: string, args: unknown) => Promise<boolean>) | undefined
   private server: Server | undefined
   private ready: Promise<number> | undefined
 
   constructor(
     tools: readonly AgentTool[],
-    /** Removes secrets from results. */
+    /** Removes secrets from a tool's result, before the agent gets it. */
     private readonly clean: (text: string) => string = text => text,
   ) {
     this.add(tools)
@@ -84,7 +89,7 @@ export class ToolServer {
     for (const tool of tools) this.tools.set(tool.name, tool)
   }
 
-  /** The server's address and key for the agent of a thread. */
+  /** Returns the server's address and the key for a thread, in the form in which agents are told about MCP servers. */
   async describe(threadId: string): Promise<McpServer> {
     const port = await (this.ready ??= this.start())
     const key = this.keys.get(threadId) ?? randomBytes(24).toString('hex')
@@ -119,7 +124,7 @@ export class ToolServer {
       response.writeHead(status, { 'content-type': 'application/json' })
       response.end(body && JSON.stringify(body))
     }
-    // Browsers send an Origin header. No web page may use this server, even with a valid key.
+    // Refuses requests with an Origin header, which only browsers send. No web page may use this server, even with a valid key.
     const callerId = request.headers.origin ? null : this.findCaller(request)
     if (callerId === null) return end(401)
     if (request.method !== 'POST') return end(405)

@@ -1,12 +1,15 @@
 import type { FileDiff } from '@shared/ai/session-records.ts'
 
-/** The replacement character of invalid UTF-8. The original bytes are lost. */
+/** Character that replaces invalid UTF-8 in a text. The original bytes can't be told from it. */
 const LOST_LETTER = '\uFFFD'
 
-/** The position of an edit in the file. "pending": not written yet; "unseen": can't be told. */
+/**
+ * Finds the position of an edit in a file. Returns "pending" if the edit isn't written yet, and "unseen" if that can't be told.
+ */
 function findEdit(bytes: Buffer, oldBytes: Buffer, newBytes: Buffer): number | 'pending' | 'unseen' {
   const isGrown = newBytes.includes(oldBytes)
-  // The new text of an insertion contains the old text.
+  // If the new text contains the old one, as after an insertion, finding the old text doesn't show that the edit is still to
+  // come.
   if (!isGrown && bytes.includes(oldBytes)) return 'pending'
   const at = newBytes.toString().trim() ? bytes.indexOf(newBytes) : -1
   if (at < 0) return isGrown && bytes.includes(oldBytes) ? 'pending' : 'unseen'
@@ -14,9 +17,9 @@ function findEdit(bytes: Buffer, oldBytes: Buffer, newBytes: Buffer): number | '
 }
 
 /**
- * The file's content before edits that may be written already. Some agents write first and report later, often with only the
- * changed part. Undefined when the old content can't be told. Works on bytes, so that files in other encodings keep what the edit
- * didn't touch.
+ * Returns a file's content from before some edits, which may be written already. Some agents write first and report later, often
+ * with only the changed part of the text. Undefined if the old content can't be told. Works on bytes, so that files in other
+ * encodings keep everything that the edit didn't touch.
  */
 export function beforeEdit(found: Buffer | null, diffs: readonly FileDiff[]): Buffer | null | undefined {
   let bytes = found

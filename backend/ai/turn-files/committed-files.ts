@@ -5,14 +5,17 @@ import { runGit, runGitBytes } from '../../git/run-git.ts'
 import { readGitStatus } from '../../git/worktrees/worktree-changes.ts'
 import { MAX_KEPT } from './file-state.ts'
 
-/** Files without changes at the start of a turn. Git has their content, in case the agent writes before its edit is reported. */
+/**
+ * Files that had no uncommitted changes at the start of a turn. Their old content can be read from git, if the agent writes to
+ * one before it reports the edit.
+ */
 export class CommittedFiles {
   private known: { commit: string; changed: string[] } | undefined
 
   constructor(private readonly folder: string) {}
 
   async look(): Promise<void> {
-    // Without a repository there are no committed files.
+    // Fails outside of a repository, where no files are committed.
     const status = await readGitStatus({ root: this.folder }, 'normal').catch(() => null)
     if (status?.headSha)
       this.known = {
@@ -21,18 +24,18 @@ export class CommittedFiles {
       }
   }
 
-  /** A file's committed content; null when there was no file, undefined when git can't tell. */
+  /** Returns a file's committed content. Null if the file didn't exist, undefined if git can't tell. */
   read(path: string): Promise<Buffer | null | undefined> {
     return inOneCommand(() => this.readKnown(path))
   }
   private async readKnown(path: string): Promise<Buffer | null | undefined> {
-    // Use only the status from the turn's start. A later one could include the agent's changes.
+    // Uses only the status from the start of the turn. A later one could already include the agent's changes.
     const { known } = this
     const repository = known && (await findRepository(this.folder))
     if (!repository) return undefined
     const { root } = repository
     const name = relative(root, path).replaceAll(sep, '/')
-    // Git lists an untracked folder in place of all its files.
+    // Also checks for folders, because git lists an untracked folder in place of its files.
     if (
       known.changed.some(changed => changed === name || (changed.endsWith('/') && name.startsWith(changed)))
     )

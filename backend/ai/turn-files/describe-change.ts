@@ -12,7 +12,7 @@ export const changedTexts = (
   newText: after ? toText(after) : '',
 })
 
-/** Describes the change of one file, with texts cut to `maxLength`. */
+/** Describes the change of one file for the transcript, with texts cut to `maxLength`. */
 export function describeChange(
   path: string,
   before: Buffer | null,

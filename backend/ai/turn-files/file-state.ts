@@ -1,25 +1,25 @@
 import { createHash } from 'node:crypto'
 import { readFileSync, type Stats, statSync } from 'node:fs'
 
-/** Content of larger files isn't kept, only their digest. */
+/** Size above which a file's content isn't kept, but only its digest. Changes of such a file can't be undone. */
 export const MAX_KEPT = 10 * 1024 * 1024
-/** Digest and stamp of a missing file. */
+/** Stands for the digest and the stamp of a file that doesn't exist. */
 export const NO_FILE = 'none'
 
 export interface FileState {
-  /** Null when the file is missing or too large. */
+  /** Content of the file. Null if it doesn't exist or is too large. */
   bytes: Buffer | null
   isLarge: boolean
   digest: string
   mode?: number
   changedMs?: number
-  /** Changes with every write, and is read without the content. */
+  /** Changes whenever the file is written. Can be read without reading the content. */
   stamp: string
 }
 
 const stampOf = ({ size, mtimeMs, ino }: Stats): string => `${size}:${mtimeMs}:${ino}`
 
-/** Undefined for folders and other things that aren't files. */
+/** Reads a file. Returns undefined for folders and everything else that isn't a file. */
 export function readFileState(path: string): FileState | undefined {
   try {
     const found = statSync(path)
@@ -40,9 +40,9 @@ export function readStamp(path: string): string {
   return found ? stampOf(found) : NO_FILE
 }
 
-/** Longer texts take too long to compare. */
+/** Number of bytes above which a text isn't compared by its words, because that would take too long. */
 const MAX_WORDS = 500_000
-/** A hash of the file's words. It ignores order, punctuation and spaces, which a formatter changes. */
+/** Returns a hash of the words in a file. It stays the same when a formatter changes only spaces, punctuation or order. */
 export function wordsOf({ bytes, digest }: FileState): string {
   if (!bytes || bytes.length > MAX_WORDS) return digest
   const words = bytes.toString().match(/[\p{L}\p{N}]+/gu) ?? []

@@ -7,28 +7,31 @@ import { NO_FILE, readFileState, readStamp } from './file-state.ts'
 
 export interface OldFile {
   path: string
-  /** The name for messages to the person. */
+  /** Name of the file in messages to the person. */
   name: string
-  /** The digest of the present content. The file is only replaced while it matches. */
+  /** Digest of the file's current content. The file is only replaced as long as it has that content. */
   now: string
-  /** Null when there was no file. */
+  /** Reads the old content. Null if the file didn't exist then. */
   read: () => Promise<Buffer | null>
   mode?: number
-  /** The uppermost folder that was created for the file. */
+  /** The uppermost folder that was created for the file. It is removed again if it is empty. */
   madeFolder?: string
 }
-/** One file of a running undo. Stored, so that the next start can finish or revert it after a crash. */
+/**
+ * What is being done with one file during an undo. Stored in the database, so that the next start can finish or revert it after a
+ * crash.
+ */
 export interface UndoStep {
   target: string
-  /** Temporary file with the old content. */
+  /** Path of a temporary file with the old content. */
   made: string
-  /** The present file is kept under this name until the whole undo has succeeded. */
+  /** Path at which the current file is kept until the whole undo has succeeded. */
   aside: string
-  /** The digest of the present file, to detect later writes. */
+  /** Digest of the current file, by which later writes are noticed. */
   now: string
 }
 
-/** A program that had the file open may still write to it for a moment. */
+/** How long later writes are watched for. A program that had the file open may still write to it for a moment. */
 const LAST_WRITE_MS = 150
 
 function besides(target: string): Pick<UndoStep, 'made' | 'aside'> {
@@ -36,7 +39,7 @@ function besides(target: string): Pick<UndoStep, 'made' | 'aside'> {
   return { made: join(dirname(target), `${name}.old`), aside: join(dirname(target), `${name}.now`) }
 }
 
-/** Writes the old content to a temporary file. Returns false if there was no old file. */
+/** Writes the old content to a temporary file. Returns false if the file didn't exist before, so there is no content. */
 async function prepare({ read, mode }: OldFile, { target, made }: UndoStep): Promise<boolean> {
   const bytes = await read()
   if (bytes === null) return false
@@ -45,7 +48,7 @@ async function prepare({ read, mode }: OldFile, { target, made }: UndoStep): Pro
   await chmod(made, mode ?? 0o644)
   return true
 }
-/** Replaces the file with its old content. The file exists at every moment, so a crash never leaves it missing. */
+/** Replaces a file with its old content. The file exists at every moment, so that it isn't missing after a crash. */
 async function place({ target, made, aside }: UndoStep, hasOld: boolean): Promise<void> {
   if (existsSync(target)) {
     const isKept =
@@ -53,31 +56,32 @@ async function place({ target, made, aside }: UndoStep, hasOld: boolean): Promis
       (await link(target, aside)
         .then(() => true)
         .catch(() => false))
-    // Some file systems have no hard links.
+    // Some file systems have no hard links. There, the current file is renamed, and is missing for a moment.
     if (!isKept) await rename(target, aside)
   }
   if (hasOld) await rename(made, target)
 }
 const isChanged = ({ aside, now }: UndoStep) => existsSync(aside) && readFileState(aside)?.digest !== now
 
-/** Reverts one step. `placed` is the stamp of the restored file; null if it wasn't replaced yet. */
+/** Reverts what was done with one file. `placed` is the stamp of the restored file, or null if the file wasn't replaced yet. */
 async function takeBack({ target, made, aside, now }: UndoStep, placed: string | null): Promise<void> {
-  // If the file was saved since, keep that version.
+  // If somebody has saved the file since, their version is kept.
   const isOurs = placed === null || readStamp(target) === placed
   if (isOurs && existsSync(aside)) await rename(aside, target)
   else if (isOurs && placed !== null && now === NO_FILE) await rm(target, { force: true })
-  // Renaming one hard link to another of the same file does nothing, so both remain.
+  // Removes both copies. One may be left after the renaming above, because renaming a hard link to another link of the same file
+  // does nothing.
   await Promise.all([made, aside].map(copy => rm(copy, { force: true })))
 }
 /**
- * Cleans up after an undo that a crash interrupted. Each file then has its old or its present content, and the person can undo
- * the rest.
+ * Cleans up after an undo that was interrupted by a crash. Each file then has either its old or its current content, and the
+ * person can undo the rest.
  */
 export async function settleUndo(steps: readonly UndoStep[]): Promise<void> {
   for (const step of steps) {
     const { target, made, aside } = step
-    // Only if the present file was moved aside. Before that, the temporary file may be incomplete, and a missing file is meant to
-    // be missing.
+    // Restores a file only if it was moved aside and is missing now. Before that step, the temporary file may be incomplete, and
+    // a missing file is meant to be missing.
     if (existsSync(aside) && !existsSync(target)) {
       const rest = existsSync(made) ? made : isChanged(step) ? aside : null
       if (rest) await rename(rest, target)
@@ -91,7 +95,7 @@ async function removeMadeFolders({ path, madeFolder }: OldFile): Promise<void> {
     for (let folder = dirname(path); folder.startsWith(madeFolder); folder = dirname(folder))
       await rmdir(folder)
   } catch {
-    // The folder isn't empty.
+    // The folder isn't empty, so it stays.
   }
 }
 
@@ -108,10 +112,13 @@ function explain(error: unknown): unknown {
   )
 }
 
-/** Restores all files or none. All content is written to temporary files first, where a full disk does no harm. */
+/**
+ * Restores all given files, or none if one of them fails. All old content is written to temporary files first, where a full disk
+ * does no harm.
+ */
 export async function putBackFiles(
   files: readonly OldFile[],
-  /** Stores the steps of a running undo for `settleUndo`; null removes them. */
+  /** Stores what the running undo does, for `settleUndo` after a crash. Null removes it again. */
   note: (steps: readonly UndoStep[] | null) => void = () => {},
 ): Promise<void> {
   const steps: UndoStep[] = []
@@ -127,7 +134,7 @@ export async function putBackFiles(
     for (const [at, step] of steps.entries()) {
       await place(step, hasOld[at]!)
       placed.push(readStamp(step.target))
-      // The file may have been saved while the old content was written.
+      // Somebody may have saved the file while its old content was being written.
       if (isChanged(step)) throw changedSince([files[at]!.name])
     }
     await sleep(LAST_WRITE_MS)

@@ -4,8 +4,8 @@ import { runGit } from '../../git/run-git.ts'
 import { readGitStatus } from '../../git/worktrees/worktree-changes.ts'
 
 /**
- * Finds the files that are fully staged, and returns a function that stages them again after an undo. Otherwise the next commit
- * would include what was undone.
+ * Finds the files that are completely staged, and returns a function that stages them again after an undo. Otherwise, the next
+ * commit would include what was undone.
  */
 export async function noteStagedFiles(
   folder: string,

@@ -8,10 +8,15 @@ import { WaitingEdits } from '../overtaken-edit.ts'
 import type { ThreadRecord } from '../thread-record.ts'
 import { TurnFiles } from './turn-files.ts'
 
-/** The changes of a turn are usually known at once. After this time the turn ends without them, and gets them later. */
+/**
+ * How long a turn's end waits for the list of changed files. It is usually known at once. If not, it is added to the turn later.
+ */
 const SUMMARY_MS = 400
 
-/** Logs errors: without copies there is no undo, but the agent's work continues. */
+/**
+ * Runs work on the files' copies, and only logs its errors. Without copies a turn can't be undone, but the agent can go on
+ * working.
+ */
 async function keep<T>(work: () => T | Promise<T>): Promise<T | null> {
   try {
     return await work()
@@ -21,14 +26,14 @@ async function keep<T>(work: () => T | Promise<T>): Promise<T | null> {
   }
 }
 
-/** The turn id under which copies of the files are stored. */
+/** Returns the id of the turn to which a list of changes belongs. */
 const ownTurnId = ({ id }: TurnFileChanges) => id.replace(/^fc-/, '')
 
-/** The files that a thread's turns change, with undo and redo. */
+/** Knows which files the turns of a thread have changed, and can undo and redo these changes. */
 export class ThreadFiles {
   private readonly files: TurnFiles
   private readonly waiting = new WaitingEdits(() => this.record.view.cwd)
-  /** The running summary of the last turn. */
+  /** The list of changed files that is being made for the last turn. */
   private summarizing: { turnId: string; changes: Promise<TurnFileChanges | null> } | undefined
 
   constructor(
@@ -48,13 +53,16 @@ export class ThreadFiles {
   findNews(asked: PendingPermission): string | null {
     return this.waiting.findNews(asked)
   }
-  /** Called when the person has allowed a call. The call may begin once this resolves. */
+  /** Called when the person has allowed a tool call. The agent is only told after this has resolved. */
   async allow(toolId: string): Promise<void> {
     await keep(() => this.waiting.allow(toolId))
     await keep(() => this.files.allow(toolId))
   }
 
-  /** The changes of a turn, if they are known soon enough. Otherwise `late` adds them to the transcript. */
+  /**
+   * Lists the files that a turn has changed. If that takes too long, the result has no list but a function `late`, which adds it
+   * to the transcript.
+   */
   async summarize(turnId: string): Promise<{ changes: TurnFileChanges | null; late?: () => Promise<void> }> {
     this.waiting.endWork()
     const turn = this.find(turnId)
@@ -64,7 +72,7 @@ export class ThreadFiles {
     if (changes !== undefined) return { changes }
     return { changes: null, late: async () => this.show(turnId, await summary) }
   }
-  /** Adds the changes of a turn that was interrupted by the app's end. */
+  /** Adds the list of changed files to a turn that was interrupted when Orvo ended. */
   async summarizeInterrupted(turnId: string): Promise<void> {
     this.show(turnId, await keep(() => this.files.summarize(turnId)))
     delete this.record.details.openFilesTurn

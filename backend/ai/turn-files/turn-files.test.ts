@@ -45,7 +45,7 @@ const note = (toolId: string, name: string, ended: boolean, diff?: Omit<FileDiff
     diffs: diff ? [{ path: path(name), ...diff }] : [],
     ended,
   })
-/** The agent asks for permission. */
+/** Reports a tool call that waits for the person's permission. */
 const wait = (toolId: string) =>
   files.note({ toolId, kind: null, paths: [], diffs: [], ended: false, waits: true })
 beforeEach(() => {
@@ -85,12 +85,12 @@ test('an undo can be reverted at any time, but not over later changes', async ()
   write('new', 'made')
   note('2', 'new', true, { oldText: null, newText: 'made' })
   await files.summarize('turn')
-  // A double click must not undo twice.
+  // Undoing twice, as by a double click, must not undo anything else.
   await files.revert('turn')
   await files.revert('turn')
   await files.redo('turn')
   expect([read('a'), read('new')]).toEqual(['by the agent', 'made'])
-  // The person stashes the changes, and restores them later.
+  // The person puts the agent's changes away with `git stash`, and restores them later.
   write('a', LINES)
   rmSync(path('new'))
   await expect(files.revert('turn')).rejects.toThrow('nothing to undo')
@@ -126,7 +126,7 @@ test('edits by two agents in the same file can be undone separately, unless they
   await edit(files, 'two', one, `${one}two\n`)
   const steps = [
     [() => other.revert('one'), two],
-    // A double click must not undo twice.
+    // Undoing twice, as by a double click, must not undo anything else.
     [() => other.revert('one'), two],
     [() => files.revert('two'), old],
     [() => expect(other.redo('one')).rejects.toThrow('Redo first what was undone after this'), old],
@@ -202,7 +202,8 @@ test.each(['empty', 'missing'])(
   'a file that is %s while the agent writes it gets back its old text',
   async state => {
     write('a', '')
-    // An old time stamp, because the write may take long on a busy machine.
+    // Makes the file look old, because a file that was written just now counts as unclear, and the test may be slow on a busy
+    // machine.
     utimesSync(path('a'), 1e9, 1e9)
     if (state === 'missing') rmSync(path('a'))
     note('1', 'a', false, { oldText: 'two', newText: 'TWO' })
@@ -263,7 +264,8 @@ test('a file that the agent named only after the write is compared with git, and
     ['new', 'created', null],
     ['gone', 'deleted', 'committed'],
   ])
-  // These files may contain text that the person saved after the turn began.
+  // The copies of these files come from git, and the files may contain text that the person saved after the turn began. So they
+  // are left alone.
   expect(await files.revert('turn')).toEqual({ restored: 1, left: ['clean', 'new'] })
   expect(['clean', 'mine', 'new', 'gone'].map(read)).toEqual([
     'by the agent',
@@ -283,7 +285,7 @@ test("an undone edit that was staged isn't committed", async () => {
   }
   const git = (...args: string[]) => execFileSync('git', args, { cwd: root, encoding: 'utf8' })
   git('add', '.')
-  // The changes that the person staged themselves stay.
+  // For this file, the person has staged a version of their own, which has to stay staged.
   const mine = execFileSync('git', ['hash-object', '-w', '--stdin'], { cwd: root, input: 'mine' })
   git('update-index', '--cacheinfo', `100644,${mine.toString().trim()},half`)
   await files.revert('turn')
@@ -333,7 +335,7 @@ test("changes by the person don't count as the agent's when they refuse, stop, o
   }
   for (const name of ['refused', 'stopped', 'edited']) write(name, 'one\n')
   ask('1', 'refused', 'one\n', 'two\n')
-  // Some agents name the file only after they have asked for permission.
+  // The agent asks for permission first and names the file only afterwards, as some agents do.
   wait('2')
   note('2', 'stopped', false, { oldText: 'one\n', newText: 'two\n' })
   write('refused', 'two\n')
@@ -558,7 +560,7 @@ test('when one file can not be written, none is touched', async () => {
     write(name, `new ${name}`)
     note(name, name, true)
   }
-  // Damaged data, to fail halfway as on a full disk.
+  // Damages the stored copy of one file, so that the undo fails halfway, as it would on a full disk.
   database.sql.prepare(`UPDATE ai_file SET before = x'00' WHERE path = ?`).run(path('c'))
   await expect(files.revert('turn')).rejects.toThrow('unexpected end of file')
   expect(['a', 'b', 'c'].map(read)).toEqual(['new a', 'new b', 'new c'])
@@ -597,10 +599,10 @@ test('an undo that is killed leaves whole files and no copies, and can be repeat
     else write(name, 'new')
     note(name, name, true)
   }
-  // Copy the folder and its stored steps in the middle of the undo, which is the state that a crash would leave.
+  // Copies the folder and the stored steps in the middle of the undo. That is what a crash would leave.
   const undone = files.revert('turn')
   while (!names.some(name => existsSync(path(name)) && read(name) === 'old')) await new Promise(setImmediate)
-  // Pending disk operations finish during this wait. No new ones begin, because it blocks the event loop.
+  // Lets disk operations finish that have begun. No new ones begin, because this wait blocks the event loop.
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200)
   const notes = database.sql.prepare("SELECT * FROM doc WHERE kind = 'undo'").all() as {
     id: string

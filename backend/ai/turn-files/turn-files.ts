@@ -18,57 +18,66 @@ import { noteStagedFiles } from './staged-files.ts'
 import { changedSince, type OldFile, putBackFiles, settleUndo, type UndoStep } from './put-back-files.ts'
 
 const EDITS = ['edit', 'delete', 'move']
-/** Calls that change no files. Any other call may change files without naming them, as a formatter does. */
+/** Kinds of tool calls that change no files. Any other call may change files without naming them, as a formatter does. */
 const QUIET = ['read', 'search', 'think', 'fetch', 'switch_mode']
-/** Limit for the texts of all changed files together, as they are sent with the thread's view. */
+/** Limit for the texts of all changed files of a turn, because they are sent to the page with the thread. */
 const MAX_TEXTS = 1_000_000
 const MAX_TEXT = 16_000
-/** Longer texts aren't shown in a conversation. */
+/** Length above which a file's whole text isn't shown in a conversation. */
 const MAX_WHOLE_TEXTS = 500_000
 
-/** A file that was written this recently may already contain the edit that is only reported now. */
+/** If a file was written within this time, it may already contain the edit that the agent is only reporting now. */
 const JUST_NOW_MS = 1000
-/** Time for the last write of a stopped agent to finish. */
+/** How long to wait for the last write of an agent that was stopped. */
 const LAST_WRITE_MS = 200
 
 const unpack = promisify(gunzip)
 
-/** Stored data of a file that the agent edits in a turn. */
+/** What is stored about a file that the agent edits during a turn. */
 interface Snapshot {
-  /** The digest before the first edit; missing when it can't be told. */
+  /** Digest of the file before the agent's first edit. Missing if that can't be told. */
   was?: string
-  /** No copy from before the edit exists: the file is too large, or the edit was reported too late. */
+  /**
+   * True if there is no copy from before the edit, because the file is too large or the edit was reported too late. It can't be
+   * undone then.
+   */
   lost?: boolean
-  /** The copy is git's, from before the turn. Anything that the person saved later is only in the file. */
+  /**
+   * True if the copy was taken from git, with the content from before the turn. Text that the person has saved since then is only
+   * in the file, so the file isn't replaced.
+   */
   isOlder?: boolean
   mode?: number
-  /** The uppermost folder that the agent created for the file. */
+  /** The uppermost folder that the agent created for the file. It is removed when the edit is undone. */
   madeFolder?: string
-  /** Somebody else changed the file between two of the agent's edits. */
+  /** True if somebody else changed the file between two of the agent's edits. */
   mixed: boolean
   toolIds: string[]
 }
 interface Tracked extends Snapshot {
-  /** The digest after the agent's last edit. */
+  /** Digest of the file after the agent's last edit. Null while an edit is running. */
   after: string | null
   stamp: string
-  /** The hash of the file's words after that edit. */
+  /** Hash of the file's words after the last edit, by which a change of format is recognised. */
   words?: string
-  /** The file as it was when the agent named it, if it may have contained part of the edit already. */
+  /** The file as it was when the agent first named it. Set if it may have contained a part of the edit already. */
   unclear?: FileState
-  /** The digest that a later call should have found. The file counts as mixed unless that call's diff explains the difference. */
+  /**
+   * Digest that the file should have had before a later edit. If it is different, and the edit doesn't explain that, somebody
+   * else has changed the file.
+   */
   expected?: string
 }
 interface Row extends Snapshot {
   path: string
   after: string | null
-  /** The content to restore, merged with later changes by others. */
+  /** The content to restore, if others have changed the file since: the old text with their changes. */
   merged?: Buffer
 }
 interface Call extends Pick<ToolFiles, 'kind' | 'paths' | 'diffs'> {
-  /** The call waits for the person's permission. */
+  /** True while the call waits for the person's permission. */
   waits: boolean
-  /** The call was allowed before and asks again, so it may have written already. */
+  /** True if the call was allowed before and asks again. It may have written something already. */
   wasAllowed: boolean
 }
 interface FileNews {
@@ -76,20 +85,22 @@ interface FileNews {
   diffs: FileDiff[]
   ended: boolean
   failed: boolean
-  /** The call was allowed just now, and so has written nothing before. */
+  /** True if the person has allowed the call just now, so it can't have written anything before. */
   isAllowed: boolean
   made: boolean
 }
 
 const digest = (bytes: Buffer | null): string =>
   bytes === null ? NO_FILE : createHash('sha256').update(bytes).digest('hex')
-/** Writes through the app's own file access aren't tool calls in the transcript. */
+/** Agents also write files through Orvo. Such writes have ids of their own, and aren't tool calls in the transcript. */
 const isToolCall = (toolId: string) => !toolId.startsWith(WRITE_PREFIX)
 const isEdit = ({ kind, diffs }: Call): boolean => diffs.length > 0 || EDITS.includes(kind ?? '')
 
 const isJustChanged = ({ changedMs = Date.now() }: FileState) => Date.now() - changedMs < JUST_NOW_MS
 
-/** Whether `part` was read while `whole` was being written: a beginning, maybe followed by zeros up to the old length. */
+/**
+ * Tells if `part` was read while `whole` was being written. It is then the beginning of `whole`, and may be followed by zeros.
+ */
 function isBeginningOf(part: Buffer | null, whole: Buffer | null): boolean {
   if (!part || !whole) return false
   let end = part.length
@@ -103,11 +114,11 @@ function missingFolder(path: string): string | undefined {
   return missing
 }
 
-/** Files that an undo replaced are stored under this id, for the redo. */
+/** Id under which the files that an undo has replaced are stored, so that it can be redone. */
 const undoneId = (turnId: string) => `undone:${turnId}`
 
 const UNDO = 'undo'
-/** Settles undos that a crash interrupted. */
+/** Cleans up after undos that were interrupted by a crash. */
 export async function settleUndos({ documents }: Database): Promise<void> {
   for (const { id, steps } of documents.list<{ id: string; steps: UndoStep[] }>(UNDO)) {
     await settleUndo(steps).catch(error =>
@@ -117,11 +128,11 @@ export async function settleUndos({ documents }: Database): Promise<void> {
   }
 }
 
-/** Keeps copies of files from before an agent's edits, lists the changes of a turn, and undoes them. */
+/** Keeps copies of files from before an agent's edits. Lists what a turn has changed, and undoes it. */
 export class TurnFiles {
   private turnId = ''
   private tracked = new Map<string, Tracked>()
-  /** Known data of each call: later events leave out what earlier ones contained. */
+  /** What is known about each tool call. Later events of a call leave out what earlier ones contained. */
   private readonly calls = new Map<string, Call>()
   private committed: CommittedFiles | undefined
   private lookups: Promise<void>[] = []
@@ -132,7 +143,9 @@ export class TurnFiles {
     private readonly folder: () => string,
   ) {}
 
-  /** Resolves when git has listed the changed files. The turn doesn't wait for that. */
+  /**
+   * Begins a turn. The result resolves when git has listed the files that were changed before. The turn doesn't wait for that.
+   */
   begin(turnId: string): Promise<void> {
     this.turnId = turnId
     this.tracked = new Map()
@@ -158,22 +171,25 @@ export class TurnFiles {
       return
     }
     for (const path of call.paths) {
-      // Some agents send an event with every word of a call.
+      // Ignores events that say nothing new, because some agents send one with every word of a call.
       const isNews = ended || asks || isAllowed || !known?.paths.includes(path)
       const full = isNews && resolveInside(this.folder(), path)
       const ofPath = call.diffs.filter(diff => diff.path === path)
-      // A refused call has written nothing, whatever the agent reports.
+      // A call that was refused has written nothing, whatever the agent reports.
       const isIdle = failed === true || (ended && known?.waits === true)
       if (full && call.waits) this.forget(full, toolId, call.wasAllowed)
       else if (full) this.noteFile(full, { toolId, diffs: ofPath, ended, failed: isIdle, isAllowed, made })
     }
   }
-  /** The person allowed a call. Their changes from before that moment don't count as the agent's. */
+  /**
+   * Called when the person has allowed a tool call. What they changed in its files before that doesn't count as the agent's
+   * change.
+   */
   allow(toolId: string): void {
     const call = this.calls.get(toolId)
     if (call) this.note({ toolId, ...call, ended: false, waits: false }, true)
   }
-  /** Drops a file from a call that waits for permission: the call hasn't written anything yet, and may never do so. */
+  /** Removes a file from a call that waits for permission. The call hasn't written anything yet, and may never do so. */
   private forget(path: string, toolId: string, wasAllowed: boolean): void {
     const file = this.tracked.get(path)
     if (!file?.toolIds.includes(toolId)) return
@@ -195,13 +211,14 @@ export class TurnFiles {
     if (!found) return
     const known = this.tracked.get(path)
     const isNew = !known?.toolIds.includes(toolId)
-    // The call was refused or failed.
+    // The call was refused or has failed, so it hasn't changed the file.
     if (isNew && ended && failed) return
-    // Without a diff, only git may know the old content.
+    // Without the edit's text, the old content can't be computed. Only git may have it.
     if (!known && ended && !diffs.length && !isJustChanged(found)) return
     if (!known) this.track(path, found, news)
     else if (isNew && (isAllowed || known.after !== null)) {
-      // Subtract the edits of running calls, which may be written already. A call that was allowed just now has written nothing.
+      // Subtracts the edits of running calls, which may be written already, to see if somebody else changed the file. A call that
+      // was allowed just now has written nothing.
       const made = [...this.openDiffs(path, known), ...(isAllowed ? [] : diffs)]
       const before = found.isLarge ? undefined : beforeEdit(found.bytes, made)
       const now = before === undefined ? found.digest : digest(before)
@@ -221,7 +238,8 @@ export class TurnFiles {
         (unclear ?? expected) !== undefined && !found.isLarge ? beforeEdit(found.bytes, diffs) : undefined
       if (before !== undefined && digest(before) === expected) file.mixed = false
       if (unclear && !failed) {
-        // If the agent had written only after naming the file, its content would differ by now.
+        // The file was read when the agent named it. If the agent had written only after that, the file would be different now.
+        // So the edit was there already, and the old content has to come from git.
         const isDone = unclear.digest === found.digest
         if (before !== undefined && digest(before) !== found.digest) this.keep(path, file, before)
         else if (isDone || isBeginningOf(unclear.bytes, found.bytes)) {
@@ -238,14 +256,15 @@ export class TurnFiles {
     const diffs = toolIds.flatMap(id => this.calls.get(id)?.diffs ?? [])
     return diffs.filter(diff => resolve(this.folder(), diff.path) === path)
   }
-  /** Stores the file's content from before an edit. */
+  /** Stores what a file contained before the agent's first edit in this turn. */
   private track(path: string, found: FileState, { diffs, ended, isAllowed, toolId }: FileNews): void {
     const known = found.isLarge ? undefined : beforeEdit(found.bytes, diffs)
-    // An edit that isn't in the file hasn't been written yet, unless the agent reports its end.
+    // If the edit can't be found in the file, it hasn't been written yet. But when the agent reports the edit's end, it must have
+    // been.
     const before = known === undefined && !ended ? found.bytes : known
     const lost = found.isLarge || before === undefined
     const madeFolder = found.digest === NO_FILE ? missingFolder(path) : undefined
-    // The file can't be empty if the edit replaces text in it, so it is being written right now.
+    // If the edit replaces text, an empty file means that it is being written at this moment.
     const isHalfWritten = !found.isLarge && !found.bytes?.length && diffs.some(({ oldText }) => oldText)
     const isNamedLate = (!diffs.length || known === undefined) && isJustChanged(found)
     const file: Tracked = {
@@ -281,17 +300,17 @@ export class TurnFiles {
         JSON.stringify(state),
       )
   }
-  /** Takes the old content from git, because the agent may have written before the file was read. */
+  /** Reads a file's old content from git, because the agent may have written before the file was read here. */
   private async lookUp(path: string, file: Tracked, seen: string, isMade: boolean): Promise<void> {
     const { committed, tracked, turnId } = this
     const before = await committed!.read(path).catch(() => undefined)
     if (before === undefined || digest(before) === seen || tracked.get(path) !== file) return
-    // The file was new to both git and the agent, so it can't contain text by the person.
+    // If neither git nor the agent knew the file before, the agent has created it, and it contains no text by the person.
     file.isOlder = before !== null || !isMade
     this.keep(path, file, before, turnId)
     this.save(path, file, turnId)
   }
-  /** Stores old content that became known later. */
+  /** Stores a file's old content if it becomes known only after the edit. */
   private keep(path: string, file: Tracked, before: Buffer | null, turnId = this.turnId): void {
     this.database()
       .sql.prepare('UPDATE ai_file SET before = ? WHERE thread = ? AND turn = ? AND path = ?')
@@ -300,8 +319,8 @@ export class TurnFiles {
     file.was = digest(before)
   }
   /**
-   * Commands change files without reporting it; a formatter changes those that the agent has just edited. The person may edit
-   * them meanwhile, so only a change of format counts as the agent's.
+   * Called when a command has ended. Commands change files without reporting it, for example a formatter the files that the agent
+   * has just edited. But the person may edit these files, too, so only a change of format counts as the agent's.
    */
   private noteCommand(ended: boolean): void {
     for (const [path, file] of this.tracked) {
@@ -339,13 +358,13 @@ export class TurnFiles {
   }
 
   /**
-   * The changes of an ended turn; null when there are none. Yields between files. For a file that somebody else changed since,
-   * the agent's own report counts.
+   * Lists the files that a turn has changed. Null if there are none. If somebody else has changed a file since, the agent's own
+   * report of its edit is used. Lets other work run between two files.
    */
   async summarize(turnId: string, told: readonly ChangedFile[] = []): Promise<TurnFileChanges | null> {
     await Promise.allSettled(this.lookups)
     const fileList: ChangedFile[] = []
-    // A stopped agent may still be writing its last file.
+    // Waits a moment, because an agent that was stopped may still be writing its last file.
     if (this.list(turnId).some(({ after }) => after === null)) await sleep(LAST_WRITE_MS)
     const rows = this.list(turnId)
     const maxText = Math.min(MAX_TEXT, Math.floor(MAX_TEXTS / Math.max(1, rows.length)))
@@ -353,7 +372,7 @@ export class TurnFiles {
       await breathe()
       const found = readFileState(path)
       if (!found) continue
-      // The turn was stopped before the agent reported the edit's end.
+      // The agent was stopped before it reported the edit's end, so the current content counts as its edit.
       if (after === null) this.save(path, { ...state, after: found.digest, stamp: found.stamp }, turnId)
       if (found.digest === state.was) continue
       const own = after !== null && found.digest !== after && told.find(file => file.path === path)
@@ -380,7 +399,7 @@ export class TurnFiles {
     return fileList.length ? sumFileChanges(turnId, fileList, Date.now()) : null
   }
 
-  /** Returns both full texts of a changed file, while it still has the content that the turn left. */
+  /** Returns the full old and new text of a changed file. Null if the file was changed again after the turn. */
   async readTexts(turnId: string, path: string): Promise<Pick<ChangedFile, 'oldText' | 'newText'> | null> {
     const row = this.list(turnId).find(known => known.path === path)
     const found = row && !row.lost ? readFileState(path) : undefined
@@ -389,7 +408,10 @@ export class TurnFiles {
     return (texts.oldText?.length ?? 0) + texts.newText.length <= MAX_WHOLE_TEXTS ? texts : null
   }
 
-  /** Restores all files of a turn, or none if one of them was changed since. `left` lists the files without a copy. */
+  /**
+   * Undoes a turn: restores all its files, or none if one of them was changed since. `left` in the answer lists the files that
+   * had no copy.
+   */
   async revert(turnId: string): Promise<{ restored: number; left: string[] }> {
     this.requireFolder()
     const changed: string[] = []
@@ -402,7 +424,7 @@ export class TurnFiles {
       await breathe()
       const found = readFileState(path)
       if (found && found.digest === was) continue
-      // The agent's edit changed nothing, so later changes are by others.
+      // The agent's edit changed nothing, so any difference was made by others.
       if (after === was && !mixed) continue
       if (undone.some(known => known.path === path && known.after === found?.digest)) continue
       if (lost || (isOlder && existsSync(path))) left.push(this.nameOf(path))
@@ -416,7 +438,8 @@ export class TurnFiles {
       }
     }
     if (changed.length) throw changedSince(changed)
-    // An error also while the changes are stashed: the edit can be undone once they are restored.
+    // This is an error and not a success, because the edit may only be absent for now, for example in a stash. Once it is back,
+    // it can be undone.
     if (!files.length && !left.length && !undone.length)
       throw new Error("There is nothing to undo: the files don't hold the agent's edit just now.")
     if (!present.some(({ isLarge }) => isLarge)) this.keepUndone(turnId, files, present)
@@ -425,11 +448,11 @@ export class TurnFiles {
       files.map(({ path }) => path),
     )
     await this.putBack(turnId, files)
-    // Staging can fail while a commit runs. The files are restored all the same.
+    // Staging can fail, for example while a commit runs. That is only logged, because the files themselves are restored.
     await stageAgain().catch(error => console.error('[ai] what was undone may still be staged:', error))
     return { restored: files.length, left }
   }
-  /** Reverts an undo, unless one of the files was changed since. */
+  /** Restores what an undo has removed, unless one of the files was changed since. */
   async redo(turnId: string): Promise<void> {
     this.requireFolder()
     const id = undoneId(turnId)
@@ -445,12 +468,12 @@ export class TurnFiles {
           : undefined,
       )
     await this.putBack(id, files)
-    // Rows left here would be restored by the next undo.
+    // The copies for this redo are deleted, because the next undo would otherwise restore them as well.
     this.database().sql.prepare('DELETE FROM ai_file WHERE thread = ? AND turn = ?').run(this.threadId, id)
   }
   /**
-   * Merges the old content with changes that others made elsewhere in the file. Needs the content between both changes, which is
-   * stored if an agent made the later one. Null when the same lines were changed.
+   * Returns the file's old content, merged with changes that others made elsewhere in the file. That needs the content from
+   * between both changes, which is only stored if an agent made the later one. Null if others changed the same lines.
    */
   private async mergeLater(turnId: string, row: Row, found: FileState): Promise<Row | null> {
     const { path, after } = row
@@ -466,7 +489,7 @@ export class TurnFiles {
     const merged = old && mergeChanges(await unpack(between), old, found.bytes)
     return merged ? { ...row, after: found.digest, merged } : null
   }
-  /** Whether a later undo changed the file, maybe one by another agent in the same folder. */
+  /** Tells if the file was changed by a later undo, which may belong to another agent in the same folder. */
   private wasUndoneAfter(id: string, path: string): boolean {
     const undone = this.database()
       .sql.prepare("SELECT turn FROM ai_file WHERE path = ? AND turn LIKE 'undone:%' ORDER BY rowid")
