@@ -6,9 +6,12 @@ import { createRunMark } from '../agents/marked-processes.ts'
 
 const PUBLIC_ADDRESS = /https:\/\/(?!api\.)[a-z0-9-]+\.trycloudflare\.com/
 const CONNECTED = /registered tunnel connection|connection \S+ registered/i
-/** The last error message is printed without time and level. */
+/** Matches an error in the program's output. The last error is printed without time and level. */
 const FAILURE = /^(?!\S+ (?:DBG|INF|WRN)\b)(?:\S+ (?:ERR|FTL)\s+)?(\S.*)/
-/** The address is printed before it works. Without a message that it is connected, it counts as working after this time. */
+/**
+ * The program prints the address before it works. If no message about a connection follows, the address counts as working after
+ * this time.
+ */
 const CONNECTING_MS = 10_000
 
 interface Events {
@@ -16,7 +19,7 @@ interface Events {
   ended: (reason: string) => void
 }
 
-/** Opens a tunnel from a public address to a local one. The returned function ends it. */
+/** Opens a tunnel, by which a local address can be reached at a public one. The returned function closes it. */
 export async function startCloudflared(
   program: string,
   localOrigin: string,
@@ -27,17 +30,17 @@ export async function startCloudflared(
     program,
     [
       'tunnel',
-      // The person's own cloudflared configuration would forbid this kind of tunnel.
+      // Ignores the person's own configuration of cloudflared, because it would forbid this kind of tunnel.
       `--config=${devNull}`,
       '--no-autoupdate',
       `--url=${localOrigin}`,
-      // Development servers reject requests for unknown host names.
+      // Sends the local host name in requests, because development servers reject unknown names.
       `--http-host-header=${host}`,
-      // Development servers use self-signed certificates.
+      // Accepts any certificate, because development servers sign theirs themselves.
       ...(protocol === 'https:' ? ['--no-tls-verify'] : []),
     ],
     {
-      // If the backend is killed, the next start finds the process by this mark and ends it.
+      // Marks the process. If the backend is killed, the next start finds the process by this mark and ends it.
       env: { ...process.env, ...createRunMark().env },
       stdio: ['ignore', 'ignore', 'pipe'],
       windowsHide: true,
@@ -68,6 +71,6 @@ export async function startCloudflared(
     clearTimeout(connecting)
     ended(failure ?? `cloudflared ended with code ${code}.`)
   })
-  // After SIGTERM, cloudflared would serve open connections for another half a minute.
+  // Kills the program at once. After SIGTERM, it would serve open connections for another half a minute.
   return () => void child.kill('SIGKILL')
 }

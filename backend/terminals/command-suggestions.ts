@@ -26,7 +26,7 @@ export function commandPrompt({ context, history, userPrompt }: Omit<Request, 'a
     .join('\n\n')
 }
 
-/** Removes the fences, backticks and `$` that agents often put around a command. */
+/** Removes code fences, backticks and a leading `$`, which agents often put around a command. */
 export function readSuggestedCommand(raw: string): string {
   return raw
     .trim()
@@ -36,12 +36,12 @@ export function readSuggestedCommand(raw: string): string {
     .trim()
 }
 
-/** Asks an agent for a command. The person decides whether to run it. */
+/** Lets an agent suggest a shell command. The person decides whether to run it. */
 export function createCommandSuggestions(work: Pick<AgentWork, 'ask'>): Service {
   return {
     handlers: {
       async generate_terminal_command_suggestion({ agentId, model, ...request }) {
-        // The shell's folder may be deleted, or be on another machine.
+        // Uses the home folder if the shell's folder was deleted or is on another machine.
         const folder = request.context.cwd
         const cwd = folder && existsSync(folder) ? folder : homedir()
         const prompt = commandPrompt(request)

@@ -6,14 +6,14 @@ import type { TerminalBinding } from './resolve-command.ts'
 
 type Name = 'resolve_terminal_runtime_notification'
 
-/** Notification about the end of a script or command; null if the rules turn it off. */
+/** Returns the notification about the end of a script or command. Null if the person's rules turn it off. */
 export function resolveExitNotification(
   { notifications }: Partial<AppSettings>,
   projects: readonly Project[],
   { binding, title }: { binding: TerminalBinding; title: string },
   { code, success, commandExit }: Pick<CommandPayload<Name>, 'code' | 'success' | 'commandExit'>,
 ): CommandResult<Name> {
-  // Shells report the end of their commands, scripts report their own.
+  // In a shell, each command's end is reported. In any other terminal, that of the script itself.
   if (commandExit !== (binding.kind === 'shell')) return null
   const own = notifications?.projectOverrides?.[findBindingProject(projects, binding)?.id ?? '']
   const rules = own?.enabled ? own.rules : notifications?.defaults

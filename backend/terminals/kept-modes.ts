@@ -1,11 +1,11 @@
-/** Modes that a new view must know, even if the output that set them was dropped. */
+/** Terminal modes, such as a hidden cursor, that a new view has to know. The output that turned them on may no longer be kept. */
 const KEPT_MODES = new Set(['1', '7', '25', '1000', '1002', '1003', '1004', '1006', '1047', '1049', '2004'])
 const START = '\x1b[?'
 const MAX_LENGTH = 200
 
 export type TerminalModes = Map<string, boolean>
 
-/** Notes the last state of each mode that `output` sets. Only possible places are decoded, because the output can be long. */
+/** Notes which modes an output turns on or off. Only decodes places where a mode can be, because the output can be long. */
 export function noteModes(modes: TerminalModes, output: Buffer): void {
   for (let at = output.indexOf(START); at >= 0; at = output.indexOf(START, at + START.length)) {
     const found = /^\x1b\[\?([\d;]+)([hl])/.exec(output.toString('latin1', at, at + MAX_LENGTH))
@@ -17,10 +17,10 @@ export function writeModes(modes: TerminalModes): string {
   return [...modes].map(([mode, on]) => `\x1b[?${mode}${on ? 'h' : 'l'}`).join('')
 }
 
-/** Modes that are on in a new terminal. */
+/** Modes that are on in every new terminal. */
 const USUAL_MODES = new Set(['7', '25'])
 
-/** Resets the modes in which an ended program has left the terminal. */
+/** Returns the sequences that reset the terminal's modes after a program has ended without doing so. */
 export function leaveModes(output: Buffer): string {
   const modes: TerminalModes = new Map()
   noteModes(modes, output)

@@ -12,7 +12,7 @@ interface Listener {
   pid: number
 }
 
-/** Sockets that listen on a port, named like the links in `/proc/<pid>/fd`. */
+/** Finds the sockets that listen on a port. Returns them in the form of the links in `/proc/<pid>/fd`. */
 async function findSockets(port: number): Promise<Set<string>> {
   const tables = await Promise.all(
     ['tcp', 'tcp6'].map(name => readFile(`/proc/net/${name}`, 'utf8').catch(() => '')),
@@ -44,7 +44,10 @@ async function findOnLinux(port: number): Promise<Listener[]> {
       })),
   )
 }
-/** Listening sockets are found by their remote port 0, because the state column is translated. */
+/**
+ * Finds the ids of listening processes in the output of `netstat`. The column with the state is translated into the system's
+ * language, so the remote port 0 is the sign.
+ */
 export function readNetstat(table: string, port: number): number[] {
   const rows = table.split('\n').map(line => line.trim().split(/\s+/))
   const listening = rows.filter(
@@ -78,7 +81,10 @@ const FINDERS: Partial<Record<NodeJS.Platform, (port: number) => Promise<Listene
   win32: findOnWindows,
 }
 
-/** Tests by connecting: other users' listeners, such as a container's port, aren't found by their process. */
+/**
+ * Tells if a port is in use, by connecting to it. If another user's process listens there, such as a container's, that process
+ * can't be found.
+ */
 const isTaken = (port: number) =>
   new Promise<boolean>(resolve => {
     const socket = connect({ port, host: 'localhost' })

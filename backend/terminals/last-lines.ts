@@ -3,8 +3,8 @@ import { noteModes, type TerminalModes, writeModes } from './kept-modes.ts'
 const LINE_FEED = 10
 
 /**
- * The last lines of a long output, preceded by the modes that the omitted part has set. Drawing lines that scroll out of the
- * view at once would only take time.
+ * Returns the last lines of a long output, preceded by the terminal modes that the rest has set. Drawing lines that scroll out of
+ * sight at once would only take time.
  */
 export function keepLastLines(output: Buffer, lines: number): Buffer {
   let start = output.length

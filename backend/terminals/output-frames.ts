@@ -1,7 +1,7 @@
 const FRAME_MS = 8
 const MAX_CHUNK = 64 * 1024
 
-/** Combines the many small pieces of a program's output into few messages, without delaying the echo of a typed key. */
+/** Sends a program's output in a few large messages instead of many small ones. The echo of a typed key isn't delayed by that. */
 export class OutputFrames {
   private pieces: Buffer[] = []
   private size = 0

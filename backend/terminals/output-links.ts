@@ -7,15 +7,18 @@ import { ESCAPES } from './search-output.ts'
 const SEARCHED = 32 * 1024
 const MAX_LINKS = 10
 const CLEARED = '\x1b[3J'
-/** A longer address is hardly meant for a person, and all links are sent with every state. */
+/**
+ * Longest address that is listed. Longer ones are hardly meant for people, and all links are sent with every change of the
+ * terminal's state.
+ */
 const MAX_LENGTH = 2000
 
-/** Web addresses at the end of a terminal's output, the newest first. They are searched only when requested. */
+/** Finds web addresses at the end of a terminal's output, the newest first. Searches only when they are requested. */
 export class OutputLinks {
   private ring: OutputRing | null = null
   private endOffset = 0
   private found: TerminalLink[] = []
-  /** Links from output that was cleared while its program was running: its server still listens there. */
+  /** Links in output that was cleared while its program was running. If it is a server, it can still be reached there. */
   private kept: TerminalLink[] = []
 
   keep(ring: OutputRing): void {
@@ -24,7 +27,7 @@ export class OutputLinks {
   forget(): void {
     this.kept = []
   }
-  /** Sets the links that were stored before the last start of the backend. */
+  /** Sets the links that were found before the backend was restarted. */
   restore(ring: OutputRing, found: TerminalLink[] | undefined): void {
     if (!found) return
     this.ring = ring
@@ -44,7 +47,8 @@ export class OutputLinks {
 
 function findWebLinks(output: string): TerminalLink[] {
   const links = new Set<string>()
-  // Text before the last clearing isn't visible. Escapes are removed, because servers print parts of their address in bold.
+  // Text before the last clearing isn't visible any more. Escape sequences are removed, because servers print parts of their
+  // address in bold.
   const held = output.slice(output.lastIndexOf(CLEARED) + 1).replace(ESCAPES, '')
   for (const match of (held.match(webLinkPattern) ?? []).toReversed()) {
     const url = trimLinkEnd(match)

@@ -5,15 +5,15 @@ const LIMIT = 2 * 1024 * 1024
 const ESCAPE = 0x1b
 
 /**
- * The latest raw output of a terminal. Offsets count every byte since the stream began, so that a view can tell which output
- * follows the part that it has.
+ * Keeps the latest output of a terminal, as the program has printed it. Offsets count every byte since the beginning, so that a
+ * view can tell which output follows the part that it has.
  */
 export class OutputRing {
   private chunks: Buffer[] = []
   private size = 0
-  /** Last state of each mode that was set by dropped output. */
+  /** The modes that output has set which is no longer kept. */
   private readonly modes: TerminalModes = new Map()
-  /** File with the whole output of an ended program. Its content is in memory only while it is in use. */
+  /** File with all output of a program that has ended. Its content is in memory only while it is being used. */
   private file: string | null = null
   private lastRead: WeakRef<Buffer> | undefined
   endOffset = 0
@@ -26,7 +26,7 @@ export class OutputRing {
     this.endOffset = endOffset
   }
 
-  /** Output that was stored in a file of `size` bytes. */
+  /** Returns a ring whose output is in a file of `size` bytes. */
   static stored(file: string, size: number): OutputRing {
     const ring = new OutputRing()
     ring.endOffset = ring.size = size
@@ -36,7 +36,10 @@ export class OutputRing {
   get storedIn(): string | null {
     return this.file
   }
-  /** Frees the memory if the file, written at `endOffset`, still contains all output. */
+  /**
+   * Frees the memory, because the output is in a file. Does nothing if more was printed after the file was written at
+   * `endOffset`.
+   */
   leaveTo(file: string, endOffset: number): void {
     if (!this.size || this.endOffset !== endOffset) return
     this.file = file
@@ -73,16 +76,16 @@ export class OutputRing {
   }
 
   /**
-   * Output that a new view replays, or the part of it that `cut` returns. Queries to the terminal are blanked out, because the
-   * view would reply to them again, into the shell. This doesn't change the length, so offsets stay valid. The result may be
-   * the ring's own memory: don't write to it.
+   * Returns the output that a new view draws first, or the part of it that `cut` returns. Queries to the terminal are blanked
+   * out, because the view would answer them again, and the shell would take the answer for typed text. The length stays the same,
+   * so that offsets are valid. Don't write to the result: it may be the ring's own memory.
    */
   seed(cut = (output: Buffer) => output): Buffer {
     const { held } = this
     const isCutOff = this.endOffset > this.size && !this.file
     const seed = held.length === 1 && !isCutOff ? held[0]! : Buffer.concat(held)
     if (isCutOff) {
-      // Begin on a new line, and put the modes of dropped output in place of the cut line.
+      // Begins with a complete line. The incomplete one before it is replaced by the modes that earlier output has set.
       const line = Math.max(0, seed.subarray(0, 4096).indexOf(10))
       const modes = writeModes(this.modes)
       seed.fill(0, 0, line)
@@ -90,7 +93,7 @@ export class OutputRing {
     }
     return blankQuestions(cut(seed))
   }
-  /** At most `limit` bytes from `offset` on; null if they were dropped. */
+  /** Returns up to `limit` bytes from `offset` on. Null if this output is no longer kept. */
   read(offset: number, limit: number): Buffer | null {
     const chunks = this.held
     let index = chunks.length
@@ -135,13 +138,16 @@ function readEnd(path: string, bytes: number): Buffer {
   }
 }
 
-// Queries to the terminal: device attributes, status and cursor, modes, colours, and names.
+// Matches queries to the terminal: about device attributes, status and cursor, modes, colours, and names.
 const QUESTION =
   /^\x1b(?:\[(?:[>=?]?[\d;]*c|\??[56]n|\?[\d;]*\$p|>[\d;]*q|1[48]t)|\][\d;]*\?(?:\x07|\x1b\\)|P[+$]q[^\x1b]*\x1b\\)/
-/** Characters that can follow the parameters of such a query. */
+/** Bytes that can follow the parameters of such a query. */
 const LETTERS = new Set(Buffer.from('cnpqt\x07\x1b'))
 
-/** Returns a copy if anything was blanked. Most sequences only set colours and are skipped by their letter. */
+/**
+ * Replaces queries to the terminal by zeros. Returns a copy if there were any. Most escape sequences only set colours, and can be
+ * skipped by their letter.
+ */
 export function blankQuestions(bytes: Buffer): Buffer {
   let blanked = bytes
   for (let at = bytes.indexOf(ESCAPE), next; at >= 0; at = next) {

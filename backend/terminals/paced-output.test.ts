@@ -68,7 +68,7 @@ test('panes that are busy at the same time share the limit of undrawn output', (
 })
 
 test('a view that is far behind skips lines that scroll through, and ends with the same content', async () => {
-  // With a fixed clock, the view counts as drawing however slow the machine is.
+  // Stops the clock, so that the view never counts as too slow to draw, however slow the machine is.
   const clock = vi.spyOn(performance, 'now').mockReturnValue(0)
   onTestFinished(() => clock.mockRestore())
   const stream = { epoch: 1, ring: new OutputRing() }
@@ -90,7 +90,7 @@ test('a view that is far behind skips lines that scroll through, and ends with t
   }
   const whole = new xterm.Terminal({ scrollback: 50, allowProposedApi: true })
   for (let n = 0; n < 3000; n++) {
-    // Titles and the output of full-screen programs can't be skipped.
+    // Titles and the output of full-screen programs can't be left out.
     const mark = n === 1500 ? '\x1b]0;half\x07' : n === 2000 ? '\x1b[?1049h' : n === 2400 ? '\x1b[?1049l' : ''
     const printed = Buffer.from(`${mark}\x1b[3${n % 8}m${n} ${'x'.repeat(2000)}\r\n`)
     const offset = stream.ring.endOffset

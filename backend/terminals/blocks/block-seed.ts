@@ -3,8 +3,9 @@ import { noteModes, type TerminalModes, writeModes } from '../kept-modes.ts'
 const LENGTH = 512 * 1024
 
 /**
- * The end of an output; views read earlier parts when they need them. The modes that are on replace the first, incomplete line,
- * so that offsets stay valid.
+ * Returns the end of a long output, for a view that shows it at once. The view reads earlier parts when it needs them. The first,
+ * incomplete line is replaced by the terminal modes (such as a hidden cursor) that earlier output has set. The length stays the
+ * same, so that offsets are valid.
  */
 export function takeEnd(seed: Buffer): Buffer {
   if (seed.length <= LENGTH) return seed

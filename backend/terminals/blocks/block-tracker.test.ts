@@ -44,7 +44,7 @@ test.each(recordings)('$name: every command has its block', recording => {
   expect(blocks.map(({ cwd }) => cwd).join('')).not.toContain(';')
   const found = blocks.map(({ command, status, exitCode }) => {
     if (!command) return ['printed', '']
-    // A command that clears the terminal is removed in the same patch that reports its end.
+    // This command cleared the terminal. Its block is removed in the same patch that reports its end.
     if (status === 'running') return ['cleared', command]
     return [status === 'failed' && exitCode === null ? 'refused' : status, command]
   })
@@ -222,7 +222,7 @@ test('a repeated greeting and a redrawn prompt make no blocks', () => {
     print('Welcome\r\n', 0, 'P')
     print('\x1b[?2004h', 1)
     print('[I] \x1b]633;A\x07~/shop\r\n> \x1b]633;B\x07', 300)
-    // bash redraws only the last line, and late on a busy machine.
+    // When bash has drawn its prompt once, it redraws only the last line of it, and on a busy machine it does so late.
     print('\r\x1b[K\r> \x1b]633;B\x07', 500)
     return tracker.snapshot(1, 0).blocks.length
   }
@@ -281,7 +281,7 @@ test.each([1, 2])('a job message that zsh prints after its prompt makes a block,
   const parts = pieces === 1 ? [prompt + news] : [prompt, news]
   tracker.take(Buffer.from(parts[0]!), [{ letter: 'P', rest: '', start: 0, end: 0 }], 0)
   if (parts[1]) tracker.take(Buffer.from(parts[1]), [], 1)
-  // A theme redraws its prompt when it has more information.
+  // A theme redraws its prompt when it knows more, for example the state of git.
   tracker.take(Buffer.from(`\r\x1b[A${prompt}`), [], 2)
   const text = Buffer.from(prompt + news)
   const found = tracker

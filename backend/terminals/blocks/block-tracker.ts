@@ -21,19 +21,22 @@ import {
   withoutUnreadKeys,
 } from './printed-text.ts'
 
-/** Drawing a prompt takes less than this. Later output comes from another program. */
+/** Drawing a prompt takes less time than this. Output that comes later is from another program. */
 const DRAWING_MS = 60
 const MAX_BLOCKS = 2000
 const MAX_STORED = 500
-/** Output without a command is split into blocks of this size, because views redraw such a block whenever it grows. */
+/**
+ * Size of the blocks into which output is split that belongs to no command. A view redraws such a block whenever it grows, so it
+ * mustn't get long.
+ */
 const MAX_PIECE = 64 * 1024
 /** If more text than this is printed between two commands, only its end is examined. */
 const MAX_GAP = 256 * 1024
 /** If a command clears the terminal and prints no more than this, the blocks of earlier commands are removed. */
 const MAX_CLEARING = 1024
-/** Size of the part at the end of a command's output that is searched for an open line and a cleared screen. */
+/** How much of the end of a command's output is searched for a line without a line break, and for a cleared screen. */
 const TAIL = 4096
-/** Number of keys to remember that a running program may not have read. */
+/** How many typed keys are remembered that a running program may not have read. The shell gets them when the program ends. */
 const MAX_TYPED = 1000
 const MAX_GREETING = 4096
 const LINE_FEED = 10
@@ -46,17 +49,20 @@ const PASTES_OFF = '\x1b[?2004l'
 const PASTED = /\x1b\[200~([^]*?)\x1b\[201~/
 // eslint-disable-next-line no-control-regex
 const PASTE_BORDER = /\x1b\[20[01]~/g
-/** A key that types no character, or a report of the mouse. */
+/** Matches keys that type no character, such as an arrow, and reports of the mouse. */
 // eslint-disable-next-line no-control-regex
 const OTHER_KEY = /\x1b(?:\[[\d;<?]*[ -/]*[@-~]|O.|[^])?/g
-/** Shell commands that read a line with the shell's own line editor. */
+/**
+ * Shell commands that ask for a line of input. They use the shell's own line editor, so the terminal looks as if the shell waited
+ * for a command.
+ */
 const ASKS = /\b(?:read|vared)\b/
 const PROMPT_START = '\x1b]633;A'
 const PROMPT_END = '\x1b]633;B'
 
 /**
- * State of the shell: it starts, runs a command, runs its hooks before the prompt, is about to draw the prompt, waits at the
- * prompt, was sent a line, has accepted that line, or was told to drop it.
+ * What the shell does: it starts, runs a command, runs its hooks before the prompt, is about to draw the prompt, waits at the
+ * prompt, has been sent a line, has accepted that line, or has been told to drop it.
  */
 type Phase = 'starting' | 'running' | 'hooks' | 'ready' | 'waiting' | 'submitted' | 'taken' | 'cancelled'
 
@@ -66,28 +72,32 @@ interface TrackedBlock extends TerminalBlock {
 }
 export interface StoredBlocks {
   blocks: TerminalBlock[]
-  /** End of the output when the blocks were stored. */
+  /** Offset of the end of the output at the time when the blocks were stored. */
   endOffset: number
   /** Text that the shell printed before its first prompt. */
   greeting?: string
 }
 export interface BlockTrackerEvents {
-  /** A command has started. `command` is exactly the line that was submitted. */
+  /** Called when a command has started. The block's `command` is exactly the line that was submitted. */
   begun?: (block: TerminalBlock, origin: CommandOrigin) => void
   ended?: (block: TerminalBlock, origin: CommandOrigin) => void
-  /** The shell waits for the rest of a line, which the composer can't show. The line must be cancelled. */
+  /**
+   * Called when the shell waits for the rest of a line, such as a missing quotation mark. The text has to go back to the composer
+   * (the app's own command field), and the line in the shell has to be cancelled.
+   */
   unfinished?: (text: string) => void
 }
 
-/** The first 13 digits are milliseconds, even if the shell reports microseconds. */
+/** Reads the time from a mark of the shell. Some shells report microseconds, but the first 13 digits are always milliseconds. */
 function readTime(rest: string): number | null {
   const digits = /OrvoTime=(\d{13})/.exec(rest)?.[1]
   return digits ? Number(digits) : null
 }
 
 /**
- * Divides a shell's output into blocks, one for each command, by the shell's marks and the text between them. Output that
- * belongs to no command gets blocks of its own, so that none is left out.
+ * Divides a shell's output into blocks, one for each command. Orvo makes the shell print invisible marks before and after each
+ * prompt and command; the blocks are found by these marks and by the text between them. Output that belongs to no command gets
+ * blocks of its own, so that nothing is left out.
  */
 export class BlockTracker {
   private blocks: TrackedBlock[] = []
@@ -99,34 +109,41 @@ export class BlockTracker {
 
   private phase: Phase = 'starting'
   private offset = 0
-  /** Output since the last change of `phase`, and its offset in the stream. */
+  /** Output since the phase last changed, and where that output begins. */
   private gap = ''
   private gapStart = 0
-  /** Output of hooks before the last prompt. A theme prints the same each time, so repetitions make no block. */
+  /**
+   * What the shell's hooks printed before the last prompt. A theme prints the same text each time, so a repetition gets no block.
+   */
   private hookText = ''
-  /** Text before the shell's first prompt. The next shell prints the same, which then makes no block. */
+  /**
+   * What the shell printed before its first prompt. When it is started again, it prints the same text, which then gets no block.
+   */
   private greeting = ''
   private tail = ''
   private isScreenTaken = false
   private drawnAt = -Infinity
   private submitted: string | null = null
-  /** The shell has reported the line that it is about to run. */
+  /** True once the shell has reported the line that it is about to run. */
   private isAccepted = false
   private command = ''
-  /** Keys were typed at the prompt, so the output that follows is their echo. */
+  /** True if keys were typed at the prompt. The output that follows shows these keys, and isn't printed by a program. */
   private isTyped = false
-  /** Keys that a running command may not have read. Like `added`, with one character per byte. */
+  /**
+   * Keys that were typed while a command was running, and that the command may not have read. One character per byte, as in
+   * `added`.
+   */
   private typed = ''
-  /** `typed` as the terminal had echoed it when the last command ended. */
+  /** The keys in `typed`, in the form in which the terminal had shown them when the last command ended. */
   private typedBeforeEnd = ''
-  /** Keys typed at the prompt. */
+  /** Keys that were typed at the prompt. */
   private added = ''
-  /** False after keys that change the line in an unknown way, such as Tab. */
+  /** False after a key that changes the line in an unknown way, such as Tab, which completes a word. */
   private isTypingKnown = true
-  /** The part of `typed` that the shell shows at its prompt, and the offset where that prompt began. */
+  /** The part of `typed` that the shell now shows at its prompt, and the offset at which that prompt begins. */
   private echoed = ''
   private promptAt = 0
-  /** Block that grows while a program prints at the prompt. */
+  /** Block for the output of a program that prints while the shell waits at its prompt. It grows with each output. */
   private piece: TrackedBlock | null = null
 
   constructor(private readonly events: BlockTrackerEvents = {}) {}
@@ -138,12 +155,15 @@ export class BlockTracker {
   get hasRunCommands(): boolean {
     return this.blocks.some(({ command }) => command)
   }
-  /** A command is running, but something waits for a line as a shell does. It may be a shell without our marks. */
+  /**
+   * True if a command is running, but something waits for a line in the way that a shell does. It may be another shell, which
+   * doesn't print the marks.
+   */
   get seemsReady(): boolean {
     const isAsking = ASKS.test(this.running?.command ?? '')
     return this.phase === 'running' && this.shell.bracketedPaste && !isAsking
   }
-  /** End of the last output that belongs to a block. */
+  /** Offset of the end of the last block. Later output belongs to no block yet. */
   get shownUpTo(): number {
     return this.blocks.at(-1)?.outputEnd ?? 0
   }
@@ -151,12 +171,12 @@ export class BlockTracker {
     return this.revision
   }
 
-  /** Reads output and the marks in it. `now` is in milliseconds of any clock. */
+  /** Reads new output, in which the marks have been found already. `now` is in milliseconds of any clock. */
   take(bytes: Buffer, marks: readonly ShellMark[], now: number): void {
     const base = this.offset
     let from = 0
     for (const mark of marks) {
-      // The beginning of a mark may have come with the previous chunk.
+      // The beginning of the mark may have come with the previous output.
       const start = Math.max(from, mark.start)
       if (start > from) this.read(bytes.subarray(from, start), base + from, now)
       this.offset = base + start
@@ -174,7 +194,7 @@ export class BlockTracker {
     const text = bytes.toString('latin1')
     const before = this.gap.length
     this.gap += text
-    // An escape sequence may be divided between two chunks.
+    // Searches a little of the earlier output again, because an escape sequence may be divided between two pieces.
     const fresh = Math.max(0, before - 16)
     this.followPastes(this.gap.slice(fresh))
     if (this.phase === 'ready') this.awaitPrompt(now)
@@ -204,7 +224,7 @@ export class BlockTracker {
     this.tail = (this.tail + text).slice(-TAIL)
     if (bytes.includes(ESCAPE)) this.followPastes(this.tail.slice(-text.length - 16))
   }
-  /** Lines of a full-screen program don't count, because they disappear when it ends. */
+  /** Counts the lines of an output. Those of a full-screen program are left out, because they disappear when it ends. */
   private countLines(bytes: Buffer): number {
     let count = 0
     for (let rest = bytes; rest.length;) {
@@ -224,7 +244,10 @@ export class BlockTracker {
     if (on !== off) this.changeShell({ bracketedPaste: on > off })
   }
 
-  /** Between its mark and the prompt, a shell may print messages about its jobs. */
+  /**
+   * Waits until the prompt is drawn. Between the shell's mark and its prompt, there may be messages about background jobs, which
+   * get a block.
+   */
   private awaitPrompt(now: number): void {
     const begins = findPrompt(this.gap)
     if (begins < 0) return
@@ -235,16 +258,19 @@ export class BlockTracker {
     this.noteTypedAhead()
     this.readAroundPrompt()
   }
-  /** Finds lines of a background job while a prompt is drawn, and messages about jobs after which zsh redraws the prompt. */
+  /**
+   * Finds lines that were printed while a prompt was drawn: output of a background job, or messages about jobs, after which zsh
+   * draws the prompt again.
+   */
   private readAroundPrompt(): void {
-    // The echo of these keys is there, too.
+    // If keys were typed, the output shows them as well, and can't be told from printed lines.
     if (this.isTyped || this.typed || this.piece) return
     const { gap, gapStart } = this
     for (let start = 0; start < gap.length;) {
       const end = gap.indexOf(PROMPT_END, start)
       const begins = gap.slice(start, end < 0 ? undefined : end).indexOf(PROMPT_START)
       const isOpen = begins < 0 && end < 0
-      // When bash redraws a prompt of several lines, it draws only the last one. The first time, it draws all of them.
+      // Each time bash redraws a prompt of several lines, it draws only the last one. Only the first time, it draws all of them.
       const to = begins >= 0 ? start + begins : !start ? 0 : isOpen ? gap.length : end
       const found = findPrintedLines(gap.slice(start, to))
       if (found) {
@@ -268,17 +294,20 @@ export class BlockTracker {
       if (!this.added) this.cutUnread(found.slice(0, found.length - this.echoed.length))
       this.echoed = found
     }
-    // The shell runs a complete line at once.
+    // If the typed keys include Enter, the shell runs the line at once, so there is nothing to show in the composer.
     if (this.added.includes('\r')) return
     const text = Buffer.from(this.echoed + this.added, 'latin1').toString()
     if ((this.shell.typedAhead?.text ?? '') !== text)
       this.changeShell({ typedAhead: text ? { text, at: this.promptAt } : null })
   }
-  /** Removes the echo of keys from the last command's output. They are at the prompt now, so the command hasn't read them. */
+  /**
+   * Removes typed keys from the end of the last command's output, where the terminal has shown them. They are at the prompt now,
+   * so the command hasn't read them.
+   */
   private cutUnread(keys: string): void {
     const block = this.blocks.at(-1)
     let shown = keys
-    // Keys typed after the command's end aren't in its output.
+    // Leaves out keys that were typed after the command's end, because they aren't in its output.
     while (!this.tail.endsWith(shown) || !this.typedBeforeEnd.endsWith(shown)) shown = shown.slice(0, -1)
     if (!block?.command || block.outputEnd === null || !shown) return
     const hasOpenLine = () => hasVisibleText(this.tail.slice(this.tail.lastIndexOf('\n') + 1))
@@ -296,7 +325,7 @@ export class BlockTracker {
     const { echoed } = this
     this.noteTypedAhead()
     const drawnAgain = findPrompt(text)
-    // A busy shell may take long to show what was typed before its prompt.
+    // This may be the echo of keys that were typed before the prompt. A busy shell shows them late.
     const isEcho = this.echoed !== echoed || (this.typed !== '' && this.typed.includes(visibleText(text)))
     if (this.isTyped || isEcho || (!this.piece && now - this.drawnAt < DRAWING_MS)) {
       if (drawnAgain >= 0) this.noteDrawn(now)
@@ -304,7 +333,7 @@ export class BlockTracker {
     }
     let own = drawnAgain < 0 ? text : text.slice(0, drawnAgain)
     const before = this.gap.slice(0, -text.length)
-    // fish prints its mode before the prompt, and a theme may take long to print the rest.
+    // The prompt may still be incomplete: fish prints its mode before the prompt, and a theme may take long to print the rest.
     const isUnfinished = !before.includes(PROMPT_END)
     if (isUnfinished && drawnAgain >= 0) own = own.slice(0, own.lastIndexOf('\n') + 1)
     const cut = this.piece ? '' : findCutSequence(before.slice(-TAIL))
@@ -325,7 +354,10 @@ export class BlockTracker {
     if (this.piece.outputEnd - this.piece.outputStart > MAX_PIECE) this.piece = null
   }
 
-  /** fish doesn't accept a line with a mistake. It prints the error and draws its prompt again, with the line in it. */
+  /**
+   * Finds the error that fish prints for a line with a mistake. It doesn't run such a line, and draws its prompt again with the
+   * line in it.
+   */
   private readComplaint(now: number): void {
     const complaint = this.gap.indexOf('\nfish: ') + 1
     const prompt = complaint && this.gap.indexOf(PROMPT_START, complaint)
@@ -335,7 +367,10 @@ export class BlockTracker {
     this.refuse(text)
     this.wait(now)
   }
-  /** The shell waits for more of the line, or has printed why it refuses the line, as bash does for an unknown "!word". */
+  /**
+   * Called when a new prompt appears although no command has run. Either the shell waits for more of the line, or it has refused
+   * the line and printed why, as bash does for an unknown "!word".
+   */
   private readNextPrompt(now: number): void {
     const text = this.gap.slice(0, this.gap.indexOf(PASTES_ON))
     if (!hasVisibleText(text) || !text.endsWith('\n')) return this.cancelUnfinished()
@@ -349,11 +384,14 @@ export class BlockTracker {
     this.changeShell({ atPrompt: true })
   }
 
-  /** Whether the shell has reacted to the submitted line. On a busy machine, even the line's echo takes time. */
+  /** True once the shell has reacted to the submitted line. On a busy machine, even showing the line takes time. */
   get hasAnswered(): boolean {
     return this.phase !== 'submitted' || this.gap !== ''
   }
-  /** Cancels a line of which the shell wants more. The composer can't show that, and the next command would continue the line. */
+  /**
+   * Cancels a line of which the shell wants more. The composer can't show that state, and the next command would be taken for the
+   * rest of the line.
+   */
   cancelUnfinished(line = this.submitted): void {
     const text = this.submitted
     if (
@@ -366,7 +404,7 @@ export class BlockTracker {
     this.submitted = null
     this.returnToComposer(text)
   }
-  /** Cancels the line in the shell and returns it to the composer. */
+  /** Cancels the line in the shell, and puts its text back into the composer. */
   private returnToComposer(text: string): void {
     this.enter('cancelled', this.offset)
     this.changeShell({ unfinished: { text, at: this.offset }, typedAhead: null })
@@ -380,7 +418,8 @@ export class BlockTracker {
     if (!this.shell.sawMarks) this.changeShell({ sawMarks: true })
     if (letter === 'E' || letter === 'e') {
       this.isAccepted = true
-      // If the history didn't keep the line, the shell reports the previous one.
+      // The shell takes the line from its history. If it wasn't kept there, the shell reports an older line. So the submitted
+      // text is used instead.
       const isUncertain = letter === 'e' || this.submitted?.trim() === unescapeMarkText(rest).trim()
       this.command = (isUncertain && (this.submitted ?? this.firstTypedLine)) || unescapeMarkText(rest)
     } else if (letter === 'C') this.begin(rest, end)
@@ -388,12 +427,16 @@ export class BlockTracker {
     else if (letter === 'P') this.prepare(start, end)
     else if (letter === 'L' && this.phase === 'waiting') this.takeLine(unescapeMarkText(rest), start)
   }
-  /** The shell reports the line at its prompt. The typed keys don't tell all of it, such as a completed word. */
+  /**
+   * Called when the shell reports the text at its prompt. The typed keys alone don't tell it, for example after a word was
+   * completed.
+   */
   private takeLine(text: string, at: number): void {
     const before = Buffer.from(this.added.slice(0, this.added.lastIndexOf('\r') + 1), 'latin1').toString()
     this.forgetTyping()
     const [first = '', ...others] = before.trimStart().split('\r')
-    // Of a command with several lines, bash and zsh report only the last one, and would add the next command to it.
+    // Of a command with several lines, bash and zsh report only the last one, and the next command would be added to it. So the
+    // whole text goes back to the composer.
     if (first && this.isTypingKnown && !text.startsWith(first))
       return this.returnToComposer([first, ...others].join('\n') + text)
     this.added = Buffer.from(text).toString('latin1')
@@ -404,14 +447,14 @@ export class BlockTracker {
     const running = this.blocks.at(-1)
     this.piece = null
     const line = `${Buffer.from(this.command).toString('latin1')}\r`
-    // The last program may have read the keys before this line, such as those that ended the program.
+    // The keys before this line may have been read by the last program, such as the one that ended it.
     const lineAt = this.added ? -1 : this.typed.indexOf(line)
     const isTypedAhead = lineAt >= 0
     if (isTypedAhead) this.typed = this.typed.slice(lineAt)
     const unread = this.typed.slice(0, this.typed.length - this.echoed.length)
     if (isTypedAhead && running?.status !== 'running') this.cutUnread(unread.replaceAll('\r', '\r\n'))
     if (running?.status === 'running') {
-      // Of several commands in one paste, bash reports only the end of the last one. So they share a block.
+      // If several commands are pasted together, bash reports only the end of the last one. So they share a block.
       running.command += `\n${this.command}`
       this.note(running)
     } else {
@@ -430,7 +473,7 @@ export class BlockTracker {
       this.isScreenTaken = false
     }
     this.submitted = null
-    // The shell runs the first line that was typed ahead, and hasn't read the others yet.
+    // Several lines may have been typed before the shell was ready. It runs the first one now, and hasn't read the others yet.
     const keys = this.typed + this.added
     this.forgetTyping()
     if (keys.includes('\r')) this.typed = keys.slice(keys.indexOf('\r') + 1)
@@ -446,7 +489,7 @@ export class BlockTracker {
     block.endedAt = endedAt
     block.status =
       exitCode === 0 ? 'done' : exitCode === null || isInterrupted(exitCode) ? 'interrupted' : 'failed'
-    // A last line without a line break counts, too.
+    // Counts the last line even if it has no line break.
     const last = withoutOpenLine(text)
     this.tail = last
     this.typedBeforeEnd = this.typed.replaceAll('\r', '\r\n')
@@ -474,13 +517,13 @@ export class BlockTracker {
     this.submitted = this.piece = null
     this.isTyped = false
     this.isTypingKnown = true
-    // Forget lines that the shell neither ran nor kept, such as one with a mistake.
+    // Forgets typed lines that the shell neither ran nor kept, such as one with a mistake.
     if (this.phase === 'waiting') this.added = this.added.slice(this.added.lastIndexOf('\r') + 1)
     this.promptAt = end
     this.enter('ready', end)
     this.changeShell({ atPrompt: false })
   }
-  /** Adds a block for a line that the shell doesn't run, with the shell's message about it. */
+  /** Adds a block for a line that the shell refuses to run, with the shell's message about it. */
   private refuse(text: string): void {
     const block = this.addPrinted(text, this.gapStart)
     if (!block) return
@@ -536,7 +579,7 @@ export class BlockTracker {
     this.shellChangedAt = ++this.revision
   }
 
-  /** The composer has sent a complete line to the shell, which had no other text at its prompt. */
+  /** Notes that the composer has sent a complete line to the shell. The shell had no other text at its prompt. */
   submit(text: string): void {
     if (this.phase !== 'waiting') return
     this.submitted = text
@@ -546,13 +589,13 @@ export class BlockTracker {
     this.enter('submitted', this.offset)
     this.changeShell({ atPrompt: false, typedAhead: null })
   }
-  /** Keys were sent to the shell. Its next output is their echo, or a list of completions. */
+  /** Notes that keys were sent to the shell. Its next output shows these keys, or a list of completions. */
   noteTyping(data: string): void {
     this.isTyped = true
     const line = this.phase === 'waiting' ? 'added' : 'typed'
     for (const [index, part] of data.replace(TELL_LINE, '').split(PASTED).entries()) {
       if (index % 2) {
-        // Pasted lines stay at the prompt together, and none of them is run.
+        // A paste of several lines stays at the prompt, and none of them is run.
         this[line] += Buffer.from(part.replace(/\r\n?/g, '\n')).toString('latin1')
         continue
       }
@@ -569,7 +612,7 @@ export class BlockTracker {
     this.typed = this.typed.slice(-MAX_TYPED)
     if (this.phase === 'waiting') this.noteTypedAhead()
   }
-  /** The shell will redraw its prompt for the new width. */
+  /** Notes that the terminal's size has changed. The shell will draw its prompt again for the new width. */
   noteResize(now: number, size: { cols: number; rows: number }): void {
     this.drawnAt = now
     this.size = size
@@ -593,7 +636,7 @@ export class BlockTracker {
       shell: this.shell,
     }
   }
-  /** Changes since a revision; null if there are none. */
+  /** Returns what has changed since a revision. Null if nothing has. */
   patchSince(fromRevision: number, keptFrom: number): BlockStreamPatch | null {
     const { revision } = this
     if (revision <= fromRevision) return null
@@ -611,12 +654,17 @@ export class BlockTracker {
     return this.blocks.find(block => block.id === id)
   }
 
-  /** Omits older blocks, which wouldn't be shown after a restart anyway. */
+  /**
+   * Returns the blocks in the form in which they are stored. Old ones are left out, because a restart wouldn't show them anyway.
+   */
   store(): StoredBlocks {
     const blocks = this.blocks.slice(-MAX_STORED).map(block => describe(block, 0))
     return { blocks, endOffset: this.offset, greeting: this.greeting }
   }
-  /** A new stream begins with `length` bytes of the old one, from its offset `from` on. Blocks of earlier output are removed. */
+  /**
+   * Adapts the blocks when the output's stream is replaced. The new stream begins with `length` bytes of the old one, starting at
+   * the old offset `from`. Blocks of earlier output are removed.
+   */
   move(from: number, length: number): void {
     const isKept = ({ outputStart, outputEnd }: TrackedBlock) =>
       outputEnd === null || (outputStart >= from && outputStart < from + length) || outputEnd > from
@@ -638,7 +686,7 @@ export class BlockTracker {
     this.removeUpTo(this.blocks.length - Number(isRunning))
     this.piece = null
   }
-  /** `endOffset`: where the stored output ends in the current stream. */
+  /** Restores the blocks after a restart. `endOffset` is where the stored output ends in the new stream. */
   restore(stored: StoredBlocks, endOffset: number): void {
     this.blocks = stored.blocks.map(block => ({ ...block, changedAt: 0, origin: 'other' }))
     const last = this.blocks.at(-1)
@@ -648,7 +696,7 @@ export class BlockTracker {
     }
     this.greeting = stored.greeting ?? ''
     this.move(stored.endOffset - endOffset, endOffset)
-    // The new shell will probably make marks like the previous one.
+    // Assumes that the new shell makes marks, because the previous one did.
     if (this.blocks.length) this.changeShell({ sawMarks: true })
   }
 }

@@ -1,6 +1,6 @@
 const LIMIT = 8 * 1024 * 1024
 
-/** Keeps more of a shell's output than a new view is filled with. Views read the output of single commands from here. */
+/** Keeps a shell's output for longer than new views need it. From here, views read the output of single commands. */
 export class LongOutput {
   private chunks: Buffer[] = []
   private startOffset = 0
@@ -19,10 +19,10 @@ export class LongOutput {
     let dropped = 0
     while (this.endOffset - this.startOffset - this.chunks[dropped]!.length >= LIMIT)
       this.startOffset += this.chunks[dropped++]!.length
-    // All at once, because each removal takes longer the more chunks there are.
+    // Removes all dropped chunks at once, because each removal takes longer the more chunks there are.
     if (dropped) this.chunks.splice(0, dropped)
   }
-  /** The output between two offsets, as far as it is still kept. */
+  /** Returns the output between two offsets, as far as it is still kept. */
   read(from: number, to: number): Buffer {
     const pieces: Buffer[] = []
     let end = this.endOffset

@@ -6,18 +6,21 @@ import { BlockTracker, type StoredBlocks } from './block-tracker.ts'
 import { LongOutput } from './long-output.ts'
 import type { CommandOrigin } from './shell-command-run.ts'
 
-/** Long enough for the marks of a prompt that the shell is about to print. */
+/** How long a shell may be idle without printing the marks of a prompt. Waiting this long gives them time to arrive. */
 const SILENT_MS = 500
-/** fish doesn't report that it waits for more of a line. After this time without a start, the line counts as unfinished. */
+/**
+ * fish doesn't report that it waits for the rest of a line. If no command has started after this time, the line counts as
+ * unfinished.
+ */
 const UNFINISHED_MS = 1000
 const CTRL_C = '\x03'
 
 interface ShellBlocksOptions {
   begun: (block: TerminalBlock, origin: CommandOrigin) => void
   ended: (block: TerminalBlock, origin: CommandOrigin) => void
-  /** Blocks have changed without output that could carry the change to the views. */
+  /** Called when blocks have changed without new output. The change is otherwise sent to the views along with output. */
   changed: () => void
-  /** The shell is back at its prompt without making marks: its hooks, or the shell itself, were replaced. */
+  /** Called when the shell is back at its prompt but prints no marks, because its hooks, or the shell itself, were replaced. */
   silent: () => void
 }
 interface RunningShell {
@@ -25,7 +28,7 @@ interface RunningShell {
   isInFront: () => boolean
   write: (data: string) => void
 }
-/** fish keeps an unfinished line in its editor, and doesn't print another prompt for the rest. */
+/** The shell that keeps an unfinished line in its editor. Others print a second prompt for the rest. */
 const KEEPS_LINES = 'fish'
 
 export class ShellBlocks {
@@ -61,7 +64,10 @@ export class ShellBlocks {
   follow(shell: RunningShell): void {
     this.shell = shell
   }
-  /** Another shell replaces the current one. fish keeps its name, because it may refuse to be replaced. */
+  /**
+   * Called when another shell replaces the current one, as with `exec`. fish keeps its name, because it may refuse to be
+   * replaced.
+   */
   noteSuccessor(name: string): void {
     if (this.shell && this.shell.name !== KEEPS_LINES) this.shell.name = name
   }
@@ -77,7 +83,7 @@ export class ShellBlocks {
     const line = readPromptSubmission(data)
     if (line === null) return this.tracker.noteTyping(data)
     this.tracker.submit(line)
-    // The composer sends the next line only after the views know that this one has arrived.
+    // Tells the views at once that the line has arrived, because the composer sends the next line only after that.
     this.options.changed()
     if (this.shell?.name === KEEPS_LINES) this.awaitStart(line)
   }
@@ -97,13 +103,13 @@ export class ShellBlocks {
     this.options.changed()
   }
 
-  /** A new stream begins with `kept`, which was at the offset `from` of the old one. */
+  /** Continues with a new stream of output. It begins with `kept`, which was at the offset `from` of the old one. */
   move(from: number, kept: Buffer): void {
     this.output.begin(0)
     if (kept.length) this.output.push(kept)
     this.tracker.move(from, kept.length)
   }
-  /** Removes all blocks but that of a running command. */
+  /** Removes all blocks, except for that of a running command. */
   clear(): void {
     this.tracker.clear()
   }
@@ -114,7 +120,7 @@ export class ShellBlocks {
   patchSince(revision: number): BlockStreamPatch | null {
     return this.tracker.patchSince(revision, this.output.start)
   }
-  /** A command's output before `endOffset`; only the last `maxBytes` if there is more. */
+  /** Returns the output of a command before `endOffset`. If that is longer than `maxBytes`, returns only the end. */
   read(
     ring: OutputRing,
     {
@@ -126,7 +132,7 @@ export class ShellBlocks {
     const block = this.tracker.find(blockId)
     const end = Math.min(endOffset ?? Infinity, block?.outputEnd ?? Infinity, ring.endOffset)
     const from = Math.max(block?.outputStart ?? end, end - maxBytes)
-    // After a restart, only the ring has the stored output.
+    // Output from before a restart is only in the ring, the terminal's latest output.
     const stored = from < this.output.start ? ring.read(from, end - from) : null
     const bytes = stored ?? this.output.read(from, end)
     return { startOffset: end - bytes.length, bytes }
@@ -138,7 +144,7 @@ export class ShellBlocks {
   restore(stored: StoredBlocks | undefined, ring: OutputRing, printedSince: number): void {
     this.output.begin(ring.endOffset)
     const { endOffset, ...rest } = stored ?? { blocks: [], endOffset: 0 }
-    // Output after the record belongs to the command that was running.
+    // Output that was printed after the blocks were last stored belongs to the command that was running then.
     this.tracker.restore({ ...rest, endOffset: endOffset + printedSince }, ring.endOffset)
   }
 }

@@ -95,7 +95,7 @@ test.each([
   expect(await openCompletion(folder, earlier)(prefix)).toEqual(expected)
 })
 
-/** Loads the completion of `make` only when it is first needed, as bash does with its own. */
+/** Shell settings that load the completion of `make` only when it is first needed, as bash does with many commands. */
 const BASHRC = `alias shop-start='npm start'
 _targets() { COMPREPLY=($(compgen -W "$(make -qp | sed -n 's/^\\([a-z]*\\):.*/\\1/p')" -- "$2")); }
 _load() { complete -F _targets make; return 124; }
@@ -126,7 +126,7 @@ test.each(['bash', 'zsh', 'fish'].filter(findProgram))(
     await complete('git che&touch${IFS}typed', true)
     expect(existsSync(join(shop, 'typed'))).toBe(false)
     expect((await complete('make te', true))[0]).toBe('tell')
-    // zsh reads the Makefile itself instead of running make.
+    // zsh reads the Makefile itself, and doesn't run make for it.
     expect(existsSync(join(shop, 'ran'))).toBe(shell !== 'zsh')
   },
 )

@@ -22,22 +22,28 @@ import { completeHost, completeVariable } from './known-names.ts'
 import { createShellCompletion, type ShellName } from './shell-completion.ts'
 
 const FROM_HISTORY = 8
-/** Time limit for the shell if there are other suggestions. */
+/** How long the shell may take to answer if there are other suggestions. */
 const SHELL_MS = 300
-/** Time limit without other suggestions. The shell may have to start, and to load the completion of a command. */
+/**
+ * How long the shell may take if there are no other suggestions. It may have to start first, and to load the completion of a
+ * command.
+ */
 const SHELL_ALONE_MS = 1500
 const BRANCH_MS = 1000
-/** Cache time, enough for typing a command. */
+/** How long the list of branches is kept. That is enough for typing a command. */
 const BRANCHES_LAST_MS = 3000
-/** `push`, `pull` and `fetch` take the name of the remote before a branch. */
+/** Matches git commands that continue with a branch. `push`, `pull` and `fetch` need the name of a remote first. */
 const TAKES_BRANCH =
   /^git\s+(?:(?:checkout|switch|merge|rebase|branch\s+-[dD]|log|diff|cherry-pick|reset|show)\s|(?:push|pull|fetch)\s+(?:-\S+\s+)*[^\s-]\S*\s)/
-/** No new name begins directly behind a closing quotation mark. */
+/** Matches characters after which a new name can begin. A closing quotation mark isn't one of them. */
 const BEGINS_NAME = /[\s=:<>(]$/
 const BEGINS_VARIABLE = /(?<!\\)\$\{?[A-Za-z_]\w*$/
 const TAKES_HOST = /^(?:ssh|scp|sftp|mosh|ssh-copy-id)\s/
 const TAKES_FOLDER = /^(?:cd|pushd|rmdir)\s/
-/** Commands with names of their own. Files would take their place if they happen to begin the same. */
+/**
+ * Matches commands whose next word is a name that only they know, such as a subcommand. Files with the same beginning aren't
+ * suggested there.
+ */
 const TAKES_OWN_NAME = /^(?:cargo|docker|git|make|npm)\s+[\w-]*$/
 const SOURCES: Record<string, TerminalAutocompleteSuggestion['source']> = {
   docker: 'docker',
@@ -53,7 +59,7 @@ interface CompletionSources {
 }
 type Suggestions = TerminalAutocompleteSuggestion[]
 
-/** Earlier commands that begin with `begun`. Those of this terminal and its project come first. */
+/** Suggests earlier commands that begin with `begun`. Those from this terminal and its project come first. */
 function recall(
   { history }: CompletionSources,
   begun: string,
@@ -74,7 +80,7 @@ function recall(
     .map(value => ({ value, source: 'history' }))
 }
 
-/** Project scripts for this folder whose command begins with `begun`, such as "npm run de". */
+/** Suggests a script of the project for this folder, if its command begins with `begun`, such as "npm run de". */
 function completeScript(
   { backend }: CompletionSources,
   cwd: string,
@@ -95,9 +101,9 @@ function completeScript(
 }
 
 const REFS = ['for-each-ref', '--sort=-committerdate', '--format=%(refname:short)', 'refs/heads', 'refs/tags']
-/** Cache: a git process for each typed letter would slow down the terminal. */
+/** The last list of branches. Starting a git process for each typed letter would slow down the terminal. */
 let branchCache: { cwd: string; at: number; names: Promise<string[]> } | null = null
-/** Uses a git command that runs no code of the project, such as hooks. */
+/** Lists branches and tags with a git command that runs no code of the project, such as hooks. */
 function readBranches(cwd: string): Promise<string[]> {
   if (branchCache?.cwd === cwd && performance.now() - branchCache.at < BRANCHES_LAST_MS)
     return branchCache.names
@@ -117,7 +123,7 @@ async function completeBranch(cwd: string, word: string, quote: string): Promise
 
 async function completeProgram(word: string): Promise<Suggestions> {
   const names = await listPrograms()
-  // A complete name is hardly meant as the beginning of another one.
+  // Suggests nothing after a complete name, because it is hardly meant as the beginning of another one.
   if (names.includes(word)) return []
   return names
     .filter(name => name.startsWith(word))
@@ -133,7 +139,7 @@ function readShellNames(
 ): Suggestions {
   const words = begun.split(/\s+/)
   const [program, last] = [words[0]!, words.at(-1)!]
-  // A complete name is hardly meant as the beginning of another one.
+  // Suggests nothing after a complete name, because it is hardly meant as the beginning of another one.
   if (names.some(({ name }) => name === last || name === text)) return []
   return names.flatMap(({ detail, name }) => {
     const written = [last, text].find(one => name.startsWith(one))
@@ -194,7 +200,7 @@ async function listSuggestions(
     ...branches,
     ...programs,
     ...more,
-    // If the shell also knows names that aren't files, only those files are suggested that the shell offers, too.
+    // If the shell suggests names that aren't files, it knows what fits here. So other files are left out.
     ...(more.length ? without(files, without(files, offered)) : files),
   ]
   const isNew = ({ value }: TerminalAutocompleteSuggestion, index: number) =>
@@ -205,7 +211,7 @@ async function listSuggestions(
     .slice(0, limit)
 }
 
-/** Suggests how a typed command may go on. Code of the project may run for this only on request. */
+/** Suggests how a typed command may continue. If that requires running code of the project, the person has to ask for it. */
 export function createTerminalCompletion(sources: CompletionSources): Service {
   const shell = createShellCompletion(sources.backend.folder, () => environmentOf(sources))
   return {

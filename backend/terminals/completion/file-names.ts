@@ -8,7 +8,7 @@ import type { BegunName } from '@shared/terminals/composer/shell-line.ts'
 const PROGRAMS_MS = 60_000
 const MAX_LINKS = 200
 
-/** A folder on another machine may take long to answer. Suggestions don't wait for it, and a pending read is shared. */
+/** How long suggestions wait for a folder. One on another machine may take long to answer. */
 const PATIENCE_MS = 500
 const reading = new Map<string, Promise<Dirent[]>>()
 function readFolder(path: string): Promise<Dirent[]> {
@@ -27,7 +27,7 @@ export async function orNothing<T>(found: Promise<T[]>, patienceMs = PATIENCE_MS
   return await Promise.race([found, late]).finally(() => clearTimeout(timer))
 }
 
-/** Escapes a name for the shell, within the quotation marks `quote` if there are any. */
+/** Escapes a file's name for the shell. `quote` is the quotation mark in which it will stand, if any. */
 export function escapeName(name: string, quote: string): string {
   if (quote) return quote === '"' ? name.replace(/["$`\\]/g, '\\$&') : name.replaceAll("'", "'\\''")
   return name.replace(/[^\p{L}\p{N}_./~:@%+=,-]/gu, '\\$&')
@@ -42,12 +42,12 @@ async function isFolder(path: string, entry: Dirent): Promise<boolean> {
 }
 
 interface FileNameOptions {
-  /** End of the typed name, which the suggestion replaces. */
+  /** The end of the typed name. The suggestion replaces it. */
   word: string
   onlyFolders: boolean
   limit: number
 }
-/** Files that begin with the typed name. Folders end with a slash. */
+/** Suggests files whose names begin as typed. Folders end with a slash. */
 export const completeFileName = (cwd: string, name: BegunName, options: FileNameOptions) =>
   orNothing(findFileNames(cwd, name, options))
 
@@ -59,7 +59,7 @@ async function findFileNames(
   const cut = text.lastIndexOf('/') + 1
   const [folder, begun] = [text.slice(0, cut), text.slice(cut)]
   const replacedFolder = word.slice(0, word.lastIndexOf('/') + 1)
-  /** Part of the file's name that stands before `word`. */
+  /** The typed part of the file's name that stands before `word` and isn't replaced. */
   const kept = replacedFolder ? '' : begun.slice(0, begun.length - word.length)
   const path = resolve(cwd, folder.replace(/^~(?=\/)/, homedir()) || '.')
   const wanted = begun.toLowerCase()

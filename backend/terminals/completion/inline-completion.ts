@@ -8,7 +8,7 @@ import { readSettings } from '../../settings/settings-service.ts'
 import { commandPrompt, readSuggestedCommand } from '../command-suggestions.ts'
 import { mayBeKept } from '@shared/terminals/kept-commands.ts'
 
-/** Shorter input could become any command. */
+/** Number of letters from which an agent is asked how a command continues. Shorter input could become anything. */
 const MIN_LENGTH = 3
 const RECENT = 10
 
@@ -19,7 +19,7 @@ interface InlineCompletionSources {
   folderOf: (sessionId: string | null) => Promise<string | null>
 }
 
-/** The rest of the line, if the answer begins with the input. Invisible characters are removed. */
+/** Returns the rest of the line if the agent's answer begins with the input. Removes invisible characters. */
 export function readRestOfLine(input: string, answer: string): string {
   const line = readSuggestedCommand(answer).split('\n')[0]!.replaceAll(/\p{C}/gu, '')
   return line.startsWith(input) ? line.slice(input.length).trimEnd() : ''
@@ -30,7 +30,7 @@ export function createInlineCompletion(
   { folderOf, history, work }: InlineCompletionSources,
 ): Service {
   let requests = 0
-  /** Latest input of each terminal. The agent gets one request at a time for each terminal, not one for each letter. */
+  /** The latest input of each terminal. An agent gets one request at a time for each terminal, and not one for each letter. */
   const wanted = new Map<string, Line>()
   const asking = new Set<string>()
 
@@ -67,7 +67,7 @@ export function createInlineCompletion(
         console.warn('[terminal-completion]', error)
         return ''
       })
-      // The input has changed meanwhile.
+      // The person has typed on since the agent was asked, so its answer no longer fits.
       if (wanted.get(sessionId) !== line) continue
       wanted.delete(sessionId)
       tell(line, text ? 'done' : 'cleared', text)

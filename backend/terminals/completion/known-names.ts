@@ -5,7 +5,10 @@ import type { TerminalAutocompleteSuggestion } from '@shared/contract/terminal-p
 
 type Suggestions = TerminalAutocompleteSuggestion[]
 
-/** Variables with which the person's shells start. Those set within a shell aren't known. */
+/**
+ * Suggests environment variables. Only those are known with which the person's shells start, and none that were set within a
+ * shell.
+ */
 export const completeVariable = (environment: object, word: string): Suggestions =>
   Object.keys(environment)
     .filter(name => name.startsWith(word) && name !== word)

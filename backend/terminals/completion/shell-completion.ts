@@ -4,13 +4,16 @@ import { prepareShell, type ShellStart } from '../shell-integration.ts'
 import { ShellMarkReader, unescapeMarkText } from '../shell-marks.ts'
 import { orNothing } from './file-names.ts'
 
-/** A shell that doesn't answer for so long is ended. The next request starts another one. */
+/** A shell that doesn't answer for this long is ended. The next request starts another one. */
 const HANG_MS = 5000
 const IDLE_MS = 10 * 60_000
-/** To complete a line, a shell may run commands that are substituted in it. Such lines are never sent to the shell. */
+/**
+ * Matches lines with a command in them, such as `$(date)`. To complete such a line, the shell may run that command, so these
+ * lines are never sent to it.
+ */
 // eslint-disable-next-line no-control-regex
 const HOLDS_COMMAND = /[\0-\x1f\x7f`]|[$<>=]\(/
-/** Some shells don't start until the terminal has replied to a query for its type. */
+/** Matches a query for the terminal's type. Some shells don't start until it is answered. */
 const TERMINAL_QUESTION = /\x1b\[0?c/
 const TERMINAL_ANSWER = '\x1b[?62c'
 
@@ -19,13 +22,13 @@ export interface ShellName {
   detail?: string
 }
 
-/** A shell in a terminal without a view. It only completes lines and never runs them. */
+/** A shell in a terminal that nobody sees. It only completes lines, and never runs them. */
 class HiddenShell {
   private readonly terminal: PseudoTerminal
   private timer: NodeJS.Timeout | undefined
   private isOver = false
   private tell = (_text: string): void => {}
-  /** Answer to the last request. The next request waits for it, so that answers aren't mixed up. */
+  /** The answer to the last request. The next request waits for it, so that answers aren't mixed up. */
   private last: Promise<string>
 
   constructor(
@@ -68,7 +71,7 @@ class HiddenShell {
     clearTimeout(this.timer)
     this.timer = setTimeout(() => void this.end(), ms).unref()
   }
-  /** Resolves to an empty text if the shell wasn't free in time. */
+  /** Asks the shell how a line may continue. Resolves to an empty text if the shell wasn't free in time. */
   ask(folder: string, line: string, patienceMs: number): Promise<string> {
     const latest = performance.now() + patienceMs
     return (this.last = this.last.then(() => {
@@ -83,8 +86,8 @@ class HiddenShell {
 }
 
 /**
- * Completes lines with the person's own shell, which knows their aliases and the arguments of commands. The shell may run code
- * of the folder for this, such as that of a Makefile. So call this only when the person has pressed a key for it.
+ * Completes lines with the person's own shell, which knows their aliases and the arguments of commands. For this, the shell may
+ * run code of the folder, such as that of a Makefile. So it is only asked when the person has pressed a key for it.
  */
 export function createShellCompletion(folder: string, environment: () => Record<string, string>) {
   let shell: HiddenShell | null = null
@@ -94,7 +97,7 @@ export function createShellCompletion(folder: string, environment: () => Record<
     return start.askForNames ? new HiddenShell(start, env, () => (shell = null)) : null
   }
   return {
-    /** Empty if the answer takes too long. */
+    /** Returns the names that can complete a line. Empty if the shell takes too long. */
     async ask(cwd: string, line: string, patienceMs: number): Promise<ShellName[]> {
       if (HOLDS_COMMAND.test(cwd + line)) return []
       shell ??= open()

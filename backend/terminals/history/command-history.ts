@@ -29,13 +29,19 @@ export const commandHistoryTables: Migration[] = [
 
 export type RunCommand = Omit<TerminalCommandHistoryEntry, 'useCount' | 'scopeTier'> & {
   runtimeKey: string
-  /** 0 for a command that was counted when it started. */
+  /**
+   * How much this entry adds to the command's number of uses. It is 0 for the end of a command, because its start was counted
+   * already.
+   */
   uses: 0 | 1
 }
 
-/** Number of rows above the limit before the oldest are deleted, so that this happens rarely. */
+/** How far the table may exceed its limit before the oldest rows are deleted, so that this happens rarely. */
 const ROOM = 200
-/** SQLite takes the columns without an aggregate from the row with the maximum, so `exitCode` is that of the latest use. */
+/**
+ * Selects each command once. SQLite takes columns without an aggregate from the row that has the maximum, so `exitCode` is that
+ * of the latest use.
+ */
 const select = (tier: 1 | 2 | 3, where: string) => `
   SELECT command, sum(useCount) AS useCount, max(lastUsedAtMs) AS lastUsedAtMs, ${tier} AS scopeTier,
     runtimeKey, cwd, projectId, exitCode, durationMs
@@ -43,7 +49,7 @@ const select = (tier: 1 | 2 | 3, where: string) => `
   WHERE ${where} AND (:text = '' OR instr(lower(command), lower(:text))) AND (NOT :failedOnly OR exitCode <> 0)
   GROUP BY command ORDER BY lastUsedAtMs DESC LIMIT :limit`
 
-/** Table with one row for each command of each terminal. */
+/** The history of commands: a table with one row for each command of each terminal. */
 export class CommandHistory {
   private count: number | undefined
 

@@ -46,7 +46,7 @@ test('a command typed into the terminal is kept, but not a password typed by mis
     ['make', 1],
     ['gti', 1],
   ])
-  // A running command is stored at once, because the app may end before the command does.
+  // A command from the composer is stored as soon as it runs, because Orvo may end before the command does.
   run('secret', 'typed', null, 'running')
   run('npm start', 'composer', null, 'running')
   expect(list()[0]).toEqual(['npm start', 1])

@@ -13,8 +13,8 @@ export interface CommandHistoryService extends Service {
 }
 
 /**
- * Text typed into the terminal may be a password that came too late and reached the shell's prompt. The shell then knows no
- * such command, or takes the text for a variable or a job.
+ * Tells if a line may be kept in the history. Text typed into the terminal may be a password that came too late and reached the
+ * shell's prompt. The shell then knows no such command, or takes the text for a variable or a job.
  */
 function isMeantAsCommand({ command, exitCode, origin, status }: ShellCommandRun): boolean {
   if (origin !== 'typed' || status === 'running') return origin === 'composer'
@@ -23,7 +23,9 @@ function isMeantAsCommand({ command, exitCode, origin, status }: ShellCommandRun
 
 export function createCommandHistoryService(backend: Backend): CommandHistoryService {
   const history = new CommandHistory(() => backend.database)
-  /** The running command of each terminal. Commands are stored when they start, and counted once. */
+  /**
+   * The running command of each terminal. A command is stored when it starts and again when it ends, but must be counted once.
+   */
   const running = new Map<string, string>()
 
   function note(run: ShellCommandRun): void {
@@ -51,7 +53,7 @@ export function createCommandHistoryService(backend: Backend): CommandHistorySer
       )
       backend.emit('terminal-command-history:changed', { runtimeKey, ...(projectId && { projectId }) })
     } catch (error) {
-      // An error in the history must not affect the terminal.
+      // Only logs the error, because a failure in the history must not affect the terminal.
       console.error('[command-history]', error)
     }
   }
