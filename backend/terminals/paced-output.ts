@@ -2,23 +2,26 @@ import { shortenOutput } from '@shared/terminals/shorten-output.ts'
 import type { OutputRing } from './output-ring.ts'
 import { ViewScreen } from './view-screen.ts'
 
-/** Maximum of bytes sent but not yet drawn, for all panes of a page and for one pane. */
+/** Limits for output that was sent but not yet drawn, in bytes: for all panes of a page together, and for a single pane. */
 const WINDOW = 2 * 1024 * 1024
 const MAX_WINDOW = 512 * 1024
-/** Must be larger than the amount after which the page confirms what it has drawn, or sending would stall. */
+/**
+ * Smallest limit for a pane. The page confirms what it has drawn only from time to time, and with a smaller limit, sending would
+ * stop in between.
+ */
 const MIN_WINDOW = 64 * 1024
 const MAX_CHUNK = 64 * 1024
-/** Panes with more undrawn bytes than this share WINDOW. */
+/** Number of undrawn bytes from which a pane counts as busy. All busy panes share WINDOW. */
 const BUSY = 32 * 1024
-/** Views that are further behind than this skip lines that would only scroll through. */
+/** Number of bytes by which a view has to be behind before lines are left out that would only scroll through it. */
 const FAR_BEHIND = 256 * 1024
-/** The program waits for a view that is further behind than this, not counting skipped lines. */
+/** Number of bytes by which a view may be behind before the program has to wait. Left-out lines don't count. */
 const TOO_FAR = 512 * 1024
-/** A view that has drawn nothing for so long is hidden or hangs. */
+/** If a view has drawn nothing for this long, it is hidden or hangs. The program then no longer waits for it. */
 const DRAWING_MS = 250
 
 export interface ViewContent {
-  /** Number of lines that the view's buffer holds, or more. */
+  /** How many lines the view keeps, or more. */
   lines: number
   seed: Buffer
 }
@@ -28,8 +31,8 @@ interface Stream {
 }
 
 /**
- * The busy panes of a page, and when each was last busy. All panes share the page's connection, so undrawn output of one
- * delays the echo of typed keys in another.
+ * The busy panes of a page, each with the time at which it was last busy. All panes use the same connection, so undrawn output of
+ * one delays the echo of typed keys in another.
  */
 export type BusyPanes = Map<PacedOutput, number>
 function countBusy(busyPanes: BusyPanes): number {
@@ -38,12 +41,15 @@ function countBusy(busyPanes: BusyPanes): number {
   return busyPanes.size
 }
 
-/** `covered`: how many bytes of the stream `bytes` replaces. */
+/**
+ * Sends output to a view. `covered` is how many bytes of the stream are replaced by `bytes`, which may be shorter because lines
+ * were left out.
+ */
 export type SendOutput = (epoch: number, offset: number, bytes: Buffer, covered: number) => void
 
 /**
- * Sends a pane's output no faster than the view draws it. Pending output stays in the ring. Once the ring has dropped some
- * of it, the view must attach again.
+ * Sends a pane's output no faster than the view draws it. Output that waits stays in the ring, which keeps only the latest. If
+ * some of it is dropped there before it was sent, the view has to load the terminal's content anew.
  */
 export class PacedOutput {
   private epoch = -1
@@ -55,9 +61,9 @@ export class PacedOutput {
 
   private lines: number | null = null
   private screen = new ViewScreen()
-  /** Offset in the stream before which no lines can be skipped. */
+  /** Offset before which no lines can be left out, because they were examined already. */
   private lookFrom = 0
-  /** `standIn` replaces the next `covered` bytes of the stream, without the skipped lines. */
+  /** Output in which lines were left out. `standIn` is sent in place of the next `covered` bytes of the stream. */
   private skipped: { standIn: Buffer; covered: number } | null = null
 
   constructor(
@@ -65,12 +71,12 @@ export class PacedOutput {
     private readonly busyPanes: BusyPanes,
   ) {}
 
-  /** Whether the view must attach again to go on. */
+  /** True if the view has missed output, and has to load the terminal's content anew. */
   get hasMissedOutput(): boolean {
     return this.missed
   }
 
-  /** Whether the view is so far behind that the program should wait. */
+  /** True if the view is so far behind that the program should wait. */
   get isDrawing(): boolean {
     return this.isAwake && !this.missed && this.printed - this.nextOffset > TOO_FAR
   }
@@ -81,7 +87,7 @@ export class PacedOutput {
     return performance.now() - this.lastDrawn < DRAWING_MS
   }
 
-  /** Starts after the view was filled up to `offset`. Without `content`, no lines are skipped. */
+  /** Begins to send output to a view that shows everything up to `offset`. Without `content`, no lines are left out. */
   join(epoch: number, offset: number, content?: ViewContent): void {
     this.lines = content?.lines ?? null
     this.screen = new ViewScreen()
@@ -99,7 +105,7 @@ export class PacedOutput {
     if (this.sent !== offset || !this.hasRoom()) return this.fill(stream)
     this.pass(offset, bytes)
   }
-  /** The view has drawn everything up to `offset`. */
+  /** Called when the view has drawn everything up to `offset`. */
   confirm(stream: Stream, epoch: number, offset: number): void {
     if (epoch !== this.epoch || epoch !== stream.epoch) return
     this.drawn = Math.max(this.drawn, Math.min(offset, this.sent))
@@ -108,7 +114,7 @@ export class PacedOutput {
     this.fill(stream)
   }
 
-  /** For data that goes along with the output and can't wait for more of it. */
+  /** Sends a message without output, for data that is sent along with output and can't wait for more of it. */
   sendNothing(): void {
     if (!this.missed && this.epoch >= 0) this.send(this.epoch, this.sent, Buffer.alloc(0), 0)
   }
@@ -122,7 +128,10 @@ export class PacedOutput {
     if (this.lines !== null) this.screen.note(bytes)
     this.send(this.epoch, offset, bytes, covered)
   }
-  /** Skips lines of the pending output. Runs also while the view can't take more, so that the program needn't wait. */
+  /**
+   * Leaves out lines that would only scroll through the view. Done even while the view can take no more output, so that the
+   * program needn't wait.
+   */
   private skipLines(ring: OutputRing): void {
     const { nextOffset, skipped } = this
     const behind = ring.endOffset - nextOffset
@@ -131,7 +140,7 @@ export class PacedOutput {
     if (!bytes) return
     const before = skipped?.standIn ?? Buffer.alloc(0)
     const { blockedAt, cut, standIn } = shortenOutput(Buffer.concat([before, bytes]), this.lines)
-    // Scanning takes time too, so the next scan waits for more output.
+    // Waits for more output before it examines the rest again, because that takes time, too.
     this.lookFrom = nextOffset + Math.max((blockedAt ?? 0) - before.length, MAX_CHUNK)
     if (cut)
       this.skipped = {
@@ -152,7 +161,8 @@ export class PacedOutput {
       const bytes = ring.read(offset, MAX_CHUNK)
       if (bytes) this.pass(offset, bytes)
       else {
-        // An offset that doesn't continue the view's content makes the view attach again.
+        // Sends an offset that doesn't continue the view's content. By this, the view notices that it has to load everything
+        // anew.
         this.missed = true
         this.send(this.epoch, ring.endOffset, Buffer.alloc(0), 0)
       }

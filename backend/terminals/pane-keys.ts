@@ -1,6 +1,6 @@
 const NONE: ReadonlySet<string> = new Set()
 
-/** The runtime that each pane shows. */
+/** Knows which terminal each pane shows, by the terminal's key. */
 export class PaneKeys {
   private readonly keys = new Map<string, string>()
   private readonly panes = new Map<string, Set<string>>()

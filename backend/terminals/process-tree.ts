@@ -5,14 +5,15 @@ import { readdir as readdirLater, readFile as readFileLater } from 'node:fs/prom
 interface Program {
   pid: number
   parent: number
-  /** A zombie: its parent hasn't read its exit status yet. */
+  /** True for a zombie: the process has ended, but its parent hasn't read its exit code yet. */
   isGone: boolean
 }
 
 function readProgram(pid: number): Program | null {
   try {
     const text = readFileSync(`/proc/${pid}/stat`, 'latin1')
-    // The process name in front may contain anything, also blanks and brackets.
+    // The process's name comes first. It may contain anything, also blanks and brackets, so the rest is read from the last
+    // bracket on.
     const [state, parent] = text.slice(text.lastIndexOf(')') + 2).split(' ')
     return { pid, parent: Number(parent), isGone: state === 'Z' || state === 'X' }
   } catch {
@@ -30,7 +31,7 @@ function listPrograms(): Program[] {
   })
 }
 
-/** All descendants of a process, also those in sessions of their own. */
+/** Returns all processes that a process has started, directly or not. Includes those that have left its session. */
 export function listDescendants(pid: number): number[] {
   const programs = listPrograms()
   const found = [pid]
@@ -38,7 +39,7 @@ export function listDescendants(pid: number): number[] {
     for (const { pid: child, parent } of programs) if (parent === one) found.push(child)
   return found.slice(1)
 }
-/** Whether a process has descendants. Assumed on Windows, where processes aren't listed. */
+/** Tells if a process has started others. On Windows, where processes aren't listed, the answer is always yes. */
 export function hasStartedAnything(pid: number): boolean {
   return process.platform === 'win32' || listDescendants(pid).length > 0
 }
@@ -51,9 +52,9 @@ export function isRunning(pid: number): boolean {
   }
 }
 
-/** Windows doesn't tell which process is in a terminal's foreground. */
+/** False on Windows, which doesn't tell which process is in a terminal's foreground. */
 export const canTellFront = process.platform !== 'win32'
-/** Whether the process itself is in its terminal's foreground, and not one that it started. */
+/** Tells if the process itself is in the foreground of its terminal, and not one that it has started. */
 export function isInFront(pid: number): boolean {
   try {
     if (process.platform === 'linux') {
@@ -70,16 +71,19 @@ export function isInFront(pid: number): boolean {
   }
 }
 
-/** Environment variable that all processes of a script inherit, also those that leave its session or process tree. */
+/**
+ * Environment variable that all processes of a script inherit. By it, those can be found that have left the script's session and
+ * process tree.
+ */
 const MARK = 'ORVO_SCRIPT_RUN'
-/** Libraries that are mapped into the memory of programs with windows. */
+/** Matches libraries that programs with windows load. */
 const DRAWS = /\/lib(X11|xcb|wayland-client)\.so/
 
 export const markRun = (run: string): Record<string, string> => ({ [MARK]: run })
 
 /**
- * Processes that a script has started in the background; always empty except on Linux. Programs with windows are left out:
- * a browser or editor that the script opened should stay open.
+ * Finds the processes that a script has started in the background. Always empty, except on Linux. Programs with windows are left
+ * out, because a browser or editor that the script has opened should stay open.
  */
 export async function listBackground(run: string): Promise<number[]> {
   if (process.platform !== 'linux') return []
@@ -92,7 +96,7 @@ export async function listBackground(run: string): Promise<number[]> {
   }
   return found
 }
-/** Ends the processes that a script left behind when the backend was killed. */
+/** Ends processes of a script that were left when the backend was killed. */
 export async function endRun(run: string): Promise<void> {
   for (const [signal, patience] of [
     ['SIGTERM', 2000],

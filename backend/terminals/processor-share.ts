@@ -1,18 +1,21 @@
 import { writeFile } from 'node:fs/promises'
 
-/** Linux accepts one change of this value in 100 ms from an ordinary user. */
+/** Time between two changes of a priority, because Linux accepts only one in 100 ms from an ordinary user. */
 const STEP_MS = 120
 const CALM_MS = 2000
 const LOWEST = 19
 
-/** Programs that print much, by process ID: when they last did, and the nice value of their session. */
+/**
+ * Terminals whose programs print much, by process id. Each with the time of its last output and its current priority (nice
+ * value).
+ */
 const busy = new Map<number, { since: number; nice: number }>()
 let timer: NodeJS.Timeout | undefined
 
 /**
- * Linux divides processor time among sessions: each terminal gets as much as the whole app. Ten terminals that print without
- * end would leave almost nothing for the app. So if there are two or more, their nice value is raised until they print less.
- * They still get all the time that nothing else needs.
+ * Lowers the priority of terminals that print without end. Linux divides processor time equally among sessions, so each terminal
+ * gets as much as the whole app, and ten busy ones would leave almost nothing for it. If there are two or more, their nice value
+ * is raised until they print less. They still get all the time that nothing else needs.
  */
 export function noteBusyPrinting(pid: number): void {
   if (process.platform !== 'linux') return
@@ -33,7 +36,8 @@ async function adjustNext(): Promise<void> {
     try {
       await writeFile(`/proc/${pid}/autogroup`, String(nice))
     } catch (error) {
-      // EAGAIN: the last change was too recent. Other errors: the program has ended, or the system has no such groups.
+      // The error EAGAIN means that the last change was too recent, so it is tried again later. With any other error, the program
+      // has ended, or the system doesn't support such priorities.
       if ((error as NodeJS.ErrnoException).code === 'EAGAIN') return
     }
     program.nice = nice

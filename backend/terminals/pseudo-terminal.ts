@@ -7,30 +7,39 @@ import { isRunning, listBackground, listDescendants, markRun } from './process-t
 export interface PseudoTerminalOptions {
   file: string
   args: string[]
-  /** The arguments are already quoted for Windows. */
+  /** True if the arguments are already quoted for Windows. */
   verbatim?: true
   cwd: string
   env: Record<string, string>
   cols: number
   rows: number
-  /** ID for the run of a script. Background processes of the script carry it, so that they end with the script. */
+  /**
+   * Id of a script's run. Background processes of the script carry it in their environment, so that they can be ended with the
+   * script.
+   */
   run?: string
   onData: (bytes: Buffer) => void
-  /** Called after all output was passed to `onData`. */
+  /** Called when the program has ended, after all its output was passed to `onData`. */
   onExit: (code: number | null) => void
 }
 
 const MAX_QUEUED = 8 * 1024 * 1024
 const RETRY_MS = 10
-/** After so many attempts without any output, something else blocks the terminal, such as Ctrl+S. */
+/**
+ * After this many failed attempts to write the end mark without any output in between, something else blocks the terminal, such
+ * as Ctrl+S.
+ */
 const MAX_SILENT_TRIES = 30
-/** A background program that prints without end may leave no room for the end mark. */
+/** Limit for all attempts to write the end mark. A background program that prints without end may never leave room for it. */
 const MAX_TRIES = 200
 const KILL_AFTER_MS = 3000
 const NOTHING = Buffer.alloc(0)
 
 const require = createRequire(import.meta.url)
-/** node-pty has binaries for common systems only. On others, only terminals fail instead of the whole backend. */
+/**
+ * Loads node-pty, which has binaries only for common systems. Loaded late, so that on other systems only terminals fail, and not
+ * the whole backend.
+ */
 function loadPtys(): typeof import('@lydell/node-pty') {
   try {
     return require('@lydell/node-pty') as typeof import('@lydell/node-pty')
@@ -44,11 +53,14 @@ interface Pty extends IPty {
   readonly ptsName?: string
   readonly fd?: number
   readonly _socket: { destroy: () => void }
-  /** When true, node-pty doesn't close the terminal 200 ms after the program's end, which could lose unread output. */
+  /**
+   * Set to true, so that node-pty doesn't close the terminal 200 ms after the program's end. That could lose output that wasn't
+   * read yet.
+   */
   _emittedClose: boolean
 }
 
-/** A program in a pseudo-terminal. All of its output is passed on, including the last line. */
+/** Runs a program in a pseudo-terminal. Makes sure that all of its output is passed on, including the last line. */
 export class PseudoTerminal {
   readonly pid: number
   private readonly pty: Pty
@@ -57,11 +69,17 @@ export class PseudoTerminal {
   private writing = false
   private code: number | null = null
   private ended = false
-  /** The program's side of the terminal. While it is open, the system keeps the last output until we have read it. */
+  /**
+   * The program's side of the terminal, opened here, too. As long as it is open, the system keeps the last output until it was
+   * read.
+   */
   private otherEnd: number | null = null
-  /** Random text written to `otherEnd` after the program's end. When we read it, we have read all output before it. */
+  /**
+   * Random text that is written to the terminal after the program's end. When this text arrives here, all output before it has
+   * been read.
+   */
   private endMark: Buffer | null = null
-  /** Last bytes that were read, if they may be the beginning of the end mark. */
+  /** The last bytes that were read, if they may be the beginning of the end mark. */
   private held = NOTHING
   private silentTries = 0
 
@@ -80,7 +98,7 @@ export class PseudoTerminal {
         // The terminal is closed already, so no more output comes.
       }
     }
-    // On Windows, `data` is always a string.
+    // On Windows, node-pty gives `data` as a string.
     this.pty.onData((data: string | Buffer) => this.take(typeof data === 'string' ? Buffer.from(data) : data))
     this.pty.onExit(({ exitCode, signal }) => {
       this.code = signal ? 128 + signal : exitCode
@@ -106,7 +124,7 @@ export class PseudoTerminal {
     try {
       if (rest.length) written = writeSync(this.otherEnd!, rest)
     } catch {
-      // The terminal's buffer is full. There is room after we have read more.
+      // The end mark can't be written because the terminal's buffer is full. There is room once more output was read.
     }
     if (++this.silentTries > MAX_SILENT_TRIES || !triesLeft) {
       if (this.held.length) this.options.onData(this.held)
@@ -124,7 +142,7 @@ export class PseudoTerminal {
     this.options.onExit(this.code)
   }
 
-  /** Returns false if the program hasn't read its input for so long that the queue is full. */
+  /** Writes text to the program. Returns false if the queue is full, because the program hasn't read its input for long. */
   write(data: string): boolean {
     const bytes = Buffer.from(data)
     if (this.queued + bytes.length > MAX_QUEUED) return false
@@ -151,7 +169,7 @@ export class PseudoTerminal {
         return
       }
       this.shiftQueue(written ?? 0)
-      // Wait before trying again when the terminal's buffer is full.
+      // The terminal's buffer is full, so it waits before it tries again.
       if (error) setTimeout(() => this.writeNext(), RETRY_MS)
       else this.writeNext()
     })
@@ -179,17 +197,19 @@ export class PseudoTerminal {
     this.pty.resume()
   }
 
-  /** Ends all programs in the terminal at once: Windows has no signal that asks them to end. */
+  /**
+   * Closes the terminal, which ends all programs in it at once. Used on Windows, which has no signal that asks a program to end.
+   */
   private async close(patienceMs: number): Promise<void> {
     if (!this.ended) this.pty.kill()
     for (const end = performance.now() + patienceMs; !this.ended && performance.now() < end;)
       await new Promise(resolve => setTimeout(resolve, 15))
   }
 
-  /** Ends the program and everything it has started. What still runs after `patienceMs` is killed. */
+  /** Ends the program and everything that it has started. What still runs after `patienceMs` is killed. */
   async stop(signal: 'SIGTERM' | 'SIGHUP' = 'SIGTERM', patienceMs = KILL_AFTER_MS): Promise<void> {
     if (process.platform === 'win32') return this.close(patienceMs)
-    // Processes that were detached from a shell are meant to outlive it.
+    // Processes that were detached from a shell aren't ended, because they are meant to outlive it.
     const tree = signal === 'SIGTERM' ? listDescendants(this.pid) : []
     const { run } = this.options
     const others = new Set(tree)
@@ -205,7 +225,8 @@ export class PseudoTerminal {
     const signalAll = (name: NodeJS.Signals) => send(name, [-this.pid, ...[...others].filter(isRunning)])
     signalAll(signal)
     signalAll('SIGCONT')
-    // Searched only after the first signals, because it takes long on a busy machine and time may run out.
+    // Looks for background processes only after the first signals. On a busy machine that takes long, and when Orvo quits, time
+    // may run out.
     const background = (run ? await listBackground(run) : []).filter(
       pid => pid !== this.pid && !others.has(pid),
     )

@@ -17,7 +17,7 @@ export interface ResolvedCommand extends ProgramStart {
 }
 
 let background = '#000000'
-/** Sets the background for `COLORFGBG`, by which editors and other programs choose their colours. */
+/** Sets the background colour that programs are told in `COLORFGBG`. Editors and others choose their colours by it. */
 export function setTerminalBackground(color: string): void {
   background = color
 }
@@ -26,7 +26,7 @@ function describeColors(): string {
   return r! + g! + b! > 384 ? '0;15' : '15;0'
 }
 
-/** The person's environment without Orvo's own variables. */
+/** Returns the person's environment variables, without those that Orvo has set for itself. */
 export function personalEnvironment(): Record<string, string> {
   const own = Object.entries(process.env).filter(([name]) => !/^(ORVO_|VELMORA_|SIDECAR_PATH$)/.test(name))
   return {
@@ -44,7 +44,10 @@ function findScript(projects: Project[], scriptId: string) {
   throw new Error('This script no longer exists in its project.')
 }
 
-/** Folder in which a binding runs; for a script in a worktree, the same folder there. */
+/**
+ * Returns the folder in which a terminal starts. For a script in a worktree, that is the folder in the worktree which corresponds
+ * to the script's.
+ */
 export function workingFolder(binding: TerminalBinding, projects: Project[]): string {
   if (binding.kind !== 'script') return binding.cwd
   const { project, script } = findScript(projects, binding.scriptId)
@@ -53,7 +56,7 @@ export function workingFolder(binding: TerminalBinding, projects: Project[]): st
   return moves ? join(binding.envRootPath!, inside) : script.cwd
 }
 
-/** Command to start for a pane. A new shell starts in `stood`, the last folder of the previous one. */
+/** Returns the command that starts a pane's program. A new shell starts in `stood`, the last folder of the previous one. */
 export async function resolveCommand(
   binding: TerminalBinding,
   projects: Project[],

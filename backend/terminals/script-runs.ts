@@ -1,9 +1,12 @@
 import { leaveModes } from './kept-modes.ts'
 
-/** Marks where a run begins. Terminals ignore it. */
+/** Marks in the output where a run of a script begins. Terminals ignore this sequence. */
 const NEXT_RUN = '\x1b]633;R\x07'
 
-/** Clears the screen for the next run. Earlier output stays above it, followed by a line with the time of the new run. */
+/**
+ * Returns what is printed before a script runs again: it clears the screen. The earlier output can still be scrolled to, and ends
+ * with a line that has the time of the new run.
+ */
 export function printNextRun(former: Buffer): string {
   const time = new Date().toTimeString().slice(0, 8)
   return `${leaveModes(former)}\x1b[0m\r\n\x1b[2m── Run again at ${time} ──\x1b[0m\x1b[r\x1b[2J${NEXT_RUN}`

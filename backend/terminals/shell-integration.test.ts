@@ -22,7 +22,7 @@ test.each(['bash', 'zsh'].filter(name => existsSync(`/bin/${name}`)))(
     Object.defineProperty(process, 'platform', { value: 'darwin' })
     const env = { HOME: home, SHELL: `/bin/${name}`, PATH: process.env.PATH! }
     const shell = prepareShell(home, env)
-    // On macOS, /etc/zshrc sets HISTFILE inside of ZDOTDIR.
+    // On macOS, /etc/zshrc sets HISTFILE to a file in ZDOTDIR, so the test does the same.
     const HISTFILE = join(shell.env.ZDOTDIR ?? home, `.${name}_history`)
     const told = execFileSync(shell.file, [...shell.args, '-c', 'echo "$TOOLS $HISTFILE"'], {
       env: { ...env, ...shell.env, HISTFILE },
@@ -32,7 +32,7 @@ test.each(['bash', 'zsh'].filter(name => existsSync(`/bin/${name}`)))(
   },
 )
 
-/** A shell that runs one command after another. `told` contains its marks since the last command. */
+/** Starts a shell that runs one command after another. `told` returns the marks that it has printed since the last command. */
 function openShell(name: string) {
   const home = mkdtempSync(join(tmpdir(), 'orvo shell-'))
   writeFileSync(join(home, '.bashrc'), "PROMPT_COMMAND='true'; PS0=\n")
@@ -74,7 +74,7 @@ test.each(
     ['zsh', 'exec fish'],
     ['fish', 'exec "$SHELL"'],
     ['fish', 'exec bash'],
-    // fish refuses `exec` while a job is stopped.
+    // fish refuses `exec` while a job is stopped, so the shell isn't replaced here.
     ['fish', `sh -c 'kill -STOP $$'\nexec bash`],
   ].filter(names => names.every(name => !/(zsh|fish)$/.test(name) || findProgram(name.split(' ').at(-1)!))),
 )('%s still marks its commands after "%s"', async (name, line) => {

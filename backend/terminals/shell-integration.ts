@@ -153,7 +153,7 @@ const ZSH_PROFILE = `if [[ -f "$ORVO_ZDOTDIR/.zprofile" ]]; then
   ORVO_ZDOTDIR=$ZDOTDIR; ZDOTDIR=$__orvo_ours; unset __orvo_ours
 fi
 `
-// On macOS, /etc/zshrc sets HISTFILE inside of ZDOTDIR, which is our folder up to this point.
+// On macOS, /etc/zshrc sets HISTFILE to a file in ZDOTDIR. Up to this point, that is Orvo's own folder, so the path is corrected.
 const ZSH_RC = `[[ "$HISTFILE" == "$ZDOTDIR"/* ]] && HISTFILE="$ORVO_ZDOTDIR/\${HISTFILE##*/}"
 ZDOTDIR=$ORVO_ZDOTDIR; unset ORVO_ZDOTDIR
 [[ -f "$ZDOTDIR/.zshrc" ]] && . "$ZDOTDIR/.zshrc"
@@ -306,7 +306,10 @@ bind -M insert \\e\\[636~ __orvo_complete
 # Without this, fish drops tabs from pasted text.
 bind -M paste \\t 'commandline -i \\t'
 `
-/** Read by each fish before the person's settings. Adds the marks to one that replaced a marked shell, without our arguments. */
+/**
+ * File that each fish reads before the person's settings. If a shell was replaced by fish with `exec`, Orvo's arguments are
+ * missing, and this file adds the marks instead.
+ */
 const FISH_AGAIN = `if set -q ORVO_AGAIN
   set -e ORVO_AGAIN; set -e XDG_DATA_DIRS
   test -n "$ORVO_DATA_DIRS"; and set -gx XDG_DATA_DIRS $ORVO_DATA_DIRS
@@ -324,51 +327,56 @@ export interface ShellStart {
   file: string
   args: string[]
   env: Record<string, string>
-  /** Key in the shell's marks; absent if the shell makes none. */
+  /** Secret key that the shell's marks contain. Undefined if the shell makes no marks. */
   markKey?: string
   prepareSuccessor?: PrepareSuccessor
-  /** Returns the key to type, so that the shell reports completions for `line` in `folder`. */
+  /** Asks the shell how `line` may continue in `folder`. Returns the key to type for that. */
   askForNames?: (folder: string, line: string) => string
 }
-/** A new shell that replaces the running one. */
+/** A new shell that is about to replace the running one, for example after `exec zsh`. */
 export interface Successor {
   name: string
-  /** Typed before the line that replaces the shell, so that the new shell makes marks, too. */
+  /** Keys to type before the line that replaces the shell. They make the new shell print marks, too. */
   keys: string
 }
-/** Returns null if the line doesn't replace the shell. */
+/** Examines a submitted line. Returns null if it doesn't replace the shell. */
 export type PrepareSuccessor = (line: string) => Successor | null
 
-/** Keys to type before those that empty the line: in zsh these empty only one of several lines. */
+/** Returns the keys to type before those that empty the line. In zsh, these would empty only one of several lines. */
 export const emptiesLine = (shell: string | undefined): string => (shell === 'zsh' ? '\x1b[634~' : '')
 
 const KEY_FILE_MS = 30_000
 
 let isSwept = false
 function sweepKeys(folder: string): void {
-  // Deletes what a killed backend has left there.
+  // Deletes files that a killed backend has left there.
   if (!isSwept) rmSync(folder, { recursive: true, force: true })
   isSwept = true
   mkdirSync(folder, { recursive: true, mode: 0o700 })
 }
-/** A shell reads the file as soon as it starts, so it is deleted soon. */
+/** Writes a file for a shell that is about to start. The shell reads it at once, so it is deleted soon. */
 function writeKeyFile(file: string, text: string): void {
   writeFileSync(file, `${text}\n`, { mode: 0o600 })
   setTimeout(() => rmSync(file, { force: true }), KEY_FILE_MS).unref()
 }
 
 const MARKED = ['bash', 'zsh', 'fish']
-/** Whether the person's own shell can mark where its commands begin and end. */
+/** Tells if the person's shell can mark where its commands begin and end. */
 export const marksCommands = (env: Readonly<Record<string, string | undefined>>): boolean =>
   MARKED.includes(basename(findOwnShell(env)))
-/** Lines that only replace the shell by a new one that reads its settings, with `exec` or a known function. */
+/**
+ * Matches lines that do nothing but replace the shell by a new one, to read its settings again. That is done with `exec` or a
+ * known function.
+ */
 const REPLACES =
   /^\s*(?:exec(?:\s+-l)?\s+("?)(\$SHELL|\$\{SHELL\}|[\w./-]+)\1(?:\s+(?:-l|-i|-il|-li|--login))*|omz reload)\s*$/
 
-/** Variables by which a shell that starts without our arguments finds our files. */
+/**
+ * Returns environment variables by which a new shell finds Orvo's start-up files, although it starts without Orvo's arguments.
+ */
 function variablesOf(name: string, own: string, env: Record<string, string>): Record<string, string> {
   if (name === 'zsh') return { ZDOTDIR: own, ORVO_ZDOTDIR: env.ZDOTDIR || env.HOME || '' }
-  // Without arguments, bash reads only the file named by ENV, and only in POSIX mode.
+  // Without arguments, bash reads only the file that ENV names, and that only in POSIX mode.
   if (name === 'bash') return { ENV: join(own, 'bashrc'), POSIXLY_CORRECT: '1' }
   const { XDG_DATA_DIRS = '' } = env
   return {
@@ -382,7 +390,7 @@ let areWritten = false
 function writeStartFiles(own: string): void {
   const settings = join(own, 'fish', 'vendor_conf.d')
   const isNew = mkdirSync(settings, { recursive: true, mode: 0o700 }) !== undefined
-  // The files' content is the same for as long as the backend runs.
+  // The files have been written already. Their content never changes while the backend runs.
   if (areWritten && !isNew) return
   areWritten = true
   writeFileSync(join(own, 'bashrc'), BASH)
@@ -393,7 +401,7 @@ function writeStartFiles(own: string): void {
   writeFileSync(join(settings, 'orvo.fish'), FISH_AGAIN)
 }
 
-/** How to start the person's shell so that it marks its prompts and commands. Unknown shells start without marks. */
+/** Returns how to start the person's shell so that it marks its prompts and commands. Unknown shells start without marks. */
 export function prepareShell(folder: string, env: Record<string, string>): ShellStart {
   const file = findOwnShell(env)
   const login = terminalArguments()
@@ -404,7 +412,8 @@ export function prepareShell(folder: string, env: Record<string, string>): Shell
   sweepKeys(keys)
   writeStartFiles(own)
   const markKey = randomBytes(16).toString('hex')
-  // File with the variables for the shell's successor. The shell derives its path from that of its key file.
+  // File with the variables for a shell that replaces this one. The shell knows its path, because that of its key file begins the
+  // same.
   const list = join(keys, randomUUID())
   let count = 0
   function passKey(): string {
@@ -430,7 +439,7 @@ export function prepareShell(folder: string, env: Record<string, string>): Shell
     return '\x1b[636~'
   }
   const marked = { file, markKey, prepareSuccessor, askForNames }
-  // As a login shell, bash ignores `--init-file`. So it starts as another, and our file reads the login files.
+  // bash ignores `--init-file` when it is a login shell. So it starts as an ordinary one, and Orvo's file reads the login files.
   if (name === 'bash') {
     const bash = { ORVO_KEY, ...(login.length && { ORVO_LOGIN: '1' }) }
     return { ...marked, args: ['--init-file', join(own, 'bashrc'), '-i'], env: bash }

@@ -1,22 +1,32 @@
-/** Mark of the shell integration: OSC 633 with a letter and data. */
+/**
+ * An invisible mark in a shell's output, printed by Orvo's start-up files (see `shell-integration.ts`). It consists of a letter
+ * and data.
+ */
 export interface ShellMark {
   letter: string
   rest: string
-  /** Offset in the output that `push` returns. */
+  /** Position of the mark in the output that `push` returns. */
   start: number
   end: number
 }
 
 const START = Buffer.from('\x1b]633;')
 const BELL = 7
-/** Begins a raw line of bash's history. The line may contain a bell, so only the key and a bell end it. */
+/**
+ * Letter of marks that contain a line of bash's history as it is. Such a line may contain a bell, which ends other marks. So this
+ * one ends with the key and a bell.
+ */
 const HISTORY = 'H'.charCodeAt(0)
 const MAX_MARK = 64 * 1024
-/** If a chunk ends with so many characters of the key, they are held back. Fewer are probably a coincidence. */
+/**
+ * How many characters of the key have to stand at the end of a chunk for them to be held back. Fewer are probably a coincidence.
+ */
 const MIN_PIECE = 6
 const NOTHING = Buffer.alloc(0)
 
-/** Adds the time to marks of shells that can't tell it, and escapes a raw history line. `mark` has one character per byte. */
+/**
+ * Adds the time to a mark if the shell can't tell it, and escapes a line of the history. `mark` has one character for each byte.
+ */
 function complete(mark: string): string {
   if (mark.startsWith('H')) {
     const line = mark.slice(2).replaceAll('\r\n', '\n')
@@ -27,15 +37,17 @@ function complete(mark: string): string {
 }
 
 /**
- * Finds a shell's marks in its output, wherever that is cut into chunks. Any program can print text that looks like a mark,
- * so only those with the shell's key count. The key is removed from the output.
+ * Finds a shell's marks in its output, however that is divided into chunks. Any program can print text that looks like a mark, so
+ * only marks with the shell's secret key count. The key is removed from the output.
  */
 export class ShellMarkReader {
   private held = NOTHING
   private readonly key: Buffer
   private readonly lineEnd: Buffer
   private readonly opening: string
-  /** Texts to look for at the end of a chunk, each with the part that is enough to wait for the next chunk. */
+  /**
+   * Texts that may begin at the end of a chunk. Each with the part of it that has to be there for the next chunk to be awaited.
+   */
   private readonly beginnings: [whole: string, beginning: string][]
 
   constructor(
@@ -51,7 +63,7 @@ export class ShellMarkReader {
     ]
   }
 
-  /** Returns the output without the key. A possible beginning of a mark is held back until the rest arrives. */
+  /** Returns the output without the key. If a mark may begin at the end, that part is held back until the rest arrives. */
   push(chunk: Buffer): Buffer {
     const bytes = this.held.length ? Buffer.concat([this.held, chunk]) : chunk
     const parts: Buffer[] = []
@@ -89,7 +101,10 @@ export class ShellMarkReader {
     return parts.length ? Buffer.concat([...parts, last]) : last
   }
 
-  /** Length of the rest of a key whose first characters were already returned. */
+  /**
+   * Returns how much of the key is at the beginning of this chunk, if its first characters were already returned with the last
+   * one.
+   */
   private findRest(bytes: Buffer): number {
     const head = bytes.toString('latin1', 0, this.key.length)
     const key = this.key.toString()
@@ -97,7 +112,7 @@ export class ShellMarkReader {
       if (head.startsWith(key.slice(gone))) return key.length - gone
     return 0
   }
-  /** Number of bytes at the end that may be the beginning of a mark or of the key. */
+  /** Returns how many bytes at the end may be the beginning of a mark or of the key. */
   private findPiece(bytes: Buffer): number {
     const tail = bytes.toString('latin1', Math.max(0, bytes.length - this.opening.length + 1))
     for (const [whole, beginning] of this.beginnings) {
@@ -116,7 +131,7 @@ function escapeMarkText(text: string): string {
       .replace(/[;\n\x1b\x07]/g, letter => `\\x${letter.charCodeAt(0).toString(16).padStart(2, '0')}`)
   )
 }
-/** Marks contain special characters as `\x` and two digits, because some would end the mark. */
+/** Decodes the text of a mark. Special characters are written as `\x` and two digits, because some of them would end the mark. */
 export function unescapeMarkText(text: string): string {
   return text.replace(/\\(?:x([\da-f]{2})|\\)/gi, (_, hex?: string) =>
     hex ? String.fromCharCode(parseInt(hex, 16)) : '\\',

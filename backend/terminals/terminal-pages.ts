@@ -4,13 +4,13 @@ import { PacedOutput, type BusyPanes, type SendOutput } from './paced-output.ts'
 
 interface View extends TerminalSize {
   paneId: string
-  /** Higher for a view that was resized later. */
+  /** Counts up with each change of a view's size, so that the highest belongs to the view that was resized last. */
   sizedAt: number
 }
-/** Output of one pane to one page. */
+/** The output of one pane, as it is sent to one page. */
 export interface PaneStream {
   readonly pace: PacedOutput
-  /** Revision of the shell's blocks that was last sent. */
+  /** Revision of the shell's blocks that the page knows. */
   toldBlocks: number | undefined
 }
 class TerminalPage {
@@ -25,7 +25,10 @@ class TerminalPage {
   }
 }
 
-/** The terminals that each page shows. Pages have separate streams, so a slow page doesn't delay another. */
+/**
+ * Knows which terminals each page (window or phone) shows. Each page gets the output separately, so that a slow one doesn't delay
+ * others.
+ */
 export class TerminalPages {
   private readonly pages = new Map<Client, TerminalPage>()
   private sizings = 0
@@ -42,7 +45,7 @@ export class TerminalPages {
     if (!page) this.pages.set(client, (page = new TerminalPage()))
     return page
   }
-  /** Returns the panes that the page showed. */
+  /** Forgets a page that was closed. Returns the panes that it showed. */
   drop(client: Client): string[] {
     const views = [...this.of(client).views.values()]
     this.pages.delete(client)
@@ -66,7 +69,7 @@ export class TerminalPages {
   listStreams(paneId: string): PaneStream[] {
     return [...this.pages.values()].flatMap(({ streams }) => streams.get(paneId) ?? [])
   }
-  /** Called when the pane shows another session. */
+  /** Ends the streams of a pane, because it shows another terminal now. */
   endStreams(paneId: string): void {
     for (const { streams } of this.pages.values()) streams.delete(paneId)
   }
@@ -77,10 +80,10 @@ export class TerminalPages {
   show(client: Client, viewId: string, paneId: string, { cols, rows }: TerminalSize): void {
     const page = this.of(client)
     page.views.set(viewId, { paneId, cols, rows, sizedAt: ++this.sizings })
-    // A page may show a terminal before it reports which panes it wants.
+    // The pane is added here, because a page may show a terminal before it reports which panes it wants.
     page.paneIds.add(paneId)
   }
-  /** Returns the pane that the view showed. */
+  /** Forgets a view that was closed. Returns the pane that it showed. */
   close(client: Client, viewId: string): string | undefined {
     const views = this.pages.get(client)?.views
     const paneId = views?.get(viewId)?.paneId
@@ -89,8 +92,8 @@ export class TerminalPages {
   }
 
   /**
-   * Size for the terminal in these panes: that of the view resized last. A paired device decides only about terminals that the
-   * desktop window doesn't show.
+   * Returns the size for the terminal in these panes: that of the view which was resized last. A paired device, such as a phone,
+   * only decides if the desktop window doesn't show the terminal.
    */
   findSize(paneIds: readonly string[]): TerminalSize | undefined {
     const shown = this.listViews(paneIds)
@@ -98,7 +101,9 @@ export class TerminalPages {
     const views = (own.length ? own : shown).map(({ view }) => view)
     return views.toSorted((one, other) => other.sizedAt - one.sizedAt)[0]
   }
-  /** Whether this view replies to the program's queries. Each view's emulator could, but the program expects one reply. */
+  /**
+   * Tells if this view answers the program's queries to the terminal. Every view could, but the program expects a single answer.
+   */
   isAnswering(client: Client, viewId: string, paneIds: readonly string[]): boolean {
     const shown = this.listViews(paneIds)
     const first = shown.find(one => one.client.device === null) ?? shown[0]

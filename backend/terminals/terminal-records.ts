@@ -7,44 +7,47 @@ import { OutputRing } from './output-ring.ts'
 import type { StoredSession, TerminalSession } from './terminal-session.ts'
 
 const SAVE_MS = 3000
-/** Output that was shown must survive a kill. Between two saves, new output is appended to the file after this time. */
+/**
+ * How long new output waits until it is appended to the file. Output that the person has seen should be there after a restart,
+ * even if the backend is killed.
+ */
 const APPEND_MS = 30
-/** If more is printed between two saves, nobody can read along, so it isn't appended. */
+/** If more than this is printed between two saves, nobody can read along, so it isn't appended. */
 const MAX_APPENDED = 256 * 1024
-/** A file without a record that is older than this is left over from a killed backend. Newer ones may be in use. */
+/** Age at which an output file without a record is deleted. It was left by a killed backend. A newer file may be in use. */
 const LEFT_OVER_MS = 60_000
 
 interface StoredRecord extends StoredSession {
-  /** Size of the output when the record was written. The file may have grown since. */
+  /** Size of the output when the record was written. The file may be longer by now. */
   outputSize?: number
 }
 interface SavedOutput {
   file: string
   ring: OutputRing
   endOffset: number
-  /** Bytes that may still be appended to the file. */
+  /** How many bytes may still be appended to the file. */
   room: number
 }
 interface LoadedSession {
   stored: StoredSession
-  /** Bytes printed after the record was written. */
+  /** How many bytes were printed after the record was written. */
   printedSince: number
   output: OutputRing | null
   savedAt: number
 }
 
 /**
- * Stores terminals and scripts for the next start of the backend: a record each, and the latest output in a file. The
- * file's name contains the epoch, and the file is written before its record. So the result of one run never appears with
- * the output of another.
+ * Stores terminals for the next start of the backend. Each has a record in the database, and a file with its latest output. The
+ * file's name contains the epoch (which changes with each run), and the file is written before its record. So the result of one
+ * run never appears with the output of another.
  */
 export class TerminalRecords {
   private readonly folder: string
   private readonly dirty = new Set<TerminalSession>()
   private readonly forgotten = new WeakSet<TerminalSession>()
-  /** Output files written by this backend, by session key. */
+  /** Output files that this backend has written, by the terminal's key. */
   private readonly files = new Map<string, string>()
-  /** Names of forgotten sessions' files, deleted together. */
+  /** Names of output files that are to be deleted, because their terminals were forgotten. They are deleted together. */
   private readonly namesToDelete = new Set<string>()
   private last = Promise.resolve()
   private timer: NodeJS.Timeout | undefined
@@ -59,7 +62,7 @@ export class TerminalRecords {
     return createHash('sha1').update(key).digest('hex')
   }
 
-  /** Output files are read only when their terminal is shown. */
+  /** Loads all records. The output is read only when a terminal is shown. */
   load(): LoadedSession[] {
     const files = new Map(this.listFiles().map(file => [basename(file.path), file]))
     const known = new Set<string>()
@@ -69,13 +72,13 @@ export class TerminalRecords {
       if (file) known.add(file.path)
       return {
         stored,
-        // Without a file, the session never printed anything or the disk was full.
+        // There is no file if the terminal never printed anything, or if the disk was full.
         output: file ? OutputRing.stored(file.path, file.size) : null,
         printedSince: Math.max(0, (file?.size ?? 0) - (stored.outputSize ?? Infinity)),
         savedAt: file?.savedAt ?? 0,
       }
     })
-    // A recent file may be one that another backend is writing.
+    // Keeps recent files without a record, because another backend may be writing them.
     const old = Date.now() - LEFT_OVER_MS
     for (const { path, savedAt } of files.values())
       if (!known.has(path) && savedAt < old) rmSync(path, { force: true })
@@ -93,7 +96,7 @@ export class TerminalRecords {
     }
   }
 
-  /** Marks the session as changed. It is saved within seconds. */
+  /** Notes that a terminal has changed. It is saved within seconds. */
   note(session: TerminalSession): void {
     this.dirty.add(session)
     this.timer ??= setTimeout(() => void this.saveAll(), SAVE_MS).unref()
@@ -110,7 +113,7 @@ export class TerminalRecords {
     if (!saved || saved.ring !== session.ring || this.forgotten.has(session)) return
     const bytes = saved.ring.read(saved.endOffset, saved.room + 1)
     if (!bytes?.length) return
-    // Appending ends if this part can't be appended: later output would follow a gap.
+    // If this output can't be appended, nothing more is until the next save, because there would be a gap in the file.
     this.saved.delete(session)
     if (bytes.length > saved.room) return
     try {
@@ -133,7 +136,7 @@ export class TerminalRecords {
     return (this.last = this.last.then(async () => {
       const changed = [...this.dirty]
       this.dirty.clear()
-      // Records are written one after another, because collecting all outputs at once would block other requests.
+      // Writes one record after the other. Collecting the output of all terminals at once would block other requests.
       for (const session of changed) await this.write(session)
     }))
   }
@@ -162,12 +165,12 @@ export class TerminalRecords {
     const { endOffset } = ring
     const output = ring.seed()
     mkdirSync(this.folder, { recursive: true, mode: 0o700 })
-    // A temporary file keeps the previous output intact if the backend is killed while writing.
+    // Writes to a temporary file first, so that the previous output is still intact if the backend is killed meanwhile.
     await writeFile(`${file}.part`, output, { mode: 0o600 })
     await rename(`${file}.part`, file)
     if (running) this.saved.set(session, { file, ring, endOffset, room: MAX_APPENDED })
     else {
-      // The session has ended and its file is complete, so nothing will be appended.
+      // The program has ended and the file is complete, so nothing will be appended.
       this.saved.delete(session)
       ring.leaveTo(file, endOffset)
     }
@@ -185,7 +188,8 @@ export class TerminalRecords {
     this.dirty.delete(session)
     this.files.delete(session.key)
     this.backend.database.documents.delete('terminal', session.key)
-    // Runs after pending writes, which could create the file again. Sessions forgotten until then share one `readdir`.
+    // The files are deleted after all writes that are under way, because these could create them again. The folder is read only
+    // once for all terminals that are forgotten until then.
     if (!this.namesToDelete.size) this.last = this.last.then(() => this.removeForgotten())
     this.namesToDelete.add(this.nameOf(session.key))
   }
@@ -196,11 +200,11 @@ export class TerminalRecords {
       for (const found of await readdir(this.folder)) {
         if (!names.has(found.split('.', 1)[0]!)) continue
         const file = join(this.folder, found)
-        // A new run with the same key may have written this file meanwhile.
+        // The terminal may have been started again meanwhile, and have written this file.
         if (![...this.files.values()].includes(file)) await rm(file, { force: true })
       }
     } catch {
-      // The folder doesn't exist, or the files stay until the next start.
+      // The folder doesn't exist, or can't be read. Then the files stay until the next start.
     }
   }
 }

@@ -35,24 +35,27 @@ import { printNextRun } from './script-runs.ts'
 import { type ShellMark, ShellMarkReader, unescapeMarkText } from './shell-marks.ts'
 
 const READ_BUDGET = 1024 * 1024
-/** Fixed cost of a read, counted as bytes. */
+/** Cost of reading any output, however short, in bytes. Added to the output's length. */
 const READ_EFFORT = 2048
 const BUSY_PRINTING = 64 * 1024
 const REST_MS = 4
-/** Longest pause. A longer one could lose output that comes at a program's end. */
+/** Longest pause for a program that prints much. During a longer one, output could be lost that comes at the program's end. */
 const MAX_REST_MS = 100
-/** Delay before looking for a foreground command, so that the command has started or ended by then. */
+/** How long to wait before looking for a command in the foreground, so that it has started, or ended, by then. */
 const LOOK_MS = 300
 const MAX_COMMANDS = 500
 const PROMPT_MARK = '\x1b]633;P;'
-/** Part of the prompt text, so a shell that redraws its prompt prints the mark again. */
+/** Mark within the text of the prompt. The shell prints it again whenever it draws its prompt anew. */
 const DRAWN_PROMPT_MARK = '\x1b]633;A'
 const INPUT_MARK = '\x1b]633;B'
 const RUN_MARK = '\x1b]633;C'
-/** Paused terminals. They share one READ_BUDGET, so that all together print no more than one alone. */
+/**
+ * Number of terminals that are paused because they print much. They share one READ_BUDGET, so that all together print no more
+ * than one would alone.
+ */
 let pausedTerminals = 0
 
-/** Data that restores a session after a restart of the backend. Its output is stored in a file. */
+/** What is stored to restore a terminal after a restart of the backend. Its output is stored in a file. */
 export interface StoredSession {
   key: string
   binding: TerminalBinding
@@ -63,37 +66,37 @@ export interface StoredSession {
   lastExitSuccess: boolean | null
   epoch: number
   shownSince?: string
-  /** The shell was waiting at its prompt, so its end loses no work. */
+  /** True if the shell was waiting at its prompt, so that nothing was lost when it ended. */
   isWaiting?: boolean
-  /** A command was running when the window was closed. */
+  /** True if a command was running when Orvo was closed. */
   endedWithApp?: true
-  /** ID of a running script's run, to end leftover processes after the backend was killed. */
+  /** Id of the run of a script. If the backend is killed, the next start finds and ends the processes that are left by it. */
   run?: string
   blocks?: StoredBlocks
-  /** Links in the output, stored so that it needn't be scanned again. */
+  /** Links in the output. They are stored, so that the output needn't be searched again. */
   links?: TerminalLink[]
 }
 type ShellIntegrationKind = TerminalsEvents['session:shell-integration']['kind']
 export interface SessionEvents {
   output: (session: TerminalSession, offset: number, bytes: Buffer) => void
-  /** `only` is set if nothing but the amount of output has changed. */
+  /** Called when the terminal's state has changed. `only` is set if nothing but the amount of output is different. */
   changed: (session: TerminalSession, only?: 'output') => void
-  /** Called before `changed`. */
+  /** Called when the program has started or ended, before `changed`. */
   statusChanged: (session: TerminalSession, status: ScriptRuntimeStatus) => void
   exited: (session: TerminalSession) => void
   ended: (session: TerminalSession) => void
   commandExited: (session: TerminalSession, exitCode: number | null) => void
   commandRun: (run: ShellCommandRun) => void
-  /** The shell's blocks changed without new output. */
+  /** Called when the shell's blocks have changed without new output. */
   blocksChanged: (session: TerminalSession) => void
   shellIntegration: (session: TerminalSession, kind: ShellIntegrationKind, value?: string) => void
-  /** Whether a view has yet to draw output that was sent. */
+  /** Tells if a view hasn't drawn all output yet that was sent to it. The program waits for that. */
   isDrawing: (session: TerminalSession) => boolean
 }
 
 let stateSeq = Date.now()
 
-/** A shell or script with its latest output, running or not. */
+/** A terminal in which a shell or a script runs, or has run, with its latest output. */
 export class TerminalSession {
   readonly key: string
   readonly binding: TerminalBinding
@@ -101,11 +104,11 @@ export class TerminalSession {
   id: string | null = null
   status: ScriptRuntimeStatus = 'idle'
   exitCode: number | null = null
-  /** Git branch on which the script last ran. */
+  /** The git branch that was checked out when the script last ran. */
   private branch: string | undefined
   lastExitSuccess: boolean | null = null
   display: DisplayStatus = 'idle'
-  /** When `display` took its current value. */
+  /** Time since which `display` has its current value. */
   shownSince: string | undefined
   health: TerminalHealthState = 'notStarted'
   lastError: string | null = null
@@ -115,7 +118,7 @@ export class TerminalSession {
   integrated = false
   ring = new OutputRing()
   size = { cols: 80, rows: 24 }
-  /** Null for scripts. */
+  /** The shell's output, divided into blocks by command. Null for scripts. */
   readonly blocks: ShellBlocks | null = null
 
   private pty: PseudoTerminal | null = null
@@ -124,23 +127,23 @@ export class TerminalSession {
   private marks: ShellMarkReader | null = null
   private prepareSuccessor: PrepareSuccessor | undefined
   private foundMarks: ShellMark[] = []
-  /** Commands that were run since the shell started, the latest last. */
+  /** Commands that were run since the shell was started. The latest comes last. */
   private readonly commands = new Set<string>()
   private isAtPrompt = false
-  /** The shell no longer reports its commands. */
+  /** True if the shell no longer reports its commands, because its hooks were removed. */
   private isSilent = false
-  /** End of the prompt's output so far; null when no prompt is being printed. */
+  /** What was printed of the current prompt so far. Null when no prompt is being printed. */
   private promptOutput: string | null = null
-  /** Events about the output that is being read, emitted after that output was sent to the views. */
+  /** Events about output that is being read. They are sent after that output was sent to the views. */
   private pendingEvents: (() => void)[] = []
   private starting: Promise<void> | null = null
   private stopping = false
   private isEndingWithApp = false
   private lookingForCommand: NodeJS.Timeout | undefined
-  /** The shell ended with the backend. A new one starts as soon as its pane is shown. */
+  /** True if the shell ended with the backend. A new one starts as soon as its pane is shown. */
   private restartsWhenShown = false
   private budget = READ_BUDGET
-  /** Bytes printed since `noteBusyPrinting` was last called. */
+  /** Number of bytes since the program was last reported as printing much. */
   private printed = 0
   private isResting = false
   private exit: Promise<void> = Promise.resolve()
@@ -167,7 +170,7 @@ export class TerminalSession {
     }
   }
 
-  /** Whether commands were run in this shell. True also after a restart of the backend, before the new shell has started. */
+  /** Tells if commands were run in this shell. After a restart of the backend, that is known before the new shell has started. */
   get wasUsed(): boolean {
     const hasRun = this.commands.size > 0 || this.blocks?.hasRunCommands === true
     return hasRun && (this.running || this.restartsWhenShown)
@@ -175,11 +178,11 @@ export class TerminalSession {
   get running(): boolean {
     return this.pty !== null
   }
-  /** Whether a command is running. Where neither marks nor the system can tell, a running shell counts as busy. */
+  /** Tells if a command is running. If neither the shell nor the system can tell, a running shell counts as busy. */
   get isAtWork(): boolean {
     return this.running && (this.display === 'running' || (!this.integrated && !canTellFront))
   }
-  /** A command was running when the backend ended, and the session hasn't been started since. */
+  /** True if a command was running when the backend ended, and the terminal hasn't been started since. */
   get hasLostWork(): boolean {
     return this.lastError === LOST_WORK
   }
@@ -194,7 +197,9 @@ export class TerminalSession {
       offset += bytes.length
     })
   }
-  /** Starts a new output stream. The new epoch makes views reload their content. */
+  /**
+   * Begins a new stream of output. Its epoch is new, too, by which the views notice that they have to load their content again.
+   */
   private beginStream(seed: Buffer = Buffer.alloc(0), from = this.ring.endOffset - seed.length): void {
     this.frames.flush()
     this.epoch++
@@ -202,7 +207,7 @@ export class TerminalSession {
     this.blocks?.move(from, seed)
     this.frames = this.newFrames()
   }
-  /** Adds text to a new stream before any output is sent to views. */
+  /** Adds text at the beginning of a new stream, before any output is sent to views. */
   private printFirst(text: string): void {
     const bytes = Buffer.from(text)
     if (!bytes.length) return
@@ -211,24 +216,28 @@ export class TerminalSession {
     this.frames = this.newFrames()
   }
 
-  /** Keeps the previous shell's output above the first prompt of the new one. */
+  /** Keeps the output of the previous shell above the first prompt of the new one. */
   private beginAfterFormer(loss: string | null): void {
     const seed = this.ring.seed()
-    // A last prompt without a command is dropped: it tells nothing, and was drawn for the former width of the terminal.
+    // Drops the last prompt if no command was entered at it. It tells nothing, and was drawn for the former width of the
+    // terminal.
     const prompt = seed.lastIndexOf(PROMPT_MARK)
     const isIdle = prompt >= 0 && seed.indexOf(RUN_MARK, prompt) < 0
-    // A shell that was only waiting for a command has lost no work, so it needs no notice.
+    // Without a command, the shell has lost no work, so there is no notice about that.
     const notice = loss && seed.length && !isIdle ? `\x1b[2m${loss}\x1b[0m\r\n` : ''
     const start = this.ring.endOffset - seed.length
-    // Output that was printed at that prompt, such as a background job's, is kept.
+    // Output that was printed after that prompt, for example by a background job, is kept.
     const kept = isIdle ? seed.subarray(0, Math.max(prompt, (this.blocks?.shownUpTo ?? 0) - start)) : seed
     this.beginStream(kept, start)
-    // The last command ended with its shell, so its block is closed here.
+    // Adds the mark for a command's end, because the last command ended with its shell and its block is still open.
     const ended = isIdle ? '' : `\x1b]633;D\x07${hasOpenLine(kept) ? '\r\n' : ''}`
     const modes = kept.length ? `${leaveModes(kept)}\x1b[0m${ended}` : ''
     this.printFirst(`${modes}${notice}`)
   }
-  /** Keeps the output of earlier runs in the scrollback, except for a sign-in. */
+  /**
+   * Clears the screen for the next run of a script. The output of earlier runs can still be scrolled to, except for that of a
+   * sign-in, which is dropped.
+   */
   private beginNextRun(): void {
     const isSignIn = this.binding.kind === 'customScript' && this.binding.purpose !== undefined
     const former = isSignIn ? Buffer.alloc(0) : this.ring.seed()
@@ -236,7 +245,7 @@ export class TerminalSession {
     if (former.length) this.printFirst(printNextRun(former))
   }
 
-  /** Concurrent calls share one start. */
+  /** Starts the program if it doesn't run. Calls at the same time start it only once. */
   start(resolve: () => Promise<ResolvedCommand>): Promise<void> {
     if (this.pty) return Promise.resolve()
     return (this.starting ??= this.startNow(resolve).finally(() => (this.starting = null)))
@@ -269,7 +278,8 @@ export class TerminalSession {
         cwd,
         env,
         ...this.size,
-        // The run ID serves to end all processes of a script. Those detached from a shell are meant to outlive it.
+        // A script's processes carry the id of the run, so that all can be ended. A shell's don't, because those that are
+        // detached from it are meant to outlive it.
         run: this.kind === 'shell' ? undefined : id,
         onData: bytes => this.take(bytes),
         onExit: code => {
@@ -294,7 +304,7 @@ export class TerminalSession {
     }
   }
 
-  /** Sets the reason why the session can't start. The result of its last run stays. */
+  /** Shows the reason why the program can't be started. The result of its last run stays. */
   refuse(reason: string | null): void {
     this.lastError = reason
     this.events.changed(this)
@@ -310,11 +320,12 @@ export class TerminalSession {
     if (this.promptOutput !== null) this.awaitInput(bytes)
     this.ring.push(bytes)
     this.frames.push(bytes)
-    // The page shows a command's block, and its end, only when the mark arrives.
+    // Sends the output without delay if it contains a mark, because the page shows the beginning or end of a command only when
+    // the mark arrives.
     if (marks.length) this.frames.flush()
     this.emitPendingEvents()
     this.events.changed(this, marks.length ? undefined : 'output')
-    // A program that prints without end is paused regularly, so that the backend can handle other requests.
+    // A program that prints without end is paused regularly, so that the backend can answer other requests.
     const effort = bytes.length + READ_EFFORT
     const { pty } = this
     this.printed += effort
@@ -326,7 +337,7 @@ export class TerminalSession {
     if (this.budget > 0 || this.isResting) return
     const latest = performance.now() + MAX_REST_MS
     const goOn = () => {
-      // Like in any terminal, the program waits until its output is drawn.
+      // The program waits until its output is drawn, as it does in any terminal.
       if (this.events.isDrawing(this) && performance.now() < latest) return setTimeout(goOn, REST_MS)
       this.isResting = false
       this.budget = READ_BUDGET / pausedTerminals--
@@ -345,7 +356,8 @@ export class TerminalSession {
   private takeMark(mark: ShellMark): void {
     const { letter, rest } = mark
     this.foundMarks.push(mark)
-    // Hooks that are left may report only command starts. A 'D' or 'P' mark shows that the integration works again.
+    // The shell's hooks were removed, but some may be left and report only that commands start. Marks of type D or P show that
+    // all are back.
     this.isSilent &&= letter !== 'D' && letter !== 'P'
     if (this.isSilent) return
     this.integrated = true
@@ -376,7 +388,7 @@ export class TerminalSession {
     this.pendingEvents.push(() => this.events.shellIntegration(this, kind, value))
   }
 
-  /** Asks the system whether a command runs in a shell that doesn't report its commands. */
+  /** Asks the system if a command is running, for a shell that doesn't report that itself. */
   private lookForCommand(): void {
     const tells = this.marks !== null && !this.isSilent
     if (this.kind !== 'shell' || tells || !canTellFront || this.lookingForCommand) return
@@ -397,8 +409,8 @@ export class TerminalSession {
   }
 
   /**
-   * Reports the end of the prompt. Its mark is part of the prompt text and lacks our key, so `ShellMarkReader` doesn't
-   * report it.
+   * Watches for the end of the prompt. The mark for it is part of the prompt's text and has no secret key, so `ShellMarkReader`
+   * doesn't report it.
    */
   private awaitInput(bytes: Buffer): void {
     const printed = this.promptOutput + bytes.toString('latin1')
@@ -437,7 +449,7 @@ export class TerminalSession {
     this.isEndingWithApp = this.isAtWork
     return this.stop(patienceMs)
   }
-  /** Resolves when all processes of the session have ended. After a while they are killed. */
+  /** Ends the program. Resolves when all of its processes have ended. Those that still run after a while are killed. */
   async stop(patienceMs?: number): Promise<void> {
     if (this.starting) await this.starting.catch(() => {})
     if (!this.pty) return
@@ -447,11 +459,11 @@ export class TerminalSession {
     await exit
   }
 
-  /** Whether the shell is at its prompt and has run exactly this command before. */
+  /** Tells if the shell waits at its prompt and has run exactly this command before. */
   canRunAgain(command: string): boolean {
     return this.isAtPrompt && this.commands.has(command)
   }
-  /** `isAnswer`: the emulator's reply to a query of the program, which isn't typed input. */
+  /** Sends input to the program. `isAnswer` is true if a view answers a query of the program, and nobody has typed. */
   write(data: string, isAnswer = false): boolean {
     const line = this.isAtPrompt && !isAnswer ? readPromptSubmission(data) : null
     const successor = line === null ? null : this.prepareSuccessor?.(line)
@@ -463,7 +475,7 @@ export class TerminalSession {
     if (isWritten && successor) this.blocks?.noteSuccessor(successor.name)
     return isWritten
   }
-  /** Returns false if the size is unchanged. */
+  /** Changes the terminal's size. Returns false if it has that size already. */
   resize(cols: number, rows: number): boolean {
     if (this.size.cols === cols && this.size.rows === rows) return false
     this.size = { cols, rows }
@@ -471,9 +483,12 @@ export class TerminalSession {
     this.pty?.resize(cols, rows)
     return true
   }
-  /** Full-screen programs redraw only when their size changes, so it changes for a moment. */
+  /**
+   * Makes a full-screen program draw everything again. It does so only when its size changes, so the size is changed for a
+   * moment.
+   */
   redraw(): void {
-    // A prompt needs no redraw, and a shell that redraws it would erase what background jobs have printed.
+    // At a prompt nothing has to be drawn again. If the shell did so, it would erase what background jobs have printed.
     if (this.isAtPrompt) return
     const { cols, rows } = this.size
     this.blocks?.noteResize(this.size)
@@ -483,7 +498,7 @@ export class TerminalSession {
       this.pty?.resize(cols, rows)
     }, 50)
   }
-  /** Clears the output except for the current line, or the current prompt if it has several lines. */
+  /** Clears the output. The current line stays, or the whole prompt if that has several lines. */
   clear(): void {
     if (this.pty && this.display === 'running') this.links.keep(this.ring)
     else this.links.forget()
@@ -493,7 +508,7 @@ export class TerminalSession {
     this.blocks?.clear()
     this.beginStream(this.pty ? Buffer.from(tail.subarray(line)) : undefined)
     if (this.pty || this.kind === 'shell') return this.events.changed(this)
-    // Without its output, the result of a script means nothing.
+    // The result of a script is cleared, too, because it means nothing without the output.
     this.exitCode = this.lastExitSuccess = this.lastError = null
     this.setStatus('idle', 'notStarted')
   }
@@ -501,7 +516,10 @@ export class TerminalSession {
     this.frames.flush()
   }
 
-  /** `printedSince`: bytes of output that were stored after the record. */
+  /**
+   * Restores the terminal from its record after a restart. `printedSince` is how many bytes were printed after the record was
+   * written.
+   */
   restore(stored: StoredSession, output: OutputRing | null, printedSince = 0): void {
     const wasRunning = stored.status === 'running'
     const lost = wasRunning && !stored.isWaiting
@@ -524,7 +542,7 @@ export class TerminalSession {
   }
   store(): StoredSession {
     const { key, binding, liveCwd: cwd, exitCode, epoch } = this
-    // A record with status 'running' counts as lost work at the next start. A session that is being stopped isn't lost.
+    // At the next start, the status 'running' means that work was lost. That isn't so for a program which is being stopped now.
     const isLeaving = this.running && this.stopping
     const status = isLeaving ? 'stopped' : this.status
     return {
@@ -563,7 +581,7 @@ export class TerminalSession {
       liveCwd: this.liveCwd,
       detectedLinks: this.links.of(this.ring),
       endOffset: this.ring.endOffset,
-      // A shell that has just started hasn't reported its first prompt yet.
+      // A shell that has just started hasn't printed its first prompt yet, but is expected to make marks.
       shellIntegration: !this.isSilent && (this.integrated || this.marks !== null),
       hasOutput: this.ring.endOffset > 0,
       hasRunCommands: this.blocks?.hasRunCommands ?? false,

@@ -16,7 +16,7 @@ test('only marks with the key count, and the key is removed, wherever the stream
     const reader = new ShellMarkReader(key, ({ letter, rest }) => marks.push(`${letter}:${rest}`))
     const shown = [stream.subarray(0, cut), stream.subarray(cut)].map(part => reader.push(part))
     expect(marks).toEqual(['E:echo é', 'P:'])
-    // The first characters of the key may have been returned before the key could be recognised.
+    // The first characters of the key may have been returned before they could be recognised.
     expect(
       Buffer.concat(shown)
         .toString()

@@ -19,7 +19,7 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'terminals-'))
   vi.stubEnv('ORVO_DATA', folder)
   vi.stubEnv('SHELL', '/bin/bash')
-  // The start-up files of the person who runs the tests may take longer than a test.
+  // Uses an empty home folder, because the start-up files of whoever runs the tests may take longer than a test.
   vi.stubEnv('HOME', folder)
   backend = openBackend(() => {})
   service = createTerminalsService(backend)
@@ -167,7 +167,7 @@ test('a folder is in use by a shell once a command has run in it', async () => {
   await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: 'true\r' })
   await expect.poll(() => service.isUsedIn(folder)).toBe(true)
   expect(service.isUsedIn(join(folder, 'other'))).toBe(false)
-  // After a restart, the folder is in use before the shell has started again.
+  // After a restart, the folder counts as in use even before the shell has started again.
   await service.close!()
   service = createTerminalsService(backend)
   handlers = service.handlers as Required<Handlers>
@@ -197,7 +197,7 @@ test('the output of a terminal can be read in its pane when its worktree is gone
   expect(keys).toEqual([`shell:project:p@env:${envId}`])
 })
 
-/** Closes a pane for good and skips the time after which its idle shell is ended. */
+/** Closes a pane for good, and skips the time after which its idle shell is ended. */
 async function dropLongAgo(paneId: string): Promise<void> {
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   await handlers.drop_terminal_pane({ paneId })
@@ -292,7 +292,8 @@ test('output that a job prints at the prompt stays above the next shell', async 
   }
   const data = '(sleep 0.5; echo late) &\r'
   await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data })
-  // Each attach redraws the prompt, and output that comes at that moment counts as part of it.
+  // Waits, because the shell draws its prompt again whenever a view is opened, and output that comes at that moment would count
+  // as part of it.
   await new Promise(resolve => setTimeout(resolve, 1500))
   await expect.poll(printed, { timeout: 5000 }).toBe('late')
   await handlers.restart_terminal_panes({ paneIds: ['a'] })
@@ -358,7 +359,7 @@ test('a paired device does not resize a terminal that the desktop window shows',
   await ask()
   await expect.poll(size).toBe('80')
   expect(told.length).toBeGreaterThan(0)
-  // The phone can't type into a view of the desktop window.
+  // A phone can't type into a view that belongs to the desktop window.
   const foreign = { paneId: 'a', viewId: 'a', data: 'x' }
   expect(await handlers.write_terminal_input(foreign, phone)).toMatchObject({ accepted: false })
   await handlers.detach_terminal_view({ paneId: 'a', viewId: 'a' })

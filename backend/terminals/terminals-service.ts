@@ -30,47 +30,52 @@ import { readSettings, readVariableEnvironment } from '../settings/settings-serv
 import { TerminalSession } from './terminal-session.ts'
 
 const STATE_MS = 150
-/** Replies of a terminal to queries of programs: attributes, status, cursor position, modes and colours. */
+/** Matches the answers of a terminal to queries of programs: about attributes, status, cursor position, modes and colours. */
 const DEVICE_REPLY =
   /^(?:\x1b\[[?>]?[\d;]*(?:[cRn]|\$y)|\x1b\][\d;]+rgb:[^\x07\x1b]*(?:\x07|\x1b\\)|\x1bP[^\x1b]*\x1b\\)+$/
-/** Shorter than the three seconds that the host waits for the backend to end. */
+/** How long programs get to end when Orvo quits. Less than the three seconds that the host waits for the backend. */
 const LAST_PATIENCE_MS = 1000
 const IDLE_SHELL_MS = 60_000
-/** Number of ended terminals to keep when no layout refers to them any more. An undo can bring these back. */
+/** How many ended terminals are kept that no layout contains any more. The person may bring them back with "Undo". */
 const MAX_UNNAMED = 50
 const TIDY_MS = 10_000
 
-/** Agent for which the person signs in here; null for every other terminal. */
+/** Returns the agent for which the person signs in at this terminal. Null for every other terminal. */
 function signInAgent({ binding }: TerminalSession): string | null {
   return (binding.kind === 'customScript' && binding.purpose?.agentId) || null
 }
 
-/** Receives the events of all terminals. `key` is a terminal's runtime key. */
+/** Is told what happens in all terminals. `key` is the terminal's key. */
 export interface TerminalListener {
   started: (key: string) => void
   printed: (key: string, bytes: Buffer) => void
-  /** The program has ended, or a command of a shell. */
+  /** Called when the program has ended, or a command in a shell. */
   ended: (key: string, exitCode: number | null, stopped: boolean) => void
-  /** A command in a shell has started or ended. */
+  /** Called when a command in a shell has started or ended. */
   commandRun?: (run: ShellCommandRun) => void
-  /** Additional environment variables for programs that start in a folder. */
+  /** Returns additional environment variables for programs that start in a folder. */
   environmentIn?: (cwd: string) => Promise<Record<string, string>>
 }
 
-/** Shells and scripts, and the panes that show them. Closing a pane doesn't end a program that is at work. */
+/**
+ * Runs shells and scripts, and connects them to the panes that show them. Closing a pane doesn't end a program that is at work.
+ */
 export function createTerminalsService(
   backend: Backend,
   listener?: TerminalListener,
 ): Service & {
   stopIn: (folder: string) => Promise<void>
-  /** Whether a used shell is open in a folder. After its pane was closed, it counts only while a command runs in it. */
+  /**
+   * Tells if there is an open shell in a folder in which the person has run commands. After its pane was closed, it counts only
+   * while a command is running.
+   */
   isUsedIn: (folder: string) => boolean
 } {
   const sessions = new Map<string, TerminalSession>()
   const panes = new PaneKeys()
-  /** Terminals that each pane showed before, such as the same one in another environment. They keep running. */
+  /** Other terminals that each pane showed before, such as the same script in another worktree. They keep running. */
   const parked = new Map<string, Set<string>>()
-  /** All scripts seen so far, so that a script keeps its name if it is deleted while it runs. */
+  /** All scripts seen so far, so that the name of a script is still known if it is deleted while it runs. */
   const listed = new Map<string, ProjectScript>()
   const noted = new WeakSet<Project>()
   const pages = new TerminalPages((client, paneId, epoch, offset, bytes, covered) =>
@@ -92,7 +97,7 @@ export function createTerminalsService(
   const records = new TerminalRecords(backend)
   const projects = () => listProjects(backend.database.documents)
   function noteScripts(): (id: string) => ProjectScript | null {
-    // A project that hasn't changed is the same object.
+    // Skips a project that is the same object as before, because it hasn't changed.
     for (const project of projects()) {
       if (noted.has(project)) continue
       noted.add(project)
@@ -103,12 +108,15 @@ export function createTerminalsService(
   }
 
   const panesOf = (key: string) => [...panes.of(key)]
-  /** `whatShows` of each session when its status was last read. */
+  /** What each terminal showed when its status was last read, as text from `whatShows`. */
   const lastShown = new WeakMap<TerminalSession, string>()
-  /** Includes the ID, so that a repeated failure counts as a change. */
+  /**
+   * Returns a text that changes when the shown status does. It contains the run's id, so that a script that fails twice counts as
+   * changed.
+   */
   const whatShows = ({ display, id }: TerminalSession) => `${display} ${id}`
   function statusOf(session: TerminalSession): PaneStatus {
-    // An unchanged status keeps its time, also after a restart. Otherwise an old failure would look like a new one.
+    // An unchanged status keeps its time, even after a restart. Otherwise, an old failure would look like a new one.
     const isSame = lastShown.get(session) === whatShows(session)
     if (!isSame || !session.shownSince) session.shownSince = new Date().toISOString()
     lastShown.set(session, whatShows(session))
@@ -121,7 +129,7 @@ export function createTerminalsService(
     }
   }
 
-  /** Changes of the shell's blocks that the page doesn't know yet. They are sent along with the output. */
+  /** Returns the changes of a shell's blocks that the page doesn't know yet. They are sent along with the output. */
   function blocksFor(paneId: string, stream: PaneStream): BlockStreamPatch | null {
     const known = stream.toldBlocks
     const patch =
@@ -129,11 +137,11 @@ export function createTerminalsService(
     if (patch) stream.toldBlocks = patch.revision
     return patch ?? null
   }
-  /** Sets the size of the pane's terminal to that of the view that decides about it. */
+  /** Gives a pane's terminal the size of the view that decides about it. */
   function fit(paneId: string): void {
     const session = sessions.get(panes.get(paneId) ?? '')
     const size = session && pages.findSize(panesOf(session.key))
-    // Paired devices need the new size, because they may have to draw output made for another size than theirs.
+    // Paired devices have to know the new size, because they may draw output that was made for another size than theirs.
     if (size && session.resize(size.cols, size.rows) && pages.hasDevices) publish(session)
   }
 
@@ -149,7 +157,7 @@ export function createTerminalsService(
     backend.emit('pane-status:changed', { status: statusOf(session) })
   }
 
-  /** Input and output of a sign-in are never stored. */
+  /** Tells if a terminal is stored. The input and output of a sign-in never are. */
   const isKept = (session: TerminalSession) => !signInAgent(session)
   let isClosing = false
 
@@ -169,7 +177,7 @@ export function createTerminalsService(
           if (only !== 'output') publish(from)
           else if (!waiting.has(from)) waiting.set(from, setTimeout(publish, STATE_MS, from))
         },
-        // Programs never wait until a paired device has drawn their output.
+        // Programs wait only for the desktop window to draw their output, and never for a paired device.
         isDrawing: () =>
           panesOf(key).some(paneId => pages.of(OWN_WINDOW).streams.get(paneId)?.pace.isDrawing),
         statusChanged({ id }, status) {
@@ -183,7 +191,7 @@ export function createTerminalsService(
           backend.emit('session:command-exit', { sessionId: id!, code, success: code === 0 })
         },
         commandRun(run) {
-          // Saved at once, so that the command isn't lost if the backend is killed.
+          // Saves the terminal at once, so that the command is still known if the backend is killed.
           if (isKept(session)) void records.save(session)
           listener?.commandRun?.(run)
         },
@@ -198,7 +206,7 @@ export function createTerminalsService(
           })
         },
         ended(from) {
-          // When the app ends, a shell's last output is only its logout message.
+          // When Orvo quits, the last output of a shell is only its logout message, so it isn't stored.
           if (isKept(from) && !(isClosing && from.kind === 'shell')) void records.save(from)
           const agentId = signInAgent(from)
           if (agentId) void reportSignIn(backend, agentId, from.exitCode === 0)
@@ -212,7 +220,7 @@ export function createTerminalsService(
   }
 
   let loaded = false
-  /** Restores the terminals from before the backend's last start. */
+  /** Restores the terminals that existed before the backend was last started. */
   function load(): void {
     if (loaded) return
     loaded = true
@@ -236,7 +244,7 @@ export function createTerminalsService(
     const folder = worktreePathOfEnvId(binding.envId)
     return folder !== null && !existsSync(folder)
   }
-  /** Whether the terminal was opened only for a pane. Scripts and the first shell of a folder are always kept. */
+  /** Tells if the terminal was only opened for a pane. Scripts and the first shell of a folder are always kept. */
   const isPassing = (session: TerminalSession) =>
     session.binding.kind === 'customScript' ||
     (session.binding.kind === 'shell' && !!session.binding.instanceId) ||
@@ -300,7 +308,8 @@ export function createTerminalsService(
       return { ...command, env: { ...command.env, ...shared, ...own } }
     })
     const { id, status, key, kind } = session
-    // A script is saved at once, because its run ID is needed to end it after a kill of the backend. A shell can wait.
+    // A script is saved at once, because the id of its run is needed to end it if the backend is killed. A shell can be saved
+    // later.
     if (isKept(session)) void (kind === 'shell' ? records.note(session) : records.save(session))
     listener?.started(key)
     backend.emit('session:registered', { session: { id: id!, status, spec: { key, kind } } })
@@ -310,19 +319,22 @@ export function createTerminalsService(
     work: (session: TerminalSession) => Promise<void>,
   ): Promise<TerminalPaneState[]> {
     const wanted = new Set(paneIds.map(sessionOf))
-    // A terminal that can't start shows the reason in its pane. The others start anyway.
+    // A terminal that can't be started shows the reason in its pane. The error doesn't prevent the others from starting.
     await Promise.all(
       [...wanted].map(session => work(session).catch(error => console.error('[terminal]', error))),
     )
     return paneIds.map(id => sessionOf(id).paneState(id))
   }
-  /** A request from a phone with a bad connection may be late, and was meant for an earlier run. */
+  /**
+   * Tells if the program was started again since the request was made. A request from a phone with a bad connection may be late,
+   * and would reach the wrong run.
+   */
   const isNextRun = ({ id, running }: TerminalSession, seen: string | undefined) =>
     running && seen !== undefined && id !== seen
   function isIdleAndUnseen(session: TerminalSession): boolean {
     const { kind, pid, integrated, display } = session
     if (kind !== 'shell' || pid === undefined) return false
-    // Only a shell with our marks reports whether a command is running.
+    // Only a shell that makes marks reports if a command is running. For others, it counts if they have started any process.
     const isIdle = integrated ? display !== 'running' : !hasStartedAnything(pid)
     return isIdle && !isShown(session)
   }
@@ -362,7 +374,7 @@ export function createTerminalsService(
         const keys = new Set([panes.get(paneId) ?? '', ...(parked.get(paneId) ?? [])])
         parked.delete(paneId)
         unmap(paneId)
-        // A shell without a running command is of no use once its pane is closed for good.
+        // A shell in which no command runs is of no use once its pane is closed for good, so it is ended after a while.
         for (const key of keys) {
           const session = sessions.get(key)
           if (session && isIdleAndUnseen(session))
@@ -378,7 +390,7 @@ export function createTerminalsService(
         const there = [...sessions.values()].filter(({ binding }) => binding.envId === envId)
         await Promise.all(there.map(session => session.stop()))
         if (isThere) return null
-        // Output that a pane still shows stays readable.
+        // Terminals that are still shown in a pane aren't forgotten, so that their output can be read.
         there.filter(({ key }) => !panesOf(key).length).forEach(forget)
         return null
       },
@@ -404,7 +416,7 @@ export function createTerminalsService(
 
       resolve_terminal_runtime_notification({ sessionId, ...exit }) {
         const session = [...sessions.values()].find(({ id }) => id === sessionId)
-        // A program that was stopped by the person needs no notification.
+        // The person has stopped the program themselves, so they need no notification.
         if (!session || session.status === 'stopped') return null
         const { binding } = session
         const title = getBindingTitle(binding, noteScripts())
@@ -435,15 +447,17 @@ export function createTerminalsService(
         fit(paneId)
         if (session.kind === 'shell' && !session.running)
           await start(session).catch((error: unknown) => {
-            // If there is earlier output to read, the view opens anyway and the state contains the error.
+            // If there is earlier output, the view opens anyway, and shows the error above it.
             if (!session.ring.endOffset) throw error
           })
-        // A view that has missed output attaches again and again. The program needn't redraw its screen for that.
+        // Makes a full-screen program draw its screen for the new view. Not for a view that has only missed some output, because
+        // that happens again and again.
         else if (session.running && !isCatchingUp) session.redraw()
-        // Pending output is sent before the seed is read, because the seed contains it.
+        // Sends waiting output first. The view's first content includes it already, and would otherwise be followed by the same
+        // output again.
         session.flush()
         const blocks = (wantsBlocks && session.blocks?.snapshot(session.epoch)) || null
-        // The views of a pane share one stream of changes. The older revision stays, so that none of them misses a change.
+        // All views of a pane get the same changes. If an older revision is noted, it stays, so that no view misses a change.
         if (blocks) stream.toldBlocks ??= blocks.revision
         const seed = session.ring.seed(output => {
           if (blocks) return takeEnd(output)
@@ -522,7 +536,7 @@ export function createTerminalsService(
     },
     isUsedIn(folder) {
       load()
-      // A shell whose pane was closed doesn't count, although it runs for another while.
+      // A shell whose pane was closed doesn't count as open, although it runs for a little longer.
       const isOpen = (session: TerminalSession) =>
         session.running ? !isIdleAndUnseen(session) : isShown(session)
       return [...sessions.values()].some(
@@ -537,7 +551,7 @@ export function createTerminalsService(
       isClosing = true
       const all = [...sessions.values()]
       const ends = all.map(session => session.endWithApp(LAST_PATIENCE_MS))
-      // Programs that don't end in time are stored as they are now.
+      // Programs that haven't ended by then are stored in their current state.
       all.filter(session => session.running && isKept(session)).forEach(session => records.note(session))
       await records.saveAll()
       await Promise.allSettled(ends)

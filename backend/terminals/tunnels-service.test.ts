@@ -7,7 +7,7 @@ import { type Handlers, openBackend } from '../service.ts'
 import { isRunning } from './process-tree.ts'
 import { createTunnelsService } from './tunnels-service.ts'
 
-/** Prints the same messages as the real cloudflared. */
+/** A script in place of cloudflared, which prints the same messages. */
 const CLOUDFLARED = `#!/bin/sh
 echo "$@" > "$0.arguments"
 case "$*" in *:9999*) ;; *) echo $$ > "$0.pid";; esac

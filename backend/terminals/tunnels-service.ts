@@ -11,11 +11,11 @@ interface HeldTunnel {
   record: CloudflareTunnel
   sessionId: string
   end: () => void
-  /** Ends the tunnel if its script isn't started again in time. */
+  /** Timer that ends the tunnel, unless its script is started again before. */
   grace?: NodeJS.Timeout
 }
 
-/** Public addresses for servers that scripts run on this machine. Each tunnel ends with its script. */
+/** Gives servers that scripts run on this machine a public address. Each tunnel ends with its script. */
 export function createTunnelsService(backend: Backend): Service {
   const tunnels = new Map<string, HeldTunnel>()
   const running = new Set<string>()
@@ -33,7 +33,7 @@ export function createTunnelsService(backend: Backend): Service {
   }
 
   backend.onEvent('session:registered', ({ session: { id, spec, status } }) => {
-    // A short script may have ended before this event.
+    // A short script may have ended before this event arrived.
     if (status !== 'running') return
     running.add(id)
     for (const tunnel of tunnels.values()) {
@@ -99,10 +99,10 @@ export function createTunnelsService(backend: Backend): Service {
           tunnels.delete(id)
           throw error
         }
-        // The tunnel may have been stopped while cloudflared was starting.
+        // The person may have stopped the tunnel while cloudflared was starting.
         if (tunnel.record.status === 'stopped') tunnel.end()
         else change(tunnel, {})
-        // Rejects if the tunnel never worked.
+        // Throws if the tunnel never worked.
         await started
         return tunnel.record
       },

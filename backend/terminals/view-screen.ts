@@ -1,10 +1,12 @@
 import { endsWithinSequence } from '@shared/terminals/shorten-output.ts'
 
-/** Start and end of the alternate screen, scroll margins, and a full reset. */
+/** Matches sequences that begin or end a full screen, set the margins for scrolling, or reset everything. */
 const CHANGES = /\x1b(?:\[\?([\d;]+)([hl])|\[([\d;]*)r|c)/g
 const ALTERNATE = /(?:^|;)(?:47|1047|1049)(?:;|$)/
 
-/** Follows the state of a view's screen by the output sent to it, to tell whether lines scroll through and out of the view. */
+/**
+ * Follows the state of a view's screen by the output that is sent to it. Tells if new lines make old ones scroll out of the view.
+ */
 export class ViewScreen {
   private isAlternate = false
   private hasMargins = false
