@@ -33,7 +33,9 @@ async function listRepositories(
   return listing
 }
 
-/** Commands for the person's forge accounts. Arguments may contain a token, so they are never logged. */
+/**
+ * Commands for the person's accounts at forges (GitHub and others). The arguments may contain a token, so they are never logged.
+ */
 export function accountHandlers(accounts: ForgeAccounts): Handlers {
   const signIn = new DeviceSignIn()
   return {
@@ -73,7 +75,8 @@ export function accountHandlers(accounts: ForgeAccounts): Handlers {
       try {
         return await gitClient.run('cloneRepository', request)
       } catch (error) {
-        // Accounts are looked up only after a refusal: that may take a while, and most repositories need no login.
+        // Looks for an account only after the forge has refused to let git clone. That may take a while, and most repositories
+        // need no login.
         const login = isRefused(error as Error) ? await accounts.gitLoginAt(request.url) : null
         if (!login) throw error
         return await gitClient.run('cloneRepository', { ...request, login })

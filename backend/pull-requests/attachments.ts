@@ -9,7 +9,7 @@ const MAX_BYTES = 25 * 1024 * 1024
 const MAX_UPLOAD = 100 * 1024 * 1024
 const TIMEOUT_MS = 60_000
 const MAX_REDIRECTS = 5
-/** GitHub's hosts for attached files. */
+/** Hosts on which GitHub stores files that are attached to comments. */
 const GITHUB_HOSTS = ['user-images.githubusercontent.com', 'private-user-images.githubusercontent.com']
 
 async function readAtMost(response: Response): Promise<Buffer> {
@@ -32,7 +32,9 @@ interface Fetched {
 const authorize = ({ forge }: ForgeRef, token: string): string =>
   forge === 'azure-devops' ? `Basic ${Buffer.from(`:${token}`).toString('base64')}` : `Bearer ${token}`
 
-/** Downloads a file and follows redirects. Only the forge itself gets the token, and redirects to this machine are refused. */
+/**
+ * Downloads a file and follows redirects. The token is sent only to the forge itself, and redirects to this machine are refused.
+ */
 async function fetchFile(start: URL, home: URL, authorization?: string): Promise<Fetched> {
   const isOwn = (address: URL) => address.protocol === home.protocol && address.host === home.host
   let address = start
@@ -57,7 +59,10 @@ async function fetchFile(start: URL, home: URL, authorization?: string): Promise
   throw new Error('This picture lies outside of the forge.')
 }
 
-/** Downloads an attachment. Addresses come from comments by strangers, so only the project's forge is allowed. */
+/**
+ * Downloads a file that is attached to a comment. Its address may have been written by a stranger, so only the project's own
+ * forge is allowed.
+ */
 export async function fetchAttachment(
   reader: PullReader,
   accounts: ForgeAccounts,
@@ -87,11 +92,11 @@ export async function readUpload(file: { path: string | null; dataBase64: string
   return data
 }
 
-/** The avatar of a repository's owner; null if there is none. */
+/** Downloads the picture of a repository's owner. Null if there is none. */
 export async function fetchOwnerPicture(reader: PullReader, cwd: string): Promise<Buffer | null> {
   const place = await reader.find(cwd)
   const address = await place?.forge.ownerPicture(place.repo.repoFullName)
   if (!place || !address) return null
-  // Avatars are on other hosts and need no login.
+  // No token is sent, because pictures are on other hosts and need no login.
   return (await fetchFile(new URL(address), new URL(webBase(place.repo)))).data
 }

@@ -12,7 +12,7 @@ export interface Subject {
   number?: number
 }
 
-/** Records which forges can't be reached or refuse access, and reports changes to the page. */
+/** Knows which forges can't be reached or refuse access, and tells the page when that changes. */
 export class AvailabilityBook {
   private readonly known = new Map<string, ForgeAvailability>()
 
@@ -21,7 +21,7 @@ export class AvailabilityBook {
     private readonly accounts: ForgeAccounts,
   ) {}
 
-  /** The projects of a folder; all projects without one. */
+  /** Returns the ids of the projects in a folder. Without a folder, returns those of all projects. */
   private projectIds(cwd: string | null): string[] {
     const projects = listProjects(this.backend.database.documents)
     return projects.flatMap(({ id, path }) => (cwd === null || path === cwd ? id : []))
@@ -30,14 +30,15 @@ export class AvailabilityBook {
   note({ cwd, repo, number }: Subject, error: unknown): void {
     const { forge, instance } = repo
     const fault = error instanceof ForgeError ? error : null
-    // Local failures, such as git's, say nothing about the forge.
+    // An error on this computer, for example of git, says nothing about the forge.
     if (error && !fault) return
     const problem = fault?.kind ?? 'ok'
     if (problem === 'unauthorized' || problem === 'ok') this.accounts.noteFault(repo, fault?.message ?? null)
     for (const projectId of this.projectIds(cwd)) {
       const key = `${projectId} ${number ?? ''}`
       const before = this.known.get(key)
-      // Repeated failures are reported as well: a refresh waits for the answer, and a rate limit may end at another time.
+      // Repeated failures are reported as well. A refresh in the page waits for the result, and a rate limit may end at another
+      // time than before.
       if (problem === 'ok' && (before?.kind ?? 'ok') === 'ok') continue
       const now: ForgeAvailability = {
         projectId,
@@ -59,7 +60,7 @@ export class AvailabilityBook {
     this.known.set(key, now)
     this.backend.emit('git:pull-request-availability', now)
   }
-  /** An answer shows that the forge is reachable again, also for projects that haven't asked since. */
+  /** Marks a forge as reachable again in all projects, because it has answered one of them. */
   private noteReached(repo: ForgeRepo): void {
     for (const [key, known] of this.known)
       if (known.kind === 'offline' && isSameForge(known, repo))

@@ -3,7 +3,10 @@ import type { Backend, Handlers } from '../service.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { createSharedTexts } from '../workspace/shared-texts.ts'
 
-/** Drafts of comments on pull requests, shared by all pages: a person begins one on the phone and ends it at the desk. */
+/**
+ * Drafts of comments on pull requests, shared by all windows and phones, so that a comment begun on the phone can be finished at
+ * the desk.
+ */
 export function createCommentDrafts(backend: Pick<Backend, 'database' | 'emit'>) {
   const { list, update } = createSharedTexts(backend, ['pull-requests', 'comment-drafts'], {
     fromPages: ({ paneDrafts }) => listUnsentComments((paneDrafts ?? []) as never[]),
@@ -16,8 +19,8 @@ export function createCommentDrafts(backend: Pick<Backend, 'database' | 'emit'>)
       update_pull_request_comment_draft: update,
     } satisfies Handlers,
     /**
-     * Posts a comment and clears its draft. A page that is reloaded before the answer still shows the draft, so a second call
-     * with the same text shares the first one's request.
+     * Posts a comment and clears its draft. If the page is reloaded before the forge answers, it still shows the draft. A second
+     * call with the same text then gets the first one's answer, so that the comment isn't posted twice.
      */
     post<T>(
       { cwd }: { cwd: string },

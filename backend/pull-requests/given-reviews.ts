@@ -6,11 +6,11 @@ const keyOf = ({ forge, instance, repoFullName }: ForgeRepo, number: number) =>
   `${forge}:${instance}/${repoFullName}#${number}`
 
 /**
- * Reviews sent from here. Forges may still list them as requested for a while, some of them forever. Such a request is hidden
- * until the pull request changes again.
+ * Remembers reviews that the person has sent from Orvo. Forges may still list these pull requests as waiting for a review, some
+ * for a while and some for ever. They are hidden until they change again.
  */
 export class GivenReviews {
-  /** The time of the pull request's last change when the review was sent. */
+  /** For each pull request, the time of its last change when the review was sent. */
   private readonly given = new Map<string, string>()
 
   note(repo: ForgeRepo, { number, updatedAt }: PullRequestSummary): void {
@@ -23,7 +23,7 @@ export class GivenReviews {
       updatedAt > (this.given.get(keyOf(repo, number)) ?? '')
     const asked = new Set(reviewRequested.map(({ number }) => keyOf(repo, number)))
     const left = { ...lists, reviewRequested: reviewRequested.filter(waits) }
-    // The forge no longer lists the request, so a later one is new.
+    // The forge no longer lists the pull request as waiting. If it does so again, that is a new request.
     for (const key of this.given.keys())
       if (key.startsWith(keyOf(repo, 0).slice(0, -1)) && !asked.has(key)) this.given.delete(key)
     return left

@@ -11,7 +11,10 @@ export interface GroupingDesk {
 const TEXT = { type: 'string' }
 const MAX_GROUPS = 30
 
-/** Checks the agent's groups: no chunk may be in two of them. Chunks without a group are returned in the diff's order. */
+/**
+ * Checks the groups that an agent has made: no chunk may be in two of them. Chunks without a group are returned separately, in
+ * the diff's order.
+ */
 export function checkGroups(
   chunks: readonly SemanticChunk[],
   given: unknown,

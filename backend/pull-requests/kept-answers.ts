@@ -1,7 +1,7 @@
 import type { Backend } from '../service.ts'
 
 const MAX_KEPT = 2000
-/** The table may grow by this many rows before the oldest are deleted. */
+/** How far the table may exceed its limit before the oldest rows are deleted, so that this happens rarely. */
 const ROOM = 200
 
 export interface Kept<T> {
@@ -9,7 +9,7 @@ export interface Kept<T> {
   fetchedAtMs: number
 }
 
-/** The last answers of forges, stored so that they show at once, also after a restart and without a network. */
+/** The last answers of forges. They are stored, so that they can be shown at once, even after a restart and without a network. */
 export class KeptAnswers {
   private readonly recent = new Map<string, Kept<unknown>>()
   private count: number | undefined
@@ -28,7 +28,7 @@ export class KeptAnswers {
     this.remember(key, kept)
     return kept
   }
-  /** Stores an answer. Its time is always later than the last one's, because pages ignore older answers. */
+  /** Stores an answer. Its time is always later than that of the last one, because pages ignore older answers. */
   put<T>(key: string, value: T): Kept<T> {
     const fetchedAtMs = Math.max(Date.now(), (this.get(key)?.fetchedAtMs ?? 0) + 1)
     const kept = { value, fetchedAtMs }
@@ -45,11 +45,11 @@ export class KeptAnswers {
         this.count = undefined
       }
     } catch {
-      // On a full disk only the stored copy is missing.
+      // On a full disk the answer isn't stored, but it is still in memory.
     }
     return kept
   }
-  /** Deletes all answers of a forge, after its account was changed. */
+  /** Deletes all answers of a forge, because its account has changed. */
   forget(prefix: string): void {
     for (const key of this.recent.keys()) if (key.startsWith(prefix)) this.recent.delete(key)
     this.backend.database.sql

@@ -24,10 +24,10 @@ import { Secrets } from '../../storage/secrets.ts'
 import { cannotConnect, GITHUB_SCOPES, tokenHint } from './token-hints.ts'
 
 const KIND = 'forge-account'
-/** The person may sign in or out with a command-line client at any time. */
+/** How long the accounts of command-line clients, such as `gh`, are cached. The person may sign in or out there at any time. */
 const CLI_FRESH_MS = 60_000
 const MAX_CHECKS = 20
-/** The owner of a token never changes, but its rights may. */
+/** How long the answer to "whose token is this?" is cached. The owner never changes, but the token's rights may. */
 const VIEWER_FRESH_MS = 10 * 60_000
 
 interface StoredAccount extends ForgeAccount {
@@ -36,7 +36,7 @@ interface StoredAccount extends ForgeAccount {
 }
 interface CliAccount {
   account: StoredAccount
-  /** Cached in memory for a minute and never stored: the token belongs to the client. */
+  /** The token of a command-line client. It belongs to that client, so it is kept in memory for a minute and never stored. */
   token: string
 }
 interface Connected {
@@ -53,7 +53,7 @@ function requireForge({ forge, instance }: ForgeOrigin): ForgeRef {
 const toRecord = ({ username: _username, scopes: _scopes, ...account }: StoredAccount): ForgeAccount =>
   account
 
-/** Scopes that include another one. */
+/** Scopes (rights of a token) that include another one. */
 const WIDER: Record<string, string[]> = { 'read:org': ['admin:org', 'write:org'] }
 const lacks = (granted: readonly string[], scope: string) =>
   ![scope, ...(WIDER[scope] ?? [])].some(known => granted.includes(known))
@@ -63,7 +63,7 @@ export class ForgeAccounts {
   private readonly forges = new Map<string, { token: string; forge: Forge }>()
   private readonly checks = new Map<string, { origin: ForgeRef; login: Login; check: ForgeAccountCheck }>()
   private cli: { readAt: number; accounts: Promise<CliAccount[]>; found?: CliAccount[] } | undefined
-  /** Called when a forge's account was added or removed, so that cached answers are dropped. */
+  /** Called when an account of a forge was added or removed. Answers that were cached for it are dropped then. */
   onChange: (origin: ForgeOrigin) => void = () => {}
 
   constructor(private readonly backend: Backend) {
@@ -78,8 +78,8 @@ export class ForgeAccounts {
   }
 
   /**
-   * Accounts of command-line clients. Returns the last result at once and refreshes it in the background, because these clients
-   * are slow without a network.
+   * Finds the accounts of command-line clients. Returns the last result at once and refreshes it in the background, because these
+   * clients are slow without a network.
    */
   private async findCli(): Promise<CliAccount[]> {
     const isFresh = this.cli && Date.now() - this.cli.readAt < CLI_FRESH_MS
@@ -104,7 +104,7 @@ export class ForgeAccounts {
     const lists = await Promise.allSettled([find('github'), find('gitlab')])
     return lists.flatMap(list => (list.status === 'fulfilled' ? list.value : []))
   }
-  /** Accounts by token, because asking the forge takes time. */
+  /** The owner of each token, cached because asking the forge takes time. */
   private readonly viewers = new Map<string, { askedAt: number; account: StoredAccount }>()
   private async readCliAccount(origin: ForgeRef): Promise<CliAccount | null> {
     const token = await pullClient.run('readCliLogin', { forge: origin.forge, host: origin.instance })
@@ -116,7 +116,7 @@ export class ForgeAccounts {
     const nobody = { login: '', avatarUrl: null, scopes: null, error: null }
     const viewer = await forge.whoAmI().catch((error: ForgeError) => ({
       ...nobody,
-      // While the forge can't be reached, nothing is known about the token.
+      // Only a refused token is an error. If the forge can't be reached, that says nothing about the token.
       error: error.kind === 'unauthorized' ? error.message : null,
     }))
     const { login, avatarUrl, scopes } = viewer
@@ -130,7 +130,7 @@ export class ForgeAccounts {
     const cli = (await this.findCli()).map(({ account }) => account)
     return [...this.stored(), ...cli].map(toRecord)
   }
-  /** Hosts where the person has an account, and which therefore are forges. */
+  /** Returns the hosts where the person has an account. A remote at one of them belongs to a forge. */
   async origins(): Promise<ForgeRef[]> {
     return (await this.list()).map(({ forge, instance }) => ({ forge, instance }))
   }
@@ -144,7 +144,7 @@ export class ForgeAccounts {
     return forge
   }
 
-  /** The adapter for a forge with the person's account; null without one. */
+  /** Returns the adapter through which a forge is used with the person's account. Null if they have no account there. */
   async connect(origin: ForgeRef): Promise<Connected | null> {
     const account = this.stored().find(known => isSameForge(known, origin))
     const secret = account && this.secrets.get(keyOf(origin))
@@ -163,7 +163,7 @@ export class ForgeAccounts {
     const name = forgeDisplayName(origin)
     throw new ForgeError('signedOut', `You aren't connected to ${name}. Connect an account in Settings.`)
   }
-  /** The login for a repository's address; null without an account there. */
+  /** Returns the login with which git can use a repository's address. Null if the person has no account there. */
   async gitLoginAt(address: string): Promise<GitLogin | null> {
     const host = URL.parse(address)?.origin.replace(/[\w-]+\.visualstudio\.com$/, 'dev.azure.com')
     const origin = (await this.origins()).find(one => new URL(webBase(one)).origin === host)
@@ -179,12 +179,12 @@ export class ForgeAccounts {
     const connected = await this.connect(origin)
     if (!connected) return null
     const { login } = connected
-    // Git needs a user name. With a token most forges accept any.
+    // Git needs a user name as well. Most forges accept any name together with a token.
     const username = origin.forge === 'bitbucket' ? 'x-bitbucket-api-token-auth' : 'oauth2'
     return { origin: webBase(origin), username, token: login.token }
   }
 
-  /** Records that a token was refused, or that it works again. */
+  /** Records that the forge has refused a token, or that the token works again. */
   noteFault(origin: ForgeRef, error: string | null): void {
     const account = this.stored().find(known => isSameForge(known, origin))
     if (!account || (account.error ?? null) === error) return
@@ -200,7 +200,7 @@ export class ForgeAccounts {
       this.backend.emit('forge-accounts:changed', await this.list())
       if (isDefaultForgeRef(origin)) this.backend.emit('github-auth:changed', await this.githubStatus())
     }
-    // Fails when the backend is closing.
+    // Ignores the error, which comes when the backend is closing.
     tell().catch(() => {})
   }
   add(origin: ForgeRef, login: Login, viewer: ForgeViewer, source: 'oauth' | 'pat'): void {
@@ -227,7 +227,7 @@ export class ForgeAccounts {
       if (account.source !== 'cli') this.put(now)
       return toRecord(now)
     } catch (error) {
-      // An unreachable forge says nothing about the token.
+      // If the forge can't be reached, that says nothing about the token, so the account stays as it is.
       if ((error as ForgeError).kind !== 'unauthorized') throw error
       this.noteFault(origin, (error as Error).message)
       return toRecord({ ...account, error: (error as Error).message })
@@ -263,7 +263,7 @@ export class ForgeAccounts {
     if (!found) throw new Error('This token is no longer held. Paste it again.')
     return found
   }
-  /** Forgets a checked token. An account that was added with it stays. */
+  /** Forgets a token that was checked before adding an account. If an account was added with it, that stays. */
   discard(checkId: string): void {
     this.checks.delete(checkId)
   }

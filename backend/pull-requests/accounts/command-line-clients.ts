@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process'
 
-/** Command-line clients of forges, in which the person may be signed in already. */
+/** Command-line clients of forges. The person may be signed in there already, and then needs no other account. */
 const CLIENTS: Record<string, { program: string; token: (host: string) => string[]; status: string[] }> = {
   github: {
     program: 'gh',
@@ -24,7 +24,7 @@ function run(program: string, args: readonly string[]): Promise<string> {
   })
 }
 
-/** The hosts at which a client is signed in. It prints each on a line of its own. */
+/** Returns the hosts at which a client is signed in. The client prints each on a line of its own. */
 export async function readCliHosts({ forge }: { forge: string }): Promise<string[]> {
   const client = CLIENTS[forge]
   if (!client) return []

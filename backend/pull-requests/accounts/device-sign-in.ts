@@ -7,7 +7,7 @@ import { GITHUB_SCOPES } from './token-hints.ts'
 const TIMEOUT_MS = 20_000
 const USUAL_INTERVAL_S = 5
 
-/** Orvo's id at GitHub. Without one the person has to sign in with GitHub's command-line client. */
+/** The id under which Orvo is registered at GitHub. Without one, the person has to sign in with GitHub's command-line client. */
 export const githubClientId = () => process.env.ORVO_GITHUB_CLIENT_ID || null
 
 interface DeviceCode {
@@ -37,7 +37,7 @@ async function post<T>(path: string, body: object): Promise<T> {
 }
 
 export class DeviceSignIn {
-  /** When GitHub may be asked next. The page polls more often than GitHub allows. */
+  /** The sign-in that is under way, and when GitHub may be asked about it next. The page asks more often than GitHub allows. */
   private running: { code: string; intervalMs: number; nextAt: number } | undefined
 
   async start(): Promise<GitHubDeviceFlow> {
@@ -52,7 +52,7 @@ export class DeviceSignIn {
     if (!answer.device_code || !answer.user_code || !verificationUri)
       throw new Error('GitHub gave no code to sign in with. Try again in a moment.')
     const interval = answer.interval ?? USUAL_INTERVAL_S
-    // GitHub refuses a first poll before the interval has passed, too.
+    // The first question has to wait as well, because GitHub refuses one before the interval has passed.
     const nextAt = Date.now() + interval * 1000
     this.running = { code: answer.device_code, intervalMs: interval * 1000, nextAt }
     return {
@@ -66,8 +66,8 @@ export class DeviceSignIn {
   }
 
   /**
-   * The token, once the person has entered the code. Throws only when the sign-in has failed for good, because the page ends it
-   * on any error.
+   * Returns the token once the person has entered the code at GitHub, and null until then. Throws only when the sign-in has
+   * failed for good, because the page ends it on any error.
    */
   async poll(deviceCode: string): Promise<string | null> {
     const { running } = this

@@ -5,7 +5,7 @@ import { isLoopback } from '../forges/http.ts'
 const TIMEOUT_MS = 8000
 
 type InputError = ForgeInstanceProbe['inputError']
-/** Reads the host from what a person typed, such as the address of any page there. */
+/** Finds the host in what a person typed. That may be the address of any page there. */
 export function parseInstance(input: string): { instance: string } | { inputError: InputError } {
   const text = input.trim()
   if (!text) return { inputError: 'empty' }
@@ -19,7 +19,7 @@ export function parseInstance(input: string): { instance: string } | { inputErro
   return { instance: host.toLowerCase() }
 }
 
-/** For each forge a path that works without a login, and how to recognize the answer. */
+/** How to recognise each kind of forge: a path that works without a login, and a test of the answer. */
 const SIGNS: [forge: string, path: string, isIt: (response: Response, body: string) => boolean][] = [
   ['github', '/api/v3/meta', ({ headers }) => headers.has('x-github-request-id')],
   ['gitlab', '/api/v4/version', (_, body) => /"message":"401 Unauthorized"|"revision":/.test(body)],
@@ -46,7 +46,7 @@ export async function probeInstance(forge: string, input: string): Promise<Forge
   })
   const found = (await Promise.all(asked)).filter(kind => kind !== null)
   if (!isReached) return { status: 'unreachable', forge, instance }
-  // Forgejo also answers like Gitea, so its own path comes first.
+  // The order of the list matters: Forgejo also answers like Gitea, so Forgejo comes first.
   const kind = found[0]
   if (!kind) return { status: 'unrecognized', forge, instance }
   return { status: kind === forge ? 'found' : 'otherForge', forge: kind, instance }

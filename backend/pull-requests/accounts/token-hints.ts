@@ -1,7 +1,7 @@
 import { forgeDefaultHost, forgeKindName } from '@shared/forge-refs.ts'
 import type { ForgeOrigin, ForgeTokenHint } from '@shared/pull-requests/forge-accounts.ts'
 
-/** Without "workflow" GitHub refuses pushes that change workflow files. */
+/** Rights that a GitHub token needs. Without "workflow", GitHub refuses pushes that change workflow files. */
 export const GITHUB_SCOPES = ['repo', 'read:org', 'workflow']
 
 const HINTS: Record<string, (web: string) => Partial<ForgeTokenHint>> = {
@@ -44,7 +44,7 @@ const HINTS: Record<string, (web: string) => Partial<ForgeTokenHint>> = {
   'azure-devops': web => ({
     secretKind: 'app_password',
     scopes: ['Code (Read & write)', 'Project and Team (Read)'],
-    // The page's address contains the organization, which isn't known yet.
+    // Describes the way to the page. Its address contains the organization's name, which isn't known yet.
     manualLocation: `Open your organization at ${new URL(web).host}. Personal access tokens are in its user settings.`,
     usernameLabel: 'Organization',
     tokenLabel: 'Personal access token',

@@ -9,7 +9,7 @@ import { createGitLab } from './gitlab/gitlab.ts'
 
 export interface Login {
   token: string
-  /** Only for forges that need it in addition to the token. */
+  /** User name or organization, for forges that need it in addition to the token. */
   username?: string
 }
 

@@ -25,23 +25,26 @@ import type {
   ReviewThreadsResult,
 } from '@shared/pull-requests/reviews.ts'
 
-/** A record as an adapter returns it. Its origin and the time of reading are added for all forges alike. */
+/**
+ * A record as a forge's adapter returns it. The forge's name and the time of reading are left out, because they are added for all
+ * forges in the same way.
+ */
 type Told<T> = Omit<T, keyof ForgeRef | 'repoFullName' | 'number' | 'fetchedAtMs'>
 export type ToldTimeline = Told<PullRequestTimelineData>
 export interface ToldThread extends ReviewThread {
-  /** The commit to which the line numbers belong, if the forge doesn't adjust them after a push. */
+  /** The commit to which the line numbers belong. Set if the forge doesn't adjust them after a push. */
   writtenAt?: string
 }
 export type ToldThreads = Omit<Told<ReviewThreadsResult>, 'threads'> & { threads: ToldThread[] }
 
-/** The signed-in person's rights, as far as the forge reports them. */
+/** What the signed-in person may do with a pull request, as far as the forge tells. */
 export interface PullRequestRights {
   push: boolean
-  /** May write to the repository with the pull request's branch. */
+  /** True if they may write to the repository that has the pull request's branch. */
   pushHead: boolean
-  /** May change title, description and state. */
+  /** True if they may change the title, the description and the state. */
   update: boolean
-  /** False if the forge can't reopen closed pull requests. */
+  /** False if the forge can't reopen closed pull requests. Undefined means that it can. */
   reopen?: boolean
   label: boolean
   mergeMethods: MergeMethod[]
@@ -49,7 +52,7 @@ export interface PullRequestRights {
   deleteHeadBranch: boolean
   enableAutoMerge: boolean
   disableAutoMerge: boolean
-  /** Merging only adds the pull request to a merge queue. */
+  /** True if merging only adds the pull request to a merge queue. */
   mergeQueue: boolean
   queued: boolean
   draft: boolean
@@ -57,9 +60,9 @@ export interface PullRequestRights {
 export interface PullRequestFacts {
   detail: Omit<PullRequestDetail, keyof ForgeRef | 'fetchedAtMs'>
   rights: PullRequestRights
-  /** The target branch's commit, before the merge. */
+  /** The target branch's commit as it was before the merge. */
   baseSha: string | null
-  /** The repository from which git can fetch the head, if the forge has no ref for it. */
+  /** The repository from which git can fetch the head (the pull request's last commit), if the forge itself has no ref for it. */
   headCloneUrl: string | null
 }
 
@@ -67,7 +70,7 @@ export interface ForgeViewer {
   login: string
   name: string | null
   avatarUrl: string | null
-  /** Null if the forge doesn't say what the token allows. */
+  /** What the token allows. Null if the forge doesn't say that. */
   scopes: string[] | null
 }
 
@@ -76,7 +79,7 @@ export interface NewPullRequest {
   body: string
   base: string
   head: string
-  /** The fork with the branch; null when it is in the same repository. */
+  /** The fork that has the branch. Null if the branch is in the same repository. */
   headRepoFullName: string | null
   draft: boolean
 }
@@ -85,13 +88,16 @@ export interface Difference {
   add: string[]
   remove: string[]
 }
-/** A line of a diff with its number in both files. A line that only one file has gets the number of the other's next line. */
+/**
+ * A line of a diff, with its number in both files. If only one file has the line, the other number is that of the line that
+ * follows there.
+ */
 export interface PlacedLine {
   mark: '+' | '-' | ' '
   oldLine: number
   newLine: number
 }
-/** A comment with its position in the diff, which some forges need in detail. */
+/** A comment with its position in the diff. Some forges need more than the line's number. */
 export interface PlacedComment extends ReviewLineComment {
   previousPath: string | null
   at: PlacedLine | null
@@ -120,7 +126,7 @@ export type PullRequestChange =
 
 export interface ChangeResult {
   reactions?: ReactionSummary
-  /** Why the branch couldn't be deleted after the merge. */
+  /** Why the branch couldn't be deleted after the merge. Undefined if it was deleted or was to stay. */
   headBranchDeleteError?: string
 }
 
@@ -130,28 +136,33 @@ export interface WantedLists {
 }
 export type Lists = Partial<Record<PullRequestFilter, PullRequestSummary[]>>
 
-/** Adapter for a forge and account. Everything above it works the same for all forges. */
+/**
+ * Adapter for a forge (GitHub, GitLab and others) and the person's account there. All other code works the same for every forge.
+ */
 export interface Forge {
   readonly capabilities: ForgeCapabilities
-  /** The ref under which git can fetch a pull request's head; null when the forge has none. */
+  /** Returns the ref under which git can fetch the last commit of a pull request. Null if the forge has no such ref. */
   pullRef(number: number): string | null
-  /** The ref of the merge result, for forges that have no ref for the head. It outlives the branch. */
+  /**
+   * Returns the ref of a pull request's merge result. For forges that have no ref for its last commit. It still exists after the
+   * branch was deleted.
+   */
   mergeRef?(number: number): string
   whoAmI(): Promise<ForgeViewer>
   findRepositories(query: string | null, limit: number): Promise<ForgeRepository[]>
   /**
-   * Reads lists of several repositories in as few requests as possible, in the order of `wanted`. A list that can't be read is
-   * missing.
+   * Reads lists of pull requests from several repositories, in as few requests as possible. The answer has the order of `wanted`.
+   * A list that can't be read is missing.
    */
   readLists(wanted: readonly WantedLists[], most: number): Promise<Lists[]>
   readFacts(repoFullName: string, number: number): Promise<PullRequestFacts>
   readTimeline(repoFullName: string, number: number): Promise<ToldTimeline>
-  /** Null when the forge doesn't know the commit. */
+  /** Reads the checks of a commit. Null if the forge doesn't know the commit. */
   readChecks(repoFullName: string, sha: string, number: number | null): Promise<CheckRun[] | null>
   readThreads(repoFullName: string, number: number): Promise<ToldThreads>
   readViewedFiles(repoFullName: string, number: number): Promise<string[]>
   readOptions(repoFullName: string): Promise<PullRequestMetadataOptions>
-  /** The pull request of a branch: an open one, or else the newest. */
+  /** Finds the pull request of a branch: an open one, or else the newest. */
   findForBranch(
     repoFullName: string,
     headRepoFullName: string,
@@ -161,17 +172,20 @@ export interface Forge {
   ownerPicture(repoFullName: string): Promise<string | null>
   open(repoFullName: string, wanted: NewPullRequest): Promise<number>
   change(repoFullName: string, number: number, change: PullRequestChange): Promise<ChangeResult>
-  /** Returns the Markdown that shows the uploaded file. */
+  /** Uploads a file for a comment. Returns the Markdown text that shows it. */
   upload?(repoFullName: string, file: { name: string; contentType: string; data: Buffer }): Promise<string>
 }
 
-/** A decimal id as a number, unless it is too large to be exact. The page reads ids back from attributes and compares them. */
+/**
+ * Turns an id into a number, unless it is too large to be exact. The page compares ids, and gets some of them from attributes, as
+ * text.
+ */
 export function toItemId(id: string | number): ForgeItemId {
   const number = Number(id)
   return /^[1-9]\d*$/.test(String(id)) && Number.isSafeInteger(number) ? number : id
 }
 
-/** Times in UTC without fractions, because they are compared as text. */
+/** Writes a time in UTC without fractions of a second, because times are compared as text. */
 export const toTime = (time: string | number | Date): string =>
   new Date(time).toISOString().replace(/\.\d+Z$/, 'Z')
 export const toTimeOrNull = (time: string | null | undefined): string | null => (time ? toTime(time) : null)

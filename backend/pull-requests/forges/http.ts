@@ -4,13 +4,13 @@ import type { ForgeAvailabilityKind } from '@shared/pull-requests/availability.t
 const TIMEOUT_MS = 20_000
 const KEPT_ANSWERS = 200
 const MAX_REDIRECTS = 3
-/** Pause after a rate limit, if the forge doesn't say how long it lasts. */
+/** How long to wait after a rate limit, if the forge doesn't say when it ends. */
 const USUAL_PAUSE_MS = 60_000
 
 export type ForgeProblem = Exclude<ForgeAvailabilityKind, 'ok'>
 
 interface MoreOfFault {
-  /** The request was sent, but whether the forge acted on it is unknown. */
+  /** True if the request was sent, but no answer came. The forge may have carried it out or not. */
   isUnanswered?: boolean
   status?: number
   retryAtMs?: number
@@ -34,17 +34,17 @@ export class ForgeError extends Error {
   }
 }
 
-/** Accepts only web addresses, because those from a forge are opened in the person's browser. */
+/** Returns an address only if it is one of a web page. It comes from a forge, and is opened in the person's browser. */
 export function webAddress(value: unknown): string | null {
   if (typeof value !== 'string' || !URL.canParse(value)) return null
   return /^https?:$/.test(new URL(value).protocol) ? value : null
 }
 
-/** Unencrypted connections are allowed only to this machine. */
+/** Tells if a host is this machine. Only to such a host, unencrypted connections are allowed. */
 export const isLoopback = (instance: string) =>
   /^(localhost|127\.\d+\.\d+\.\d+|\[::1\])(:\d+)?$/.test(instance)
 
-/** Replaces the address of GitHub's public host, as in tests. */
+/** Address that is used in place of GitHub's public host. Set by tests. */
 export const githubAddress = () => process.env.ORVO_GITHUB_ADDRESS?.replace(/\/$/, '')
 
 export function webBase(origin: ForgeRef): string {
@@ -63,7 +63,7 @@ export const cloneAddress = (origin: ForgeRef, repoFullName: string): string =>
 
 export interface HttpOptions {
   origin: ForgeRef
-  /** Prefix of all paths. */
+  /** Beginning of the addresses of all requests. */
   base: string
   headers: Record<string, string>
 }
@@ -74,11 +74,11 @@ export interface HttpAnswer<T> {
 interface Request {
   method?: string
   body?: unknown
-  /** Sent instead of a JSON body. */
+  /** Form data, which is sent in place of a JSON body. */
   form?: FormData
 }
 
-/** Fields with an error message, which differ between forges. */
+/** Fields of an answer that may contain an error message. They differ between forges. */
 interface Told {
   message?: unknown
   error?: unknown
@@ -91,7 +91,7 @@ function wordsOf(value: unknown): string[] {
   if (!value || typeof value !== 'object') return []
   const { message, detail, ...others } = value as Record<string, unknown>
   if (message || detail) return [...wordsOf(message), ...wordsOf(detail)]
-  // For answers such as {"base": ["Another open merge request exists"]}.
+  // Some errors are listed by field, as in {"base": ["Another open merge request exists"]}.
   return Object.entries(others).flatMap(([, part]) => (Array.isArray(part) ? wordsOf(part) : []))
 }
 export function refusalText(answer: unknown): string {
@@ -99,7 +99,7 @@ export function refusalText(answer: unknown): string {
   const { message, error, error_description: description, errors } = answer as Told
   const general = wordsOf(message)
   const exact = [...wordsOf(errors), ...wordsOf(description)]
-  // A general message such as "Validation Failed" is left out when there are exact ones.
+  // A general message, such as "Validation Failed", is left out if there are exact ones.
   const said = exact.length ? exact : [...general, ...wordsOf(error)]
   return [...new Set(said)].join(' ')
 }
@@ -118,7 +118,7 @@ export class ForgeHttp {
     return (await this.send<T>(path, request)).body
   }
 
-  /** Follows the links to the next page until there are enough records. */
+  /** Reads a list that is divided into pages. Follows the links to the next page until there are enough records. */
   async askPages<T>(path: string, most = 1000): Promise<T[]> {
     const found: T[] = []
     for (let next: string | undefined = path; next && found.length < most;) {
@@ -130,7 +130,7 @@ export class ForgeHttp {
     return found.slice(0, most)
   }
 
-  /** The address, if it is on the forge's own host; no other host may get the token. */
+  /** Returns the path of an address if it is on the forge's own host. No other host may get the token. */
   ownPath(address: string): string | undefined {
     const base = new URL(this.options.base)
     if (!address) return undefined
@@ -190,7 +190,8 @@ export class ForgeHttp {
       )
     if (redirects === MAX_REDIRECTS)
       throw new ForgeError('failed', `${this.name} sends us around in a circle.`)
-    // A redirected change is followed only with status 307 or 308, which keep its method and body.
+    // If a request that changes something is redirected, it is repeated only after status 307 or 308. After any other, the method
+    // and the body would be lost.
     if (init.method !== 'GET' && response.status !== 307 && response.status !== 308)
       throw new ForgeError(
         'failed',
@@ -225,7 +226,7 @@ export class ForgeHttp {
     try {
       return JSON.parse(text)
     } catch {
-      // An error page of a proxy, or of a forge under maintenance.
+      // The answer isn't JSON. It may be an error page of a proxy, or of a forge under maintenance.
       if (!response.ok || isSignInPage(response)) return undefined
       throw new ForgeError('failed', `${this.name} gave an answer that can't be read. Try again in a moment.`)
     }
@@ -237,7 +238,10 @@ export class ForgeHttp {
       retryAtMs: this.pausedUntil,
     })
   }
-  /** When a rate-limited request may be repeated; 0 for other refusals. */
+  /**
+   * Returns when a request may be repeated that was refused because of a rate limit. Returns 0 if it was refused for another
+   * reason.
+   */
   private retryTime({ status, headers }: Response): number {
     const after = headers.get('retry-after')
     const isSpent = (headers.get('x-ratelimit-remaining') ?? headers.get('ratelimit-remaining')) === '0'
@@ -280,10 +284,10 @@ export class ForgeHttp {
   }
 }
 
-/** Azure DevOps may answer an expired token with a sign-in page and a status of success. */
+/** Recognises the sign-in page that Azure DevOps may send when a token has expired. Its status is one of success. */
 const isSignInPage = ({ status }: Response) => status === 203
 
-/** The organization that admits only approved applications, according to GitHub's message. */
+/** Finds the organization in GitHub's message that it admits only approved applications. */
 export const restrictingOrg = (text: string): string | undefined =>
   /the `([^`]+)` organization has enabled OAuth App access restrictions/.exec(text)?.[1]
 
@@ -295,7 +299,7 @@ function missingScopes(headers: Headers): string[] {
       .filter(Boolean)
   const granted = list('x-oauth-scopes')
   const accepted = list('x-accepted-oauth-scopes')
-  // Any accepted scope is enough, and "repo" includes the others that begin so.
+  // The forge names several scopes, any of which is enough. "repo" includes all others that begin with it.
   if (!headers.has('x-oauth-scopes') || !accepted.length || accepted.some(scope => granted.includes(scope)))
     return []
   return granted.includes('repo') ? [] : accepted.slice(0, 1)

@@ -14,7 +14,7 @@ import { type GitLogin, runAtForge } from '../../git/remote-logins.ts'
 
 const MAX_COMMITS = 250
 export const MAX_TEMPLATE = 256 * 1024
-/** Names of template files for descriptions. */
+/** Matches the names of files with a template for the description of pull requests. */
 const TEMPLATE = /^(pull|merge)_request_template(\.(md|markdown|txt))?$/i
 const TEMPLATE_FOLDERS = ['.github', '.forgejo', '.gitea', '.gitlab/merge_request_templates', '.', 'docs']
 
@@ -33,7 +33,7 @@ async function readTemplate(root: string): Promise<string> {
     const names = await readdir(join(root, folder)).catch(() => [])
     const isDefault = folder.startsWith('.gitlab') ? /^default\.md$/i : TEMPLATE
     const name = names.find(known => isDefault.test(known))
-    // Ignores links that lead out of the repository, because the template becomes public.
+    // Ignores a link that leads out of the repository, because the template's text becomes public.
     const path = name && resolveInside(root, join(folder, name))
     if (path) return (await readPlainFile(path, MAX_TEMPLATE).catch(() => null))?.toString() ?? ''
   }
@@ -46,9 +46,9 @@ export async function readHeadFacts({
   remotes,
 }: {
   cwd: string
-  /** The current branch when empty. */
+  /** Name of the branch. If it is empty, the current one is used. */
   head: string
-  /** The remotes at the forge, the preferred one first. */
+  /** Remotes that are at the forge. The preferred one comes first. */
   remotes: readonly string[]
 }): Promise<HeadFacts> {
   const { root } = await requireRepository(cwd)
@@ -90,7 +90,7 @@ interface BranchPair {
   cwd: string
   base: string
   head: string
-  /** The remote whose base branch is compared, if it was fetched; otherwise the local one is. */
+  /** The remote whose branch is compared, if it was fetched. Otherwise, the local branch of that name is used. */
   remote: string | null
 }
 async function findPair({ cwd, base, head, remote }: BranchPair) {
@@ -102,7 +102,9 @@ async function findPair({ cwd, base, head, remote }: BranchPair) {
   return baseSha && headSha ? { root, baseSha, headSha } : null
 }
 
-/** The commits and files of a pull request between two branches; null when one of them doesn't exist. */
+/**
+ * Returns the commits and files that a pull request between two branches would have. Null if one of the branches doesn't exist.
+ */
 export async function previewPull(branches: BranchPair): Promise<BranchMergePreview | null> {
   const pair = await findPair(branches)
   if (!pair) return null
@@ -117,7 +119,7 @@ export async function previewPull(branches: BranchPair): Promise<BranchMergePrev
   }
 }
 
-/** The commits' subjects and the diff, for the agent that drafts a description. */
+/** Returns the commits' subjects and the diff, for an agent that writes a description of the pull request. */
 export async function readPullPatch({
   most,
   ...branches
@@ -127,7 +129,8 @@ export async function readPullPatch({
   const { root, baseSha, headSha } = pair
   const commits = await readLog(root, [headSha, `^${baseSha}`], MAX_COMMITS)
   if (!commits.length) return null
-  // Three dots compare with the merge base, which leaves out changes that the branch merged in from its base.
+  // Three dots compare with the commit where the branch began. That leaves out changes that were merged into it from the target
+  // branch.
   const options = ['--no-color', '--no-ext-diff', '--no-textconv']
   const patch = await runGit(root, ['diff', ...options, `${baseSha}...${headSha}`, '--']).catch(() => '')
   return {

@@ -45,7 +45,7 @@ test('a checkout is rebased unless it has a merge with manually resolved conflic
   expect(await sync()).toMatchObject({ outcome: { kind: 'updated', commits: 1 } })
   expect(repo.git('log', '--format=%s').trim().split('\n')).toEqual(['ours', 'pushed', 'base'])
 
-  // An agent edits a file right after the rebase has started, and git stops.
+  // The hook plays an agent that edits a file right after the rebase has started. Git then refuses to go on.
   repo.git('switch', '-q', '--detach', headSha)
   const later = commit('pushed later')
   repo.git('switch', '-q', 'search')

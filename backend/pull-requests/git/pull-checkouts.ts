@@ -18,14 +18,14 @@ import { type GitLogin, runAtForge } from '../../git/remote-logins.ts'
 
 const FILES = { env: { GIT_EDITOR: 'true' }, timeoutMs: 30 * 60_000 }
 
-/** The branch of a pull request, from which git can pull and to which the person may be allowed to push. */
+/** The branch of a pull request. Git can pull from it, and the person may be allowed to push to it. */
 export interface PullBranch {
   number: number
   headRef: string
   headSha: string
-  /** Name of a remote, or address of the fork. */
+  /** Name of a remote, or address of a fork. */
   remote: string
-  /** The ref to pull from: the branch, or the forge's own ref if the person may not push. */
+  /** The ref to pull from. That is the branch itself, or the forge's own ref for the pull request if the person may not push. */
   mergeRef: string
   push: PullRequestPush
 }
@@ -33,7 +33,7 @@ export interface PullBranch {
 const config = async (root: string, key: string) =>
   (await runGit(root, ['config', '--get', key], { goodCodes: [1] })).trim()
 
-/** Whether a local branch belongs to the pull request. */
+/** Tells if a local branch was made for the pull request, by the remote branch that it follows. */
 async function follows(root: string, branch: string | null, pull: PullBranch): Promise<boolean> {
   if (!branch) return false
   const [remote, merge] = await Promise.all([
@@ -79,7 +79,8 @@ export async function readPullCheckouts({ cwd, pull }: InPull): Promise<PullRequ
 }
 
 /**
- * Updates the remote-tracking branch. Otherwise git would count the pull request's new commits as local ones that need a push.
+ * Updates what git knows about the branch on the remote. Otherwise, git would count the pull request's new commits as local ones
+ * that have to be pushed.
  */
 async function noteRemoteHead(root: string, pull: PullBranch): Promise<void> {
   const { headRef, headSha, mergeRef, remote } = pull
@@ -97,7 +98,8 @@ async function prepareBranch(root: string, pull: PullBranch): Promise<string> {
     () => !pull.headRef.startsWith('-'),
     () => false,
   )
-  // A local branch of the same name may be unrelated, such as "main" of a fork. Then another name is used.
+  // A local branch of the same name may have nothing to do with the pull request, for example "main" if it comes from a fork.
+  // Then another name is used.
   const names = [...(isValid ? [pull.headRef] : []), `pull-${pull.number}`]
   for (let n = 2; ; n++) {
     for (const name of names) {
@@ -113,14 +115,14 @@ async function prepareBranch(root: string, pull: PullBranch): Promise<string> {
   }
 }
 
-/** Fast-forwards a branch to the pull request's head, unless it has commits of its own. */
+/** Moves a branch forward to the pull request's last commit, unless the branch has commits of its own. */
 async function fastForward(path: string, sha: string): Promise<void> {
   const [localAhead, remoteAhead] = await countApart(path, 'HEAD', sha)
   if (remoteAhead && !localAhead) await runGit(path, ['merge', '--quiet', '--ff-only', sha], FILES)
 }
 
 export interface CheckOutPull extends InPull {
-  /** The branch that was checked out when the person asked. */
+  /** The branch that was checked out when the person asked. If another is checked out by now, the request is refused. */
   from: string | null
 }
 export async function checkOutPull({
@@ -161,10 +163,10 @@ export async function addPullWorktree({
 export interface SyncPullCheckout extends InPull {
   path: string
   mode: PullRequestSyncMode
-  /** How many local commits the person agreed to discard; any number when undefined. */
+  /** How many local commits the person agreed to lose. Undefined allows any number. */
   localAhead?: number
 }
-/** Reads the checkout's state again, because the person or an agent may have worked there since. */
+/** Reads the state of a checkout again, because the person or an agent may have worked there since. */
 async function requireCheckout({ cwd, pull }: InPull, path: string): Promise<PullRequestCheckout> {
   const checkout = (await readPullCheckouts({ cwd, pull })).find(known => known.path === path)
   if (!checkout) throw new GitError(`Pull request #${pull.number} is no longer checked out in ${path}.`)
@@ -184,7 +186,7 @@ export async function syncPullCheckout(
   await noteRemoteHead(path, pull)
   const tell = (outcome: PullRequestSyncOutcome) => ({ outcome, previousSha })
   if (!remoteAhead && (mode !== 'reset' || !localAhead)) return tell({ kind: 'upToDate' })
-  // Untracked files don't prevent a fast-forward; git refuses if the pull request has a file of the same name.
+  // Untracked files don't prevent a fast-forward. If the pull request has a file of the same name, git refuses.
   if (mode === 'fastForward' ? trackedDirty : dirty) return tell({ kind: 'dirty' })
   switch (mode) {
     case 'fastForward':
@@ -194,7 +196,8 @@ export async function syncPullCheckout(
     case 'rebase':
       await requireNoSettledMerge(path, [sha], 'Merge in a terminal instead.')
       try {
-        // The checkout was clean a moment ago. Without autostash, git refuses if an agent has written something since.
+        // There were no uncommitted changes a moment ago. If an agent has written something since, git refuses, because autostash
+        // is off.
         await runGit(path, ['-c', 'rebase.autoStash=false', 'rebase', '--quiet', sha], FILES)
       } catch (error) {
         await takeBackBegun(await requireRepository(path))
@@ -206,7 +209,7 @@ export async function syncPullCheckout(
       }
       return tell({ kind: 'updated', commits: remoteAhead })
     case 'reset':
-      // There are more local commits than the person agreed to discard.
+      // Refuses if there are more local commits by now than the person agreed to lose.
       if (localAhead !== (request.localAhead ?? localAhead))
         return tell({ kind: 'notFastForward', localAhead, remoteAhead })
       // `--keep` refuses to overwrite what an agent has written since the check.
@@ -218,7 +221,7 @@ export async function syncPullCheckout(
 export interface ForcePushPull extends InPull {
   path: string
   expectedHeadSha: string
-  /** How many local commits the person agreed to publish; any number when undefined. */
+  /** How many local commits the person agreed to publish. Undefined allows any number. */
   localAhead?: number
   login: GitLogin | null
 }

@@ -25,7 +25,8 @@ const HUNK = /^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@/
 const rangeOf = (start = '0', count = '1') => ({ start: Number(start), count: Number(count) })
 
 /**
- * Splits the changes into chunks that can be grouped. A chunk's id is a hash of its text, so that it stays the same after a push.
+ * Splits the changes of a pull request into chunks, which an agent can group by subject. A chunk's id is a hash of its text, so
+ * that it stays the same after a push.
  */
 export async function readPullChunks({ cwd, baseSha, headSha }: Range): Promise<PullChunks> {
   const { root } = await requireRepository(cwd)

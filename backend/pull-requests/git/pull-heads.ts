@@ -11,14 +11,14 @@ import { type GitLogin, runAtForge } from '../../git/remote-logins.ts'
 export interface RepositoryRemotes {
   root: string
   remotes: { name: string; url: string }[]
-  /** Null when HEAD is detached. */
+  /** The checked-out branch. Null when HEAD is detached. */
   branch: string | null
   branchRemote: string | null
 }
 const readConfig = async (cwd: string, key: string) =>
   (await runGit(cwd, ['config', '--get', key], { goodCodes: [1] })).trim() || null
 
-/** Null outside of a repository. */
+/** Reads the remotes of a folder's repository. Null outside of a repository. */
 export async function readForgeRemotes({ cwd }: { cwd: string }): Promise<RepositoryRemotes | null> {
   const repository = await findRepository(cwd)
   if (!repository) return null
@@ -33,22 +33,24 @@ export async function readForgeRemotes({ cwd }: { cwd: string }): Promise<Reposi
 }
 
 export interface PullHead {
-  /** Name by which the fetch can be stopped. */
+  /** Name under which the fetch can be stopped. */
   place: string
   cwd: string
   number: number
   headSha: string
-  /** The target branch's last commit; some forges don't give it. */
+  /** The target branch's last commit. Null if the forge doesn't give it. */
   baseSha: string | null
   baseRef: string
   remote: string
-  /** A ref on that remote; null when only the fork has the head. */
+  /** Ref on that remote for the pull request's last commit. Null if only the fork has it. */
   pullRef: string | null
-  /** The forge's ref of the merge result, whose history contains the head. */
+  /**
+   * The forge's ref for the merge result. The pull request's commits can be reached from it, even after its branch was deleted.
+   */
   mergeRef: string | null
   headUrl: string | null
   headRef: string
-  /** The repository's web address, which works with the account's token. */
+  /** The repository's web address. There, git can use the account's token. */
   webUrl: string
   login: GitLogin | null
 }
@@ -60,12 +62,12 @@ const FETCH = [
   '--no-tags',
   '--no-write-fetch-head',
   '--no-recurse-submodules',
-  // Maintenance may delay the fetch, and can wait for the person's own next one.
+  // Git may tidy up the repository after a fetch, which would take long. That can wait until the person fetches themselves.
   '--no-auto-maintenance',
   '--',
 ]
 
-/** Fetches a head in advance, while the forge is still asked about the pull request. */
+/** Fetches the last commit of a pull request in advance, while the forge is still being asked about it. */
 export async function fetchPullRef({
   cwd,
   number,
@@ -77,7 +79,9 @@ export async function fetchPullRef({
   return null
 }
 
-/** Fetches missing commits, and returns the ids of head and base. */
+/**
+ * Fetches the commits of a pull request that are missing here. Returns the ids of its last commit, and of the target branch's.
+ */
 export async function fetchPull(pull: PullHead): Promise<{ headSha: string; baseSha: string }> {
   const { baseSha: base, cwd, headSha: head, number, login } = pull
   const find = () => Promise.all([head, base ?? ''].map(sha => findCommit(cwd, sha)))
@@ -89,7 +93,7 @@ export async function fetchPull(pull: PullHead): Promise<{ headSha: string; base
     baseSha ??= (await findCommit(cwd, baseRefHere(number))) ?? headSha
   }
   if (!headSha || !baseSha) throw new Error(`The commits of pull request #${number} can't be found.`)
-  // Keeps the head from git's garbage collection. Nobody needs to wait for that.
+  // Adds a ref, so that git's garbage collection doesn't delete the commit. Nobody has to wait for that.
   runGit(cwd, ['update-ref', pullRefHere(number), headSha]).catch(() => {})
   return { headSha, baseSha }
 }
@@ -99,7 +103,7 @@ async function fetchMissing(pull: PullHead, login: GitLogin | null): Promise<voi
     try {
       await runAtForge(cwd, [...FETCH, from, ...refs], login)
     } catch (error) {
-      // The person's SSH key may be locked or missing, so the web address is tried with the token.
+      // The person's SSH key may be locked or missing. Then the repository's web address is used, with the account's token.
       const isLocked = /publickey|Host key|read from remote/.test((error as GitError).output ?? '')
       if (!login || from !== remote || !isLocked) throw error
       await runAtForge(cwd, [...FETCH, pull.webUrl, ...refs], login)
@@ -109,17 +113,17 @@ async function fetchMissing(pull: PullHead, login: GitLogin | null): Promise<voi
   const head = `:${pullRefHere(number)}`
   if (pullRef) {
     await fetch(remote, [`+${pullRef}${head}`, base]).catch(async (error: Error) => {
-      // The target branch may be deleted after the merge.
+      // The target branch may have been deleted after the merge, so only the pull request itself is fetched.
       if (!/couldn't find remote ref refs\/heads/.test(error.message)) throw error
       await fetch(remote, [`+${pullRef}${head}`])
     })
     return
   }
   await fetch(remote, [base])
-  // After the merge the branch may be deleted, but the target contains its commits.
+  // After the merge, the branch may be deleted. But then the target branch usually contains its commits.
   if (await findCommit(cwd, pull.headSha)) return
   await fetch(headUrl ?? remote, [`+refs/heads/${headRef}${head}`]).catch(async (error: Error) => {
-    // After a squash merge the target lacks them, and only the merge ref leads to them.
+    // After a squash merge, the target branch lacks these commits. Only the ref of the merge result leads to them.
     if (!pull.mergeRef) throw error
     await fetch(remote, [`+${pull.mergeRef}${head}`]).catch(() => {})
     if (!(await findCommit(cwd, pull.headSha))) throw error
@@ -135,7 +139,7 @@ export const readPullDiff = ({ cwd, baseSha, headSha }: Range): Promise<GitRefDi
   readRefDiff({ cwd, base: baseSha, head: headSha, mergeBase: true })
 
 const MAX_COMMITS = 250
-/** Oldest first. */
+/** Lists the commits of a pull request, the oldest first. */
 export async function readPullCommits({ cwd, baseSha, headSha }: Range): Promise<PullRequestCommit[]> {
   const commits = await readLog(cwd, [headSha, `^${baseSha}`], MAX_COMMITS)
   return commits.toReversed().map(commit => ({
@@ -149,18 +153,18 @@ export async function readPullCommits({ cwd, baseSha, headSha }: Range): Promise
   }))
 }
 
-/** The part of a file that a forge's diff shows. */
+/** The parts of a file that the forge shows in its diff. */
 export interface ShownFile {
   previousPath: string | null
   hunks: {
     oldStart: number
     newStart: number
-    /** A character for each line: "+", "-" or a blank. */
+    /** One character for each line: "+", "-" or a blank. */
     marks: string
   }[]
 }
 
-/** The lines of each file that the forge's diff shows, because comments are allowed only there. */
+/** Returns the lines that the forge shows in its diff. Comments can only be written at these. */
 export async function readShownLines({ cwd, baseSha, headSha }: Range): Promise<Record<string, ShownFile>> {
   const { root } = await requireRepository(cwd)
   const common = (await runGit(root, ['merge-base', baseSha, headSha], { goodCodes: [1] })).trim() || baseSha
@@ -186,7 +190,9 @@ export async function readShownLines({ cwd, baseSha, headSha }: Range): Promise<
 }
 
 export type LineMoves = Record<string, { start: number; was: number; now: number }[]>
-/** How lines moved in each file between two heads; null when the older one isn't here any more. */
+/**
+ * Finds out how lines have moved in each file between two commits of a pull request. Null if the older commit is no longer here.
+ */
 export async function readLineMoves({
   cwd,
   from,
@@ -196,7 +202,7 @@ export async function readLineMoves({
   cwd: string
   from: string
   to: string
-  /** Only this file. If it was renamed since, all of its lines count as deleted. */
+  /** Looks only at this file. If it was renamed since, all of its lines count as deleted. */
   path?: string
 }): Promise<LineMoves | null> {
   const [before, after] = await Promise.all([findCommit(cwd, from), findCommit(cwd, to)])

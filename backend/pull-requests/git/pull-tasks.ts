@@ -29,7 +29,10 @@ const stoppable =
   (request: R): Promise<T> =>
     whileStoppable(request.place, () => fetch(request))
 
-/** Tasks of the git process for pull requests, which `main.ts` adds to those of git. Only those that change files take the checkout's lock. */
+/**
+ * Tasks of the git process for pull requests. `main.ts` adds them to those of git. Tasks that change files lock the checkout, all
+ * others don't.
+ */
 export const pullTasks = {
   addPullWorktree,
   checkOutPull: (request: CheckOutPull) => runAlone(request.cwd, () => checkOutPull(request)),

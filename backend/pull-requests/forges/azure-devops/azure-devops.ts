@@ -45,10 +45,10 @@ import type {
 const PAGE = 100
 const MOST_CHANGES = 2000
 const FRESH_MS = 5 * 60_000
-/** A merge continues after the forge has answered, so its state is polled. */
+/** How often the state of a merge is read. Azure DevOps answers before the merge is done. */
 const MERGE_LOOKS = 30
 const MERGE_LOOK_MS = 1000
-/** The user id that the forge reports for requests without a valid login. */
+/** User id that Azure DevOps reports when the login isn't valid. */
 const ANONYMOUS = 'aaaaaaaa-aaaa-aaaa-aaaa-aaaaaaaaaaaa'
 const VOTES = { approve: 10, requestChanges: -5 }
 
@@ -57,7 +57,7 @@ interface Viewer {
   login: string
   name: string | null
 }
-/** People may type the organization's address instead of its name. */
+/** Returns the organization's name. People may type its address instead. */
 const toOrganization = (typed: string) =>
   typed
     .trim()
@@ -75,7 +75,7 @@ function toPlace({ path, side, line, startLine }: PlacedComment) {
     : { filePath, rightFileStart: start, rightFileEnd: end }
 }
 
-/** Azure DevOps. Its repositories belong to projects, and those to an organization. */
+/** Adapter for Azure DevOps. There, repositories belong to projects, and projects to an organization. */
 export function createAzureDevOps(origin: ForgeRef, token: string, organization = ''): Forge {
   const web = webBase(origin)
   const http = new ForgeHttp({
@@ -83,11 +83,11 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
     base: web,
     headers: {
       Authorization: `Basic ${Buffer.from(`:${token}`).toString('base64')}`,
-      // Without this header a refused token gets a sign-in page instead of an error.
+      // Without this header, a refused token is answered with a sign-in page instead of an error.
       'X-TFS-FedAuthRedirect': 'Suppress',
     },
   })
-  /** Adds the API version, which every request needs. */
+  /** Sends a request with the API version, which Azure DevOps always demands. */
   function ask<T>(
     path: string,
     query: Record<string, string | number> = {},
@@ -131,7 +131,7 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
   const readPull = (repo: string, number: number) => ask<PullRecord>(pullPath(repo, number))
 
   const kept = new Map<string, { readAt: number; value: Promise<unknown> }>()
-  /** Caches answers that hardly ever change. */
+  /** Caches an answer that hardly ever changes. */
   function once<T>(key: string, read: () => Promise<T>): Promise<T> {
     const known = kept.get(key)
     if (known && Date.now() - known.readAt < FRESH_MS) return known.value as Promise<T>
@@ -141,7 +141,7 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
     return value
   }
   const readRepo = (repo: string) => once(`repo ${repo}`, () => ask<RepositoryRecord>(partsOf(repo).repo))
-  /** A person has a different id in each organization. */
+  /** Returns the signed-in person's record in an organization. They have a different id in each. */
   const viewer = (org: string): Promise<Viewer> =>
     once(`viewer ${org}`, async () => {
       const { authenticatedUser: user } = await ask<ConnectionRecord>(`${org}/_apis/connectionData`, {
@@ -178,7 +178,7 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
       const fits: Record<PullRequestFilter, (pull: PullRecord) => boolean> = {
         reviewRequested: ({ reviewers = [] }) =>
           reviewers.some(reviewer => reviewer.id === id && !reviewer.vote && !reviewer.hasDeclined),
-        // Azure DevOps has no assignees.
+        // Azure DevOps has no assignees, so this list is always empty.
         assigned: () => false,
         yours: ({ createdBy }) => createdBy?.id === id,
         allOpen: () => true,
@@ -202,7 +202,7 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
     const [record, repo, policies, threads] = await Promise.all([
       readPull(repoName, number),
       readRepo(repoName),
-      // Policies and threads are optional: without them the facts are still useful.
+      // Policies and comments may fail to load, because the rest is still useful without them.
       readPolicies(repoName, number).catch(() => []),
       readCommentThreads(repoName, number).catch(() => []),
     ])
@@ -238,13 +238,16 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
     if (now.status === 'active')
       throw new ForgeError('failed', 'Azure DevOps is still merging it. Refresh in a moment.')
   }
-  /** The API takes no expected commit for auto-merge, so it is compared here. */
+  /**
+   * Refuses if the pull request has newer commits than the person saw. Azure DevOps can't check that itself when it is told to
+   * merge later.
+   */
   async function requireHead(repo: string, number: number, headSha: string): Promise<void> {
     if ((await readPull(repo, number)).lastMergeSourceCommit?.commitId !== headSha)
       throw new ForgeError('failed', 'It has new commits.')
   }
 
-  /** Opens threads at lines of the diff that belongs to `commitId`. */
+  /** Writes comments at lines of the diff that belongs to `commitId`. */
   async function commentOnLines(
     repo: string,
     number: number,
@@ -275,7 +278,7 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
           threadContext,
           pullRequestThreadContext: {
             ...(change?.changeTrackingId && { changeTrackingId: change.changeTrackingId }),
-            // The same iteration twice means all changes of the pull request up to then.
+            // Naming the same iteration (push) twice stands for all changes of the pull request up to it.
             iterationContext: { firstComparingIteration: id, secondComparingIteration: id },
           },
         }
@@ -291,7 +294,7 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
     for (const { id, comments } of threads)
       await send('DELETE', `${path}/threads/${id}/comments/${comments?.[0]?.id ?? 1}`).catch(() => {})
   }
-  /** Posts a comment without a thread status: an active thread may block the merge, and can't be resolved in Orvo. */
+  /** Writes a comment whose thread has no status. An active thread may block the merge, and Orvo has no way to resolve it. */
   const say = (path: string, content: string) =>
     send<ThreadRecord>('POST', `${path}/threads`, {
       comments: [{ parentCommentId: 0, content, commentType: 'text' }],
@@ -369,7 +372,7 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
             ...(title !== undefined && { title }),
             ...(body !== undefined && { description: body }),
           })
-        // The API accepts a new target branch only in a request of its own.
+        // The target branch needs a request of its own, because Azure DevOps doesn't accept it together with other changes.
         if (base !== undefined) await update({ targetRefName: `refs/heads/${base}` })
         break
       }
@@ -448,7 +451,7 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
       if (ownOrg === '/') throw new ForgeError('notFound', 'Azure DevOps has no organization without a name.')
       kept.delete(`viewer ${ownOrg}`)
       const { login, name } = await viewer(ownOrg)
-      // Any token gives its owner; this checks that it can also read code.
+      // Any valid token tells who its owner is. Listing repositories shows that it can also read code.
       await listRepositories(ownOrg).catch((error: ForgeError) => {
         if (error.kind !== 'unauthorized') throw error
         throw new ForgeError('insufficientScopes', 'Its token may not read code.')
@@ -529,7 +532,7 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
         $top: 20,
       })
       const isFork = headRepo.toLowerCase() !== repo.toLowerCase()
-      // Forks may have branches with the same name.
+      // Leaves out pull requests from other forks, which may have a branch with the same name.
       const forkId = isFork && pulls.length ? (await readRepo(headRepo)).id : undefined
       const own = pulls.filter(({ forkSource }) => forkSource?.repository?.id === forkId)
       const found = own.find(({ status }) => status === 'active') ?? own[0]

@@ -20,9 +20,12 @@ import type {
   ThreadRecord,
 } from './records.ts'
 
-/** The user id that stands for "nobody". */
+/** User id that stands for "nobody". */
 export const NOBODY = '00000000-0000-0000-0000-000000000000'
-/** The unique name, usually an email address, identifies a person. Their avatars need a login and can't be shown. */
+/**
+ * Returns the name by which a person is recognised, usually an email address. Their pictures aren't shown, because these need a
+ * login.
+ */
 export const nameOf = (person: PersonRecord | null | undefined): string | null =>
   (person?.isContainer ? person.displayName : person?.uniqueName) || person?.displayName || null
 export const branchOf = (ref = '') => ref.replace(/^refs\/heads\//, '')
@@ -46,7 +49,7 @@ export const readSummary = (
   authorLogin: nameOf(record.createdBy),
   authorAvatarUrl: null,
   labels: (record.labels ?? []).flatMap(({ name }) => (name ? { name, color: '' } : [])),
-  // The record has no time of the last change; only the threads do.
+  // The record doesn't say when the pull request was last changed. Only its threads do, and they aren't read here.
   updatedAt: toTime(record.closedDate ?? record.creationDate ?? 0),
   htmlUrl,
   repoFullName,
@@ -56,7 +59,7 @@ export const readSummary = (
   mergeable: record.mergeStatus === 'succeeded' ? true : record.mergeStatus === 'conflicts' ? false : null,
 })
 
-/** Ids of policy types, which are the same in all organizations. */
+/** Ids of kinds of policies (rules of a branch). They are the same in all organizations. */
 const MERGE_STRATEGY = 'fa4e907d-c16b-4a4c-9dfa-4916e5d171ab'
 const BUILD = '0609b952-1397-4640-95ec-e00a01b2c241'
 const STATUS = 'cbdc66da-9728-4af8-aada-9a5a32e4a226'
@@ -67,7 +70,7 @@ export function readStrategies(policies: readonly PolicyRecord[]): Partial<Recor
   const allows = (setting: string) =>
     rules.every(({ configuration }) => {
       const { useSquashMerge, ...settings } = configuration?.settings ?? {}
-      // Older policies have only this setting.
+      // Older policies have only this setting, in place of one for each merge method.
       if (
         typeof useSquashMerge === 'boolean' &&
         !Object.keys(settings).some(name => name.startsWith('allow'))
@@ -97,7 +100,7 @@ const POLICIES: Partial<Record<string, CheckConclusion>> = {
   rejected: 'failure',
   broken: 'error',
 }
-/** Checks from build and status policies. Policies about people, such as required reviewers, aren't checks. */
+/** Reads checks from the policies about builds and statuses. Policies about people, such as required reviewers, aren't checks. */
 export function readPolicyChecks(policies: readonly PolicyRecord[], project: string): CheckRun[] {
   return policies.flatMap(policy => {
     const { status = '', configuration, context, evaluationId } = policy
@@ -152,7 +155,7 @@ export function readStatusChecks(records: readonly StatusRecord[]): CheckRun[] {
   })
 }
 
-/** Comment ids are unique only within their thread. */
+/** Joins the ids of a thread and a comment, because a comment's own id is unique only within its thread. */
 export const toCommentId = (thread: number, comment: number) => `${thread}-${comment}`
 export function readCommentId(id: string | number): { thread: string; comment: string } {
   const [thread = '', comment = '1'] = String(id).split('-')
@@ -202,7 +205,10 @@ export function readThreads(
 }
 
 type Event = Partial<PullRequestTimelineItem>
-/** Reads an event from a system thread. Its property names are stable, while its text may change. */
+/**
+ * Reads an event from a thread that Azure DevOps has written itself. Uses the names of its properties, because its text may
+ * change.
+ */
 function readEvent({ properties = {}, identities = {} }: ThreadRecord): Event | null {
   const valueOf = (name: string) => String(properties[name]?.$value ?? '')
   const personOf = (name: string) => nameOf(identities[valueOf(name)]) ?? undefined
@@ -269,7 +275,7 @@ export const readCommit = (
   commitAuthorName: author?.name ?? null,
 })
 
-/** Combines the records that belong to a pull request. */
+/** Combines what was read about a pull request into the form that all forges share. */
 export function combineFacts(source: {
   record: PullRecord
   summary: PullRequestSummary
@@ -330,7 +336,7 @@ export function combineFacts(source: {
       mergedBy: summary.merged ? nameOf(record.closedBy) : null,
     },
     rights: {
-      // The API doesn't say what the person may do. The forge refuses it if necessary.
+      // The API doesn't say what the person may do, so everything is offered. Azure DevOps refuses what isn't allowed.
       push: true,
       pushHead: !fork,
       update: true,

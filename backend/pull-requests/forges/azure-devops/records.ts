@@ -1,9 +1,9 @@
-// Answers of Azure DevOps, with the fields that are used. Any of them may be missing.
+// Types for the answers of Azure DevOps, with the fields that are used. Any field may be missing.
 
 export interface PersonRecord {
   id?: string
   displayName?: string
-  /** An email address for people; an unreadable name for teams. */
+  /** For people an email address, for teams an unreadable name. */
   uniqueName?: string
   isContainer?: boolean
 }
@@ -22,7 +22,7 @@ export interface RepositoryRecord {
   id: string
   name: string
   project?: { id?: string; name?: string; visibility?: string; lastUpdateTime?: string }
-  /** Begins with "refs/heads/". */
+  /** Full name of the branch, which begins with "refs/heads/". */
   defaultBranch?: string
   isDisabled?: boolean
 }
@@ -30,7 +30,7 @@ interface CommitEnd {
   commitId?: string
 }
 export interface ReviewerRecord extends PersonRecord {
-  /** 10 and 5 approve, -5 waits for the author, -10 rejects. */
+  /** The reviewer's vote: 10 and 5 approve, -5 waits for the author, -10 rejects. */
   vote?: number
   hasDeclined?: boolean
 }
@@ -58,7 +58,7 @@ export interface PullRecord {
   repository?: RepositoryRecord
 }
 export interface CommentRecord {
-  /** Unique only within the thread. */
+  /** Id of the comment, unique only within its thread. */
   id: number
   parentCommentId?: number
   author?: PersonRecord
@@ -77,7 +77,7 @@ export interface ThreadRecord {
   publishedDate?: string
   lastUpdatedDate?: string
   isDeleted?: boolean
-  /** Details of an event, in threads that the forge writes itself. */
+  /** Details of an event, if Azure DevOps has written the thread itself. */
   properties?: Record<string, { $value?: string | number } | undefined>
   identities?: Record<string, PersonRecord>
   threadContext?: {
@@ -102,7 +102,7 @@ export interface CommitRecord {
   comment?: string
   author?: { name?: string; date?: string }
 }
-/** A rule of the target branch, and whether the pull request meets it. */
+/** A rule of the target branch, and whether the pull request follows it. */
 export interface PolicyRecord {
   evaluationId?: string
   status?: 'queued' | 'running' | 'approved' | 'rejected' | 'notApplicable' | 'broken'

@@ -37,7 +37,7 @@ import type {
 } from './records.ts'
 
 const PAGE = 50
-/** A long merge continues after the answer, so its state is polled. */
+/** How often the state of a merge is read. Bitbucket answers before a long merge is done. */
 const MERGE_LOOKS = 30
 const MERGE_LOOK_MS = 1000
 
@@ -81,7 +81,7 @@ export function createBitbucket(origin: ForgeRef, token: string, username = ''):
       reviewRequested: ({ participants = [], reviewers = [] }) =>
         reviewers.some(reviewer => reviewer.uuid === uuid) &&
         !participants.some(one => one.state && one.user?.uuid === uuid),
-      // Bitbucket has no assignees.
+      // Bitbucket has no assignees, so this list is always empty.
       assigned: () => false,
       yours: ({ author }) => author?.uuid === uuid,
       allOpen: () => true,
@@ -120,7 +120,7 @@ export function createBitbucket(origin: ForgeRef, token: string, username = ''):
         additions: 0,
         deletions: 0,
         changedFiles: 0,
-        // Bitbucket reports conflicts only when it is asked to merge.
+        // Bitbucket tells about conflicts only when it is asked to merge, so an open pull request counts as mergeable.
         mergeable: isOpen ? true : null,
         mergeableState: summary.draft ? 'draft' : isOpen ? 'clean' : 'unknown',
         requestedReviewers: (record.reviewers ?? [])
@@ -136,7 +136,7 @@ export function createBitbucket(origin: ForgeRef, token: string, username = ''):
         mergedBy: summary.merged ? nameOf(record.closed_by) : null,
       },
       rights: {
-        // The API doesn't say what the person may do.
+        // The API doesn't say what the person may do, so everything is offered that Bitbucket has.
         push: true,
         pushHead: !isFork,
         update: true,
@@ -159,7 +159,7 @@ export function createBitbucket(origin: ForgeRef, token: string, username = ''):
   async function merge(repo: string, number: number, request: PullRequestMergeRequest): Promise<void> {
     const { method, commitTitle, commitMessage, headSha, deleteBranch } = request
     const head = (await readPull(repo, number)).source?.commit?.hash ?? ''
-    // Bitbucket may shorten commit ids.
+    // Compares only the beginning, because Bitbucket may shorten commit ids.
     if (!headSha.startsWith(head)) throw new ForgeError('failed', 'It has new commits.')
     const message = [commitTitle, commitMessage].filter(Boolean).join('\n\n')
     const { headers } = await http.send(`${pullPath(repo, number)}/merge`, {
@@ -179,7 +179,7 @@ export function createBitbucket(origin: ForgeRef, token: string, username = ''):
     }
   }
 
-  /** Sends a review's comments one by one. If one is refused, those sent before are deleted. */
+  /** Sends the comments of a review one by one. If one is refused, those sent before are deleted again. */
   async function submitReview(repo: string, number: number, review: PlacedReview): Promise<void> {
     const path = pullPath(repo, number)
     const sent: number[] = []
@@ -200,7 +200,7 @@ export function createBitbucket(origin: ForgeRef, token: string, username = ''):
     }
   }
 
-  /** Possible reviewers: the repository's default reviewers. */
+  /** Returns the people who can be asked for a review. These are the repository's default reviewers. */
   const readPeople = async (repo: string) => {
     const path = `/repositories/${repo}/effective-default-reviewers`
     return (await readAll<{ user?: AccountRecord }>(path).catch(() => [])).flatMap(({ user }) => user ?? [])
@@ -208,7 +208,7 @@ export function createBitbucket(origin: ForgeRef, token: string, username = ''):
 
   async function change(repo: string, number: number, wanted: PullRequestChange): Promise<ChangeResult> {
     const path = pullPath(repo, number)
-    /** Every update has to include the title. */
+    /** Changes the pull request. Bitbucket demands its title with every change. */
     const update = async (body: object) => {
       const { title } = await readPull(repo, number)
       await http.ask(path, { method: 'PUT', body: { title, ...body } })

@@ -46,7 +46,7 @@ export const readSummary = (record: PullRecord, repoFullName: string): PullReque
   commentsCount: record.comment_count,
 })
 
-/** Bitbucket's merge strategies. Those without a counterpart here can only be chosen on its website. */
+/** Bitbucket's names for the merge methods. It has others that Orvo doesn't know, which can only be chosen on its website. */
 export const STRATEGIES: Record<MergeMethod, string> = {
   merge: 'merge_commit',
   squash: 'squash',
@@ -68,7 +68,7 @@ const readComment = (record: CommentRecord): ReviewComment => ({
   createdAt: toTime(record.created_on),
   htmlUrl: webAddress(record.links?.html?.href) ?? '',
 })
-/** Groups comments into threads. A reply names the comment it answers, which may be a reply itself. */
+/** Groups comments into threads. A reply names the comment that it answers, and that may be a reply itself. */
 export function readThreads(records: readonly CommentRecord[]): ReviewThread[] {
   const threads = new Map<number, ReviewThread>()
   for (const record of records.toSorted((a, b) => a.id - b.id)) {

@@ -1,4 +1,4 @@
-// Answers of Bitbucket, with the fields that are used. Any of them may be missing.
+// Types for the answers of Bitbucket, with the fields that are used. Any field may be missing.
 
 interface Link {
   href?: string

@@ -36,7 +36,7 @@ import type {
   UserRecord,
 } from './records.ts'
 
-/** The largest page that servers allow by default. */
+/** Number of records in an answer. Servers allow no more by default. */
 const PAGE = 50
 const VERDICTS: Record<ReviewVerdict, string> = {
   comment: 'COMMENT',
@@ -50,7 +50,7 @@ const toReviewComment = ({ path, side, line, body }: PlacedComment) => ({
   ...(side === 'LEFT' ? { old_position: line } : { new_position: line }),
 })
 
-/** Gitea and Forgejo, which have the same API. */
+/** Adapter for Gitea and Forgejo, which have the same API. */
 export function createGitea(origin: ForgeRef, token: string): Forge {
   const web = webBase(origin)
   const http = new ForgeHttp({ origin, base: `${web}/api/v1`, headers: { Authorization: `token ${token}` } })
@@ -72,13 +72,14 @@ export function createGitea(origin: ForgeRef, token: string): Forge {
     const { login } = await viewer()
     const isMe = (people: readonly UserRecord[] | null | undefined) =>
       (people ?? []).some(person => person.login === login)
-    // Reviewers remain in `requested_reviewers` after their review, so only the search tells who still has to review.
+    // The list `requested_reviewers` also has people who have reviewed already. Only the search tells who still has to review, so
+    // that filter is missing here.
     const fits: Record<Exclude<PullRequestFilter, 'reviewRequested'>, (pull: PullRecord) => boolean> = {
       assigned: pull => isMe(pull.assignees),
       yours: pull => pull.user?.login === login,
       allOpen: () => true,
     }
-    // Searches find the person's pull requests in all repositories, so each is made once.
+    // These searches find the person's pull requests in all repositories, so each is made only once.
     const searches: Record<Exclude<PullRequestFilter, 'allOpen'>, string> = {
       reviewRequested: 'review_requested',
       assigned: 'assigned',
@@ -104,7 +105,7 @@ export function createGitea(origin: ForgeRef, token: string): Forge {
           const isHere = ({ repository }: PullRecord) =>
             repository?.full_name?.toLowerCase() === repoFullName.toLowerCase()
           const found = (await search(filter)).filter(isHere)
-          // Records of the list have more fields than those of a search.
+          // Uses the records of the repository's list where possible, because those of a search have fewer fields.
           lists[filter] = toList(found.map(one => all?.find(({ number }) => number === one.number) ?? one))
         }
       }
@@ -133,7 +134,7 @@ export function createGitea(origin: ForgeRef, token: string): Forge {
     ])
     const { head, base } = record
     const headSha = head?.sha ?? ''
-    // Checks are optional: without them the facts are still useful.
+    // Checks may fail to load, because the rest is still useful without them.
     const checks = await readStatuses(repoName, headSha).catch(() => [])
     const requested = readAwaited(record, reviews)
     const summary = readSummary(record, repoName)
@@ -282,7 +283,7 @@ export function createGitea(origin: ForgeRef, token: string): Forge {
         break
       }
       case 'assignees': {
-        // The API can only replace all assignees.
+        // The API can only replace all assignees at once, so the present ones are read first.
         const known = ((await readPull(repo, number)).assignees ?? []).map(({ login }) => login)
         const assignees = [...known.filter(login => !wanted.remove.includes(login)), ...wanted.add]
         await update({ assignees: [...new Set(assignees)] })
@@ -304,7 +305,7 @@ export function createGitea(origin: ForgeRef, token: string): Forge {
         await submitReview(repo, number, 'comment', null, [wanted.comment], wanted.commitId)
         break
       case 'reply': {
-        // The API has no replies: a comment at the same line joins the thread.
+        // The API has no replies. A comment at the same line is shown in the same thread.
         const comments = await readComments(repo, number)
         const first = comments.find(({ id }) => String(id) === String(wanted.inReplyTo))
         if (!first) throw new ForgeError('notFound', 'This thread is gone. Refresh to see what is left.')
@@ -402,7 +403,7 @@ export function createGitea(origin: ForgeRef, token: string): Forge {
       }
     },
     async findForBranch(repo, headRepo, branch) {
-      // The API can't filter by branch. The latest hundred pull requests most likely include it.
+      // The API can't search by branch, so the latest hundred pull requests are read. They most likely include the wanted one.
       const path = `/repos/${repo}/pulls?state=all&sort=recentupdate&limit=${PAGE}`
       const pulls = (await http.askPages<PullRecord>(path, 2 * PAGE)).filter(
         ({ head }) =>

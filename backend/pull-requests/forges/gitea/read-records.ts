@@ -49,7 +49,7 @@ const STATES: Record<string, ReviewState> = {
   REQUEST_CHANGES: 'changesRequested',
   COMMENT: 'commented',
 }
-/** The decision from each reviewer's latest review. */
+/** Returns the decision about a pull request. Only the latest review of each person counts. */
 export function readDecision(reviews: readonly ReviewRecord[], isAsked: boolean): ReviewDecision | null {
   const last = new Map<string, ReviewState>()
   for (const { state = '', user, dismissed } of reviews)
@@ -61,7 +61,7 @@ export function readDecision(reviews: readonly ReviewRecord[], isAsked: boolean)
   return isAsked ? 'reviewRequired' : null
 }
 
-/** Requested reviewers who haven't reviewed since the request. */
+/** Returns the people who were asked for a review and haven't answered since. */
 export function readAwaited({ requested_reviewers: asked }: PullRecord, reviews: readonly ReviewRecord[]) {
   const isAnswer = ({ state, dismissed }: ReviewRecord) =>
     !dismissed && (state === 'APPROVED' || state === 'REQUEST_CHANGES')
@@ -81,7 +81,7 @@ const readComment = (record: ReviewCommentRecord): ReviewComment => ({
   createdAt: toTime(record.created_at),
   htmlUrl: webAddress(record.html_url) ?? '',
 })
-/** Groups comments at the same line into a thread, because the forge has no thread ids. */
+/** Groups comments at the same line into a thread, because Gitea has no ids for threads. */
 export function readThreads(records: readonly ReviewCommentRecord[]): ToldThread[] {
   const threads = new Map<string, ToldThread>()
   for (const record of records.toSorted((a, b) => a.id - b.id)) {
@@ -118,7 +118,7 @@ function readEvent(record: TimelineRecord, reviews: readonly ReviewRecord[]): Ev
       return { kind: 'review', body: body ?? '', state: STATES[review?.state ?? ''] ?? 'commented' }
     }
     case 'label':
-      // The event has text if the label was added.
+      // This event has a text if the label was added, and none if it was removed.
       return {
         kind: body ? 'labeled' : 'unlabeled',
         label: { name: label?.name ?? '', color: label?.color ?? '' },

@@ -1,4 +1,4 @@
-// Answers of Gitea and Forgejo, with the fields that are used. Any of them may be missing.
+// Types for the answers of Gitea and Forgejo, with the fields that are used. Any field may be missing.
 
 export interface UserRecord {
   id?: number
@@ -32,7 +32,7 @@ export interface BranchRecord {
   sha?: string
   repo?: RepositoryRecord | null
 }
-/** An issue search returns only the first half of these fields. */
+/** A pull request. A search returns only the first half of these fields. */
 export interface PullRecord {
   number: number
   title: string
@@ -78,9 +78,9 @@ export interface ReviewCommentRecord {
   id: number
   body?: string
   path: string
-  /** Line in the new file, or 0. */
+  /** Number of the line in the new file. 0 if the comment is about the old file. */
   position?: number
-  /** Line in the old file, or 0. */
+  /** Number of the line in the old file. 0 if the comment is about the new file. */
   original_position?: number
   commit_id?: string
   user?: UserRecord | null

@@ -18,7 +18,7 @@ import type { CommentRecord, CommitRecord, PullRecord, RepositoryRecord, UserRec
 
 const PAGE = 100
 
-/** Gitee. What its API doesn't offer is only possible on its website. */
+/** Adapter for Gitee. Its API lacks some things, which are only possible on its website. */
 export function createGitee(origin: ForgeRef, token: string): Forge {
   const web = webBase(origin)
   const http = new ForgeHttp({ origin, base: `${web}/api/v5`, headers: { Authorization: `Bearer ${token}` } })
@@ -46,7 +46,7 @@ export function createGitee(origin: ForgeRef, token: string): Forge {
     const { login } = await viewer()
     const fits: Record<PullRequestFilter, (pull: PullRecord) => boolean> = {
       reviewRequested: ({ assignees }) => (assignees ?? []).some(one => one.login === login && !one.accept),
-      // Gitee's assignees are reviewers.
+      // What Gitee calls assignees are reviewers, so the list of assigned pull requests is always empty.
       assigned: () => false,
       yours: ({ user }) => user?.login === login,
       allOpen: () => true,
@@ -121,7 +121,7 @@ export function createGitee(origin: ForgeRef, token: string): Forge {
 
   async function merge(repo: string, number: number, request: PullRequestMergeRequest): Promise<void> {
     const { method, commitTitle, commitMessage, headSha, deleteBranch } = request
-    // The API takes no expected commit, so it is compared here.
+    // Refuses if the pull request has newer commits than the person saw, because the API can't check that itself.
     if ((await readPull(repo, number)).head?.sha !== headSha)
       throw new ForgeError('failed', 'It has new commits.')
     const body = {
@@ -181,7 +181,7 @@ export function createGitee(origin: ForgeRef, token: string): Forge {
       case 'editComment': {
         const comment = `/repos/${repo}/pulls/comments/${wanted.target.id}`
         const { path: file } = await http.ask<CommentRecord>(comment)
-        // `nameFile` has put the file's name before the text; the forge gets it without.
+        // Removes the file's name, which `nameFile` has put before the text. Gitee's own text has no such line.
         const shown = file ? nameFile(file, null, '') : ''
         const body = wanted.body.startsWith(shown) ? wanted.body.slice(shown.length) : wanted.body
         await http.ask(comment, { method: 'PATCH', body: { body } })
@@ -281,7 +281,7 @@ export function createGitee(origin: ForgeRef, token: string): Forge {
       }
     },
     readChecks: () => Promise.resolve([]),
-    // Line comments are shown in the conversation, with their file.
+    // There are no threads: comments on lines are shown in the conversation, with their file's name.
     readThreads: async () => ({ threads: [], truncated: false, viewerLogin: (await viewer()).login }),
     readViewedFiles: () => Promise.resolve([]),
     async readOptions(repo) {

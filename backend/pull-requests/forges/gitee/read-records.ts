@@ -29,7 +29,10 @@ export function readSummary(record: PullRecord, repoFullName: string): PullReque
   }
 }
 
-/** Puts the file's name before a comment's text, because Gitee counts line positions in a way of its own. */
+/**
+ * Puts the file's name before the text of a comment on a line. The comment can't be shown at the line itself, because Gitee
+ * counts positions in a way of its own.
+ */
 export const nameFile = (path: string, line: number | null, body: string) =>
   `\`${path}\`${line ? `, line ${line}` : ''}:\n\n${body}`
 export const readComment = (record: CommentRecord): PullRequestTimelineItem => ({
@@ -41,7 +44,7 @@ export const readComment = (record: CommentRecord): PullRequestTimelineItem => (
   createdAt: toTime(record.created_at),
   htmlUrl: webAddress(record.html_url),
 })
-/** The API doesn't say when somebody approved. */
+/** Reads an approval. It has no time, because the API doesn't give one. */
 export const readApproval = ({
   accept,
   login,

@@ -1,4 +1,4 @@
-// Answers of Gitee, with the fields that are used. Any of them may be missing.
+// Types for the answers of Gitee, with the fields that are used. Any field may be missing.
 
 export interface UserRecord {
   id?: number
@@ -7,7 +7,7 @@ export interface UserRecord {
   avatar_url?: string
 }
 export interface ReviewerRecord extends UserRecord {
-  /** Has approved. */
+  /** True if the reviewer has approved. */
   accept?: boolean
 }
 export interface RepositoryRecord {
@@ -48,7 +48,7 @@ export interface PullRecord {
 export interface CommentRecord {
   id: number
   body?: string
-  /** Only for line comments. */
+  /** File that the comment is about. Only comments on lines have it. */
   path?: string | null
   user?: UserRecord | null
   created_at: string

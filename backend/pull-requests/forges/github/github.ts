@@ -35,7 +35,7 @@ const SEARCHES: Record<PullRequestFilter, string> = {
   yours: ' author:@me',
   allOpen: '',
 }
-/** GitHub times out with more lists in one request. */
+/** How many lists are read with one request. With more, GitHub takes too long and gives up. */
 const LISTS_AT_ONCE = 12
 const PAGE = 100
 const MARKED_AT_ONCE = 50
@@ -81,7 +81,7 @@ const toThread = ({ path, side, line, startLine, startSide, body }: ReviewLineCo
   ...(startLine && startLine < line && { startLine, startSide: startSide ?? side }),
 })
 
-/** GitHub, on its public host or a company's server. */
+/** Adapter for GitHub, either the public one or a company's own server. */
 export function createGitHub(origin: ForgeRef, token: string): Forge {
   const base = restBase(origin)
   const http = new ForgeHttp({
@@ -94,7 +94,10 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
     },
   })
   const graphql = isDefaultForgeRef(origin) ? `${base}/graphql` : `${webBase(origin)}/api/graphql`
-  /** GraphQL ids of comments, needed for reactions, by kind and REST id. */
+  /**
+   * Ids of comments in GitHub's GraphQL API, by kind and by their id in the REST API. Reactions need the former, while Orvo
+   * otherwise uses the latter.
+   */
   const nodeIds = new Map<string, string>()
 
   function explain({ type = '', message, extensions }: QuestionError): ForgeError {
@@ -107,7 +110,7 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
       return new ForgeError(kind, "GitHub doesn't have this, or your account can't see it.")
     return new ForgeError(kind, message)
   }
-  /** Fields that an older company server has refused. Later requests leave them out. */
+  /** Fields that a company's older server doesn't know. Later requests leave them out. */
   const unknownFields = new Set<string>()
   const withoutUnknown = (query: string) =>
     [...unknownFields].reduce(
@@ -115,7 +118,7 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
       query,
     )
 
-  /** GraphQL errors come with status 200, often together with partial data. */
+  /** Sends a GraphQL request. Errors come with status 200, and often together with a part of the data. */
   async function askWhole<T>(
     query: string,
     variables: object,
@@ -180,7 +183,7 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
       const closed = new Set<number>()
       for (const error of errors) {
         const at = /^repo(\d+)$/.exec(String(error.path?.[0]))?.[1]
-        // With several repositories, the others can still be read.
+        // If only one repository was asked for, its error is thrown. Otherwise, the others can still be read.
         if (wanted.length === 1) throw explain(error)
         if (at) closed.add(Number(at))
       }
@@ -211,7 +214,7 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
       if (hasPreviousPage && before && page < TIMELINE_PAGES) continue
       for (const { __typename, id, fullDatabaseId } of items)
         if (__typename === 'IssueComment') nodeIds.set(`issueComment ${fullDatabaseId}`, id!)
-      // GitHub adds a "closed" event after each merge.
+      // Leaves out the "closed" event that GitHub adds after each merge.
       const told = items.filter(
         ({ __typename }, i) => __typename !== 'ClosedEvent' || items[i - 1]?.__typename !== 'MergedEvent',
       )
@@ -224,7 +227,7 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
     }
   }
 
-  /** Reads a long list from both ends at the same time, which halves the number of requests in a row. */
+  /** Reads a long list from both ends at the same time. That halves the number of requests that have to wait for each other. */
   async function readBothEnds<T>(question: string, repo: string, number: number, keyOf: (node: T) => string) {
     type Answer = InPull<{ start?: Nodes<T>; end?: Nodes<T> }>
     const fromStart: T[] = []
@@ -240,7 +243,7 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
       before = end?.pageInfo?.startCursor ?? null
       const total = start?.totalCount ?? 0
       if (start?.pageInfo?.hasNextPage && fromStart.length + fromEnd.length < total) continue
-      // Both ends may have met within a page.
+      // The two ends may overlap within a page, so records that came twice are left out.
       const known = new Set(fromStart.map(keyOf))
       const nodes = [...fromStart, ...fromEnd.filter(node => !known.has(keyOf(node)))]
       return { nodes, total, viewerLogin: answer.viewer?.login ?? null }
@@ -280,7 +283,7 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
     return nodes.flatMap(({ path, viewerViewedState }) => (viewerViewedState === 'VIEWED' ? path : []))
   }
 
-  /** Reactions need the GraphQL id, while comments have their REST id here. */
+  /** Returns the GraphQL id of what a reaction is for, because comments are otherwise known by their REST id. */
   async function reactionSubject(repo: string, number: number, { kind, id }: ReactionTarget) {
     if (kind === 'pullRequest') return await pullId(repo, number)
     const known = nodeIds.get(`${kind} ${id}`)
@@ -319,7 +322,7 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
     const body = { merge_method: method, sha: headSha, ...texts }
     await http.ask(`/repos/${repo}/pulls/${number}/merge`, { method: 'PUT', body })
     if (!request.deleteBranch) return {}
-    // Deletes the branch in the head's repository, because the base may have one of the same name.
+    // Deletes the branch in the repository that it came from, because the target's repository may have one of the same name.
     const from = pull.headRepository
     if (!from || pull.headRefName === from.defaultBranchRef?.name)
       return { headBranchDeleteError: 'It is no branch that can be deleted.' }
@@ -327,7 +330,7 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
       const ref = (pull.headRefName ?? '').split('/').map(encodeURIComponent).join('/')
       await http.ask(`/repos/${from.nameWithOwner}/git/refs/heads/${ref}`, { method: 'DELETE' })
     } catch (error) {
-      // The repository may delete merged branches itself.
+      // A missing branch is no error: some repositories delete merged branches themselves.
       if (!/Reference does not exist/.test((error as Error).message))
         return { headBranchDeleteError: (error as Error).message }
     }
@@ -424,7 +427,7 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
       }
       case 'review': {
         const { event, body, comments, commitId } = wanted.submission
-        // The REST API would require a text for some verdicts.
+        // Uses GraphQL, because the REST API would require a text for some verdicts.
         await withPull(MUTATIONS.review, {
           event: VERDICTS[event],
           commitOID: commitId,
@@ -496,8 +499,8 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
       const size = `per_page=${Math.min(limit, PAGE)}`
       if (!query)
         return (await http.ask<RepositoryRecord[]>(`/user/repos?sort=updated&${size}`)).map(toRepository)
-      // Searches only names, because descriptions match far too much. Quotes and colons are removed, so that the text contains no
-      // qualifiers.
+      // Searches only in names, because descriptions match far too much. Quotes and colons are removed, because GitHub would take
+      // them for search operators.
       const words = query.replaceAll(/[":]/g, ' ').trim()
       const search = encodeURIComponent(`${words} in:name fork:true`)
       const path = `/search/repositories?q=${search}&${size}`

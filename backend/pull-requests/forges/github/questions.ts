@@ -9,8 +9,8 @@ const SUMMARY = `
   labels(first: 20) { nodes { name color } } statusCheckRollup { state }`
 
 /**
- * Searches for any number of lists (`search0`, `search1`, …). A search in a repository without access finds nothing and gives no
- * error, so each repository is read as well (`repo0`, …).
+ * Builds a query for any number of lists (`search0`, `search1`, …). A search in a repository without access finds nothing and
+ * gives no error. So each repository is read as well (`repo0`, …), which gives one.
  */
 export function listsQuestion(count: number, repositories: number): string {
   const range = (length: number) => Array.from({ length }, (_, i) => i)
@@ -84,7 +84,7 @@ const REVIEWER =
   'requestedReviewer { ... on User { login } ... on Bot { login } ... on Mannequin { login } ... on Team { teamName: name } }'
 const SOURCE = 'number url repository { nameWithOwner }'
 
-/** Reads the conversation backwards from its newest part. */
+/** Reads the conversation of a pull request, starting with its newest part. */
 export const TIMELINE = `${PULL}, $before: String) {
   viewer { login }
   ${IN_PULL} { ${REACTIONS}
@@ -136,7 +136,7 @@ export const PULL_CHECKS = `query PullChecks(${COMMIT}, $number: Int!) {
 const THREAD = `id path line startLine originalLine diffSide isOutdated isResolved viewerCanResolve viewerCanUnresolve
   comments(first: 50) { nodes { id fullDatabaseId body createdAt url author { ${PERSON} } ${REACTIONS} } }`
 const PAGE = 'totalCount pageInfo { hasNextPage endCursor hasPreviousPage startCursor }'
-/** A page from each end of a list. */
+/** Reads a page from each end of a list. */
 const bothEnds = (list: string, node: string) => `
   start: ${list}(first: 100, after: $after) @include(if: $fromStart) { ${PAGE} nodes { ${node} } }
   end: ${list}(last: 100, before: $before) @include(if: $fromEnd) { ${PAGE} nodes { ${node} } }`
@@ -189,7 +189,7 @@ export const MUTATIONS = {
   unreact: mutation('removeReaction', 'RemoveReaction', REACTIONS),
 }
 
-/** Marks many files in one request, with a variable for each. */
+/** Builds a query that marks many files at once, with a variable for each. */
 export function markFilesQuestion(count: number, viewed: boolean): string {
   const [name, type] = viewed
     ? ['markFileAsViewed', 'MarkFileAsViewed']

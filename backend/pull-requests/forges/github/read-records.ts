@@ -87,7 +87,7 @@ export function readFacts({ repository }: FactsAnswer): PullRequestFacts {
     detail: {
       summary: {
         ...readSummary(node),
-        // With more than one page of threads the number isn't known here.
+        // If there is more than one page of threads, their number isn't known here.
         unresolvedThreads: node.reviewThreads?.pageInfo?.hasNextPage
           ? null
           : nodesOf(node.reviewThreads).filter(({ isResolved }) => !isResolved).length,
@@ -130,7 +130,7 @@ export function readFacts({ repository }: FactsAnswer): PullRequestFacts {
       label: node.viewerCanLabel ?? canPush(repository.viewerPermission),
       mergeMethods: allowed.toSorted((a, b) => Number(b === usual) - Number(a === usual)),
       deleteBranchOnMerge: repository.deleteBranchOnMerge ?? false,
-      // GitHub's own field is true only after the pull request was closed.
+      // GitHub's own field for this is true only after the pull request was closed, so the right is worked out here.
       deleteHeadBranch:
         canPush(headRepo?.viewerPermission) && node.headRefName !== headRepo?.defaultBranchRef?.name,
       enableAutoMerge: node.viewerCanEnableAutoMerge ?? false,
@@ -209,7 +209,7 @@ const STATES: Record<string, ReviewState> = {
   PENDING: 'pending',
 }
 
-/** Removes fields that are undefined for this kind of event. */
+/** Removes fields that are undefined, because this kind of event doesn't have them. */
 const present = <T extends object>(record: T): T =>
   Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T
 
@@ -250,7 +250,7 @@ function readConclusion(word: string | null | undefined): CheckConclusion | null
   const isKnown = FAILING_CONCLUSIONS.has(conclusion) || /^(success|skipped|neutral)$/.test(conclusion)
   return isKnown ? conclusion : 'neutral'
 }
-/** The check's id, read from its address: GitHub's own field is too small for it. */
+/** Returns the check's id, which is read from its address. GitHub's own field can't hold such large numbers. */
 const checkId = (node: CheckNode) =>
   /\/(?:runs|job)\/(\d+)(?:\?.*)?$/.exec(node.url ?? '')?.[1] ??
   /\/job\/(\d+)/.exec(node.detailsUrl ?? '')?.[1]

@@ -1,4 +1,4 @@
-// Answers of GitHub, with the fields that are used. Companies' servers may be older, so any of them may be missing.
+// Types for the answers of GitHub, with the fields that are used. Companies' servers may be older, so any field may be missing.
 
 export interface Nodes<T> {
   totalCount?: number

@@ -56,7 +56,7 @@ const endOfRange = (path: string, line: PlacedLine) => ({
   ...(line.mark !== '-' && { new_line: line.newLine }),
 })
 
-/** GitLab, on its public host or a self-hosted server. */
+/** Adapter for GitLab, either the public one or a self-hosted server. */
 export function createGitLab(origin: ForgeRef, token: string): Forge {
   const web = webBase(origin)
   const headers = { Authorization: `Bearer ${token}` }
@@ -96,7 +96,7 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
           most,
         )
       ).map(readSummary)
-    // These searches cover all projects, so each is made once.
+    // These searches find the person's pull requests in all projects, so each is made only once.
     const shared = new Map<string, ReturnType<typeof read>>()
     const readOwn = (filter: keyof typeof who) => {
       const found = shared.get(filter) ?? read('', who[filter])
@@ -122,7 +122,7 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
     const [record, project, approvals] = await Promise.all([
       readRequest(repo, number),
       readProject(repo),
-      // Required approvals are a paid feature, but every edition lists who has approved.
+      // Reads who has approved. Required approvals are a paid feature, but every edition has this list.
       http.ask<Approvals>(`${requestPath(repo, number)}/approvals`).catch((): Approvals => ({})),
     ])
     const summary = { ...readSummary(record), repoFullName: project.path_with_namespace }
@@ -190,7 +190,7 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
     const path = requestPath(repo, number)
     const [record, notes, commits, labels, { username }] = await Promise.all([
       readRequest(repo, number),
-      // Newest first, so that a very long conversation is cut at its beginning.
+      // Reads the newest notes first. If a conversation is too long, its beginning is missing.
       http.askPages<NoteRecord>(`${path}/notes?per_page=${PAGE}&sort=desc`, MOST_NOTES),
       http.askPages<CommitRecord>(`${path}/commits?per_page=${PAGE}`, 250),
       http.askPages<LabelEventRecord>(`${path}/resource_label_events?per_page=${PAGE}`, PAGE).catch(() => []),
@@ -222,7 +222,7 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
     return found.id
   }
 
-  /** For an unchanged line GitLab needs its number in both files. */
+  /** Describes the position of a comment. For an unchanged line, GitLab needs its number in both files. */
   function toPosition(record: RequestRecord, comment: PlacedComment) {
     const { path, previousPath, side, line, at, startsAt } = comment
     const place = at ?? { mark: side === 'LEFT' ? '-' : '+', oldLine: line, newLine: line }
@@ -237,7 +237,9 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
     }
   }
 
-  /** Creates the comments as drafts and publishes them together, so that a failure leaves no part of the review. */
+  /**
+   * Sends a review. Its comments are created as drafts and published together, so that a failure leaves no part of the review.
+   */
   async function submitReview(repo: string, number: number, review: PlacedReview): Promise<void> {
     const path = requestPath(repo, number)
     const { event, body, comments, commitId } = review
@@ -280,7 +282,7 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
     const kept = (record[kind] ?? []).filter(({ username }) => !remove.includes(username))
     const ids = [...new Set([...kept.map(({ id }) => id), ...(await userIds(add))])]
     const field = kind === 'assignees' ? 'assignee_ids' : 'reviewer_ids'
-    // GitLab ignores an empty list; [0] clears the field.
+    // An empty list would be ignored by GitLab, while [0] removes everybody.
     const body = { [field]: ids.length ? ids : [0] }
     await http.ask(requestPath(repo, number), { method: 'PUT', body })
   }
@@ -310,7 +312,7 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
         await http.ask(`${path}/cancel_merge_when_pipeline_succeeds`, { method: 'POST' })
         break
       case 'setDraft': {
-        // GitLab marks drafts by a prefix of the title.
+        // GitLab marks a draft by the beginning of its title.
         const title = (await readRequest(repo, number)).title.replace(/^(\[?(draft|wip)\]?:?\s*)+/i, '')
         await update({ title: wanted.draft ? `Draft: ${title}` : title })
         break
@@ -419,7 +421,7 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
       type Token = { scopes?: string[] }
       const [user, own] = await Promise.all([
         http.ask<UserRecord>('/user'),
-        // Only personal access tokens can read their own scopes.
+        // Only personal access tokens can read their own scopes (rights). For others, the scopes stay unknown.
         http.ask<Token>('/personal_access_tokens/self').catch((): Token => ({})),
       ])
       return {
@@ -480,7 +482,7 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
     async ownerPicture(repo) {
       const { avatar_url: own, namespace } = await readProject(repo)
       const address = own ?? namespace?.avatar_url
-      // Addresses of group avatars lack the host.
+      // The addresses of groups' pictures lack the host.
       return address ? webAddress(new URL(address, web).href) : null
     },
     async open(repo, { title, body, base, head, headRepoFullName, draft }) {

@@ -36,7 +36,7 @@ const DECISIONS: Record<string, ReviewDecision> = {
   not_approved: 'reviewRequired',
   requested_changes: 'changesRequested',
 }
-/** GitLab's merge states by the names that the merge box knows. */
+/** GitLab's names for the state of a merge, each with the name that Orvo's merge box knows. */
 const MERGE_STATES: Record<string, string> = {
   mergeable: 'clean',
   conflict: 'dirty',
@@ -82,7 +82,10 @@ export function readSummary(record: RequestRecord): PullRequestSummary {
   }
 }
 
-/** The merge method is a setting of the GitLab project; only squashing can be chosen each time. */
+/**
+ * Returns the merge methods that can be chosen. At GitLab the method is a setting of the project, and only squashing can be
+ * chosen each time.
+ */
 export function readMergeMethods({
   merge_method: usual,
   squash_option: squash,
@@ -94,7 +97,7 @@ export function readMergeMethods({
 }
 export function canPush({ permissions }: ProjectRecord): boolean {
   const levels = [permissions?.project_access?.access_level, permissions?.group_access?.access_level]
-  // 30 is the access level of a developer. Older servers report no levels; then the forge decides.
+  // Developers have access level 30. Older servers report no levels. Then pushing is offered, and GitLab decides.
   return !permissions || levels.some(level => (level ?? 0) >= 30)
 }
 
@@ -107,7 +110,7 @@ const readComment = (note: NoteRecord, url: string): ReviewComment => ({
   htmlUrl: `${url}#note_${note.id}`,
 })
 
-/** Null for a discussion without a position in the diff. */
+/** Reads a discussion. Null if it isn't about a position in the diff. */
 export function readThread(
   { id, notes }: DiscussionRecord,
   request: RequestRecord,
@@ -120,7 +123,8 @@ export function readThread(
   const line = position.new_line ?? position.old_line ?? null
   const start = position.line_range?.start
   const startLine = (isOld ? start?.old_line : start?.new_line) ?? null
-  // GitLab updates the position after a push unless the line has changed.
+  // GitLab adjusts a comment's position after a push, unless the line itself has changed. If the position is still that of an
+  // older commit, the comment is outdated.
   const outdated = position.head_sha !== undefined && position.head_sha !== request.diff_refs?.head_sha
   const mayResolve = request.user?.can_merge || viewer === request.author?.username
   return {
@@ -140,7 +144,7 @@ export function readThread(
 
 const firstName = (text: string) => /@([\w.-]+)/.exec(text)?.[1]
 type Event = Partial<PullRequestTimelineItem>
-/** GitLab records events only as text; these are the beginnings. */
+/** GitLab records events only as text. These are the beginnings by which they are recognised. */
 const EVENTS: [start: string, read: (body: string) => Event][] = [
   ['approved this merge request', () => ({ kind: 'review', state: 'approved' })],
   ['requested changes', () => ({ kind: 'review', state: 'changesRequested' })],
@@ -158,7 +162,8 @@ function readSystemNote({ body }: NoteRecord): Event | null {
   const [, fromTitle, toTitle] =
     /^changed title from \*\*(.*)\*\* to \*\*(.*)\*\*$/s.exec(body.replaceAll(/\{[-+]|[-+]\}/g, '')) ?? []
   if (toTitle !== undefined) return { kind: 'renamed', fromTitle, toTitle }
-  // Commits are listed separately. Other notes are only shown on GitLab's page.
+  // Notes about commits aren't shown, because commits are listed separately. Neither are other notes, which can be read on
+  // GitLab's page.
   return EVENTS.find(([start]) => body.startsWith(start))?.[1](body) ?? null
 }
 
@@ -211,7 +216,7 @@ export function readCheck(record: StatusRecord): CheckRun {
     id: record.id,
     name: record.name,
     status: conclusion ? 'completed' : isRunning ? 'in_progress' : 'queued',
-    // A job that may fail doesn't block the merge.
+    // A job that is allowed to fail doesn't block the merge.
     conclusion: conclusion === 'failure' && record.allow_failure ? 'neutral' : conclusion,
     htmlUrl: webAddress(record.target_url),
     detailsUrl: webAddress(record.target_url),

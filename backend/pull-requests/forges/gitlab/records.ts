@@ -1,4 +1,4 @@
-// Answers of GitLab, with the fields that are used. Self-hosted servers may be older, so any of them may be missing.
+// Types for the answers of GitLab, with the fields that are used. Self-hosted servers may be older, so any field may be missing.
 
 export interface UserRecord {
   id: number
