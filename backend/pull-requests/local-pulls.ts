@@ -13,10 +13,10 @@ import { moveLine, nearLine, placeComment } from './place-comment.ts'
 import type { Place, PullReader } from './pull-reader.ts'
 import { siblingUrl } from './project-repos.ts'
 
-/** Larger diffs are cut. */
+/** Number of files after which a diff is cut off. */
 const MAX_FILES = 3000
 const MAX_DIFFS = 30
-/** Time to wait for a fetch before comments are shown at their old lines. */
+/** How long comments wait for a fetch. After that, they are shown at their old lines. */
 const PATIENCE_MS = 5000
 
 interface Range {
@@ -25,12 +25,12 @@ interface Range {
   baseSha: string
 }
 
-/** Reads commits, files and diffs of pull requests with git, which is faster than the forges' APIs and has no limits. */
+/** Reads the commits, files and diffs of pull requests with git. That is faster than asking the forges, and has no limits. */
 export class LocalPulls {
-  /** The fetch of each pull request's last known commits. */
+  /** For each pull request, the latest fetch of its commits. */
   private readonly fetched = new Map<string, { wanted: string; range: Promise<Range> }>()
 
-  /** The last fetched commits of each pull request. */
+  /** For each pull request, the commits that were fetched last. */
   private readonly here = new Map<string, Range>()
 
   constructor(
@@ -39,7 +39,7 @@ export class LocalPulls {
   ) {}
 
   private readonly coming = new Map<string, Promise<Error | null>>()
-  /** Starts fetching the head, which the page will soon need. */
+  /** Begins to fetch the commits of a pull request in advance, because the page will soon need them. */
   prepare(place: Place, number: number): void {
     const key = `${place.repo.root}#${number}`
     const pullRef = place.forge.pullRef(number)
@@ -54,7 +54,7 @@ export class LocalPulls {
     this.coming.set(key, fetch)
   }
 
-  /** Fetches the pull request's commits unless they are here. */
+  /** Returns the commits of a pull request, and fetches them if they are missing here. */
   async range(place: Place, number: number, force: boolean): Promise<Range> {
     const { value } = await this.reader.facts(place, number, force)
     const key = `${place.repo.root}#${number}`
@@ -71,7 +71,7 @@ export class LocalPulls {
   }
   private async fetch(place: Place, number: number, facts: PullRequestFacts): Promise<Range> {
     const { repo, forge, cwd } = place
-    // Only a stop ends the request. After any other failure the fetch is tried again.
+    // If the person has stopped the earlier fetch, this request ends, too. After any other failure, the fetch is tried again.
     const failure = await this.coming.get(`${repo.root}#${number}`)
     if (reasonOf(failure) === 'stopped') throw failure
     const { headSha, headRef, baseRef, headRepoFullName, isCrossRepository } = facts.detail
@@ -101,7 +101,7 @@ export class LocalPulls {
       .then(({ length }) => this.reader.noteCounts(place, number, headSha, { ...lines, commits: length }))
       .catch(() => {})
   }
-  /** Updates the lines of comments for forges that don't do so after a push. */
+  /** Finds the current lines of comments, for forges that don't update them after a push. */
   followLines = async (place: Place, number: number, threads: ToldThread[]): Promise<ToldThread[]> => {
     const from = new Set(threads.flatMap(({ writtenAt }) => writtenAt ?? []))
     if (!from.size) return threads
@@ -111,7 +111,7 @@ export class LocalPulls {
       () => '',
     )
     const headSha = await Promise.race([coming, sleep(PATIENCE_MS, null)])
-    // The fetch takes too long: show the comments at their old lines, and read them again after it.
+    // The fetch takes too long. The comments are shown at their old lines, and read again once the fetch is done.
     if (headSha === null)
       void range.then(() => this.reader.refreshParts(place, number, ['threads'])).catch(() => {})
     const moves = new Map<string, LineMoves | null>()
@@ -122,7 +122,7 @@ export class LocalPulls {
       }
     return threads.map(({ writtenAt, ...thread }) => {
       const moved = moves.get(writtenAt ?? '')
-      // Lines of the old file change only with the base.
+      // Comments on the old side of the diff keep their lines, because these change only with the target branch.
       if (moved === undefined || thread.line === null || thread.side === 'LEFT') return thread
       const line = moved && moveLine(moved[thread.path], thread.line)
       return { ...thread, line, outdated: line === null }
@@ -141,7 +141,7 @@ export class LocalPulls {
     }))
   }
 
-  /** The last diffs by range, because every file's text needs the merge base. */
+  /** The last diffs, cached by their commits, because showing a file needs them again. */
   private readonly diffs = new Map<string, Promise<GitRefDiff>>()
   private readDiff(range: Range): Promise<GitRefDiff> {
     const key = `${range.baseSha} ${range.headSha}`
@@ -156,10 +156,10 @@ export class LocalPulls {
     if (this.diffs.size > MAX_DIFFS) this.diffs.delete(this.diffs.keys().next().value!)
     return diff
   }
-  /** The page has just read the pull request, so its head is current. */
+  /** Reads the diff of a pull request. Its commits aren't asked for again, because the page has just done that. */
   async diff(place: Place, number: number): Promise<PullRequestDiff> {
     const diff = await this.readDiff(await this.range(place, number, false))
-    // Some forges shorten ids, and the page compares them.
+    // Some forges shorten commit ids. The diff gets the same form, because the page compares them.
     const { commits, headSha: told } = (await this.reader.facts(place, number, false)).value.detail
     const headSha = told && diff.headSha.startsWith(told) ? told : diff.headSha
     if (!commits) this.count(place, number, headSha, diff.files)
@@ -197,10 +197,10 @@ export class LocalPulls {
     if (!comments.length) return []
     const read = (range: Range) =>
       pullClient.run('readShownLines', { ...range, headSha: commitId }).catch(() => null)
-    // If the commented commit is here, newer ones needn't be fetched.
+    // If the commit that was commented on is here, newer ones needn't be fetched.
     const here = this.here.get(`${place.repo.root}#${number}`)
     const shown = (here && (await read(here))) ?? (await read(await this.range(place, number, false)))
-    // Without the commit, the forge checks the lines.
+    // The commit can't be found here, so the forge has to check the lines.
     if (!shown) return comments.map(comment => ({ ...comment, previousPath: null, at: null, startsAt: null }))
     return comments.map(comment => placeComment(shown, comment))
   }

@@ -26,7 +26,7 @@ export class NewPulls {
   ) {}
 
   private readHead({ repo, cwd }: Place, head: string): Promise<HeadFacts> {
-    // Prefers the person's fork, if there is one.
+    // Remotes of the person's fork come first, because the branch is pushed there if there is one.
     const own = repo.remotes.filter(({ repoFullName }) => repoFullName !== repo.repoFullName)
     const remotes = [...own, ...repo.remotes.filter(remote => !own.includes(remote))].map(({ name }) => name)
     return pullClient.run('readHeadFacts', { cwd, head, remotes })
@@ -66,7 +66,7 @@ export class NewPulls {
     return await pullClient.run('previewPull', { cwd, base, head, remote })
   }
 
-  /** Pushes the branch if needed and opens the pull request. An aborted `signal` prevents both. */
+  /** Opens a pull request, and pushes its branch first if needed. If `signal` is aborted, neither happens. */
   async create(
     cwd: string,
     draft: PullRequestCreateDraft,
@@ -152,7 +152,9 @@ export const createTaskForge = (reader: PullReader, created: NewPulls): TaskForg
   },
 })
 
-/** Splits an agent's answer into title and description, without quotes and code fences. */
+/**
+ * Splits an agent's answer into the title and the description of a pull request. Quotes and code fences around them are removed.
+ */
 export function normalizeDescription(raw: string): { title: string; body: string } | null {
   const text = raw
     .replaceAll('\r\n', '\n')

@@ -3,7 +3,7 @@ import { TestRepository } from '../git/test-repository.ts'
 import { readLineMoves } from './git/pull-heads.ts'
 import { moveLine, nearLine, placeComment } from './place-comment.ts'
 
-// Line 2 was replaced, and two lines were added after line 4.
+// A diff in which line 2 was replaced, and two lines were added after line 4.
 const shown = {
   'a.txt': { previousPath: 'old.txt', hunks: [{ oldStart: 1, newStart: 1, marks: ' -+  ++ ' }] },
 }

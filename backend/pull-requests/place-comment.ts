@@ -15,7 +15,7 @@ function findLine({ hunks }: ShownFile, line: number, side: ReviewSide): PlacedL
   return null
 }
 
-/** Finds a comment's position in the diff. Refuses a line that the forge wouldn't accept, before anything is sent. */
+/** Finds the position of a comment in the diff. If the forge wouldn't accept the line, it throws before anything is sent. */
 export function placeComment(shown: Record<string, ShownFile>, comment: ReviewLineComment): PlacedComment {
   const { path, line, side, startLine, startSide = side } = comment
   const file = shown[path]
@@ -29,17 +29,17 @@ export function placeComment(shown: Record<string, ShownFile>, comment: ReviewLi
   return { ...comment, previousPath: file!.previousPath, at, startsAt }
 }
 
-/** The current number of an earlier line; null when the line was changed since. */
+/** Returns the current number of a line, by how the lines of its file have moved. Null if the line itself was changed. */
 export function moveLine(moves: LineMoves[string] | undefined, line: number): number | null {
   let shift = 0
   for (const { start, was, now } of moves ?? []) {
     if (line >= start && line < start + was) return null
-    // Git names the line before an insertion, so only later lines move.
+    // For an insertion, git names the line before it. That line stays, and only later ones move.
     if (line > start + Math.max(was, 1) - 1) shift += now - was
   }
   return line + shift
 }
-/** Like `moveLine`, but for a changed line it gives a place after the last unchanged line before it. */
+/** Works like `moveLine`, but also returns a number for a changed line: one near the last unchanged line before it. */
 export function nearLine(moves: LineMoves[string] | undefined, line: number): number {
   for (let back = 0; back < line; back++) {
     const now = moveLine(moves, line - back)

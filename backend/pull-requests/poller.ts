@@ -18,16 +18,16 @@ import type { Place, PullReader } from './pull-reader.ts'
 
 const MINUTE = 60_000
 const USUAL_MINUTES = 5
-/** How often shown pull requests are read; less often while the window has no focus. */
+/** How often pull requests are read while a page shows them. While the window has no focus, it is less often. */
 const PANE_MS = 30_000
 const AWAY_MS = 5 * MINUTE
-/** Slightly less than two rounds of `PANE_MS`. */
+/** How often lists are read. It is slightly less than twice `PANE_MS`, so that they are read in every second round. */
 const LISTS_MS = 55_000
-/** Number of projects whose lists are read together. */
+/** How many projects' lists are read in one round. */
 const LISTS_AT_ONCE = 3
-/** Delays before asking again whether a pull request can be merged, which forges compute in the background. */
+/** How long to wait before each new question if a pull request can be merged. Forges work that out in the background. */
 const MERGEABLE_MS = [1000, 2000, 4000, 8000]
-/** The person sees the others in the list itself. */
+/** How many pull requests of a project are reported to the inbox. The person finds the others in the list. */
 const MOST_SIGNALLED = 50
 const MAX_EVENTS = 50
 const EVENT_AGE_MS = 14 * 24 * 60 * MINUTE
@@ -39,7 +39,7 @@ const WATCHED: PullRequestFilter[] = ['reviewRequested', 'yours']
 interface Signals extends Omit<PullRequestSignals, 'forge' | 'instance'> {
   own: PullRequestSummary[]
   viewer?: string
-  /** The highest known number. Pull requests with a higher one are new. */
+  /** The highest number of a pull request seen so far. Those with a higher number are new. */
   lastNumber?: number
 }
 const toEntry = ({ number, title, htmlUrl }: PullRequestSummary) => ({ number, title, htmlUrl })
@@ -50,7 +50,7 @@ interface Demand {
   until: number
 }
 
-/** Reads the forges regularly: what pages show, and what may concern the person. */
+/** Asks the forges regularly: about pull requests that pages show, and about news that may concern the person. */
 export class Poller {
   private readonly demands = new Map<Client, Demand>()
   private readonly status: PullRequestPollStatus = {
@@ -76,13 +76,13 @@ export class Poller {
   ) {
     reader.onReviewed = (place, number) => this.dropRequest(place, number)
     backend.onClientGone(client => this.demands.delete(client))
-    // When the window gets the focus again, it soon shows current data.
+    // When the window gets the focus again, it should soon show current data.
     backend.onFocusChange(focused => focused && this.plan(this.lookedAt + PANE_MS - Date.now()))
     backend.onEvent('settings:changed', ({ pullRequestPollIntervalMinutes: minutes }) => {
-      // Other settings must not delay the next round.
+      // A change of other settings must not delay the next round.
       if (minutes !== this.plannedMinutes) this.trySchedule()
     })
-    // Automations need news even when no page is open.
+    // Begins even when no page is open, because automations wait for news, too.
     this.tick = setTimeout(() => this.trySchedule(0), FIRST_LOOK_MS)
     this.tick.unref()
   }
@@ -98,7 +98,7 @@ export class Poller {
     return typeof minutes === 'number' && minutes >= 0 ? minutes : USUAL_MINUTES
   }
   readStatus(): PullRequestPollStatus {
-    // The first page is open and can be told.
+    // Reads the forges now, because this is the first page that can show the result.
     if (this.status.lastTickAtMs === null && !this.hasBegun) this.schedule(0)
     this.hasBegun = true
     return { ...this.status, enabled: this.minutes > 0 }
@@ -108,7 +108,10 @@ export class Poller {
     this.backend.emit('git:pull-request-poll-status', { ...this.status })
   }
 
-  /** Retries after a minute when reading the settings fails, as while stored records are repaired. */
+  /**
+   * Plans the next round. That fails if the settings can't be read, for example while the database is repaired. Then it is tried
+   * again after a minute.
+   */
   private trySchedule(delay?: number): void {
     try {
       this.schedule(delay)
@@ -143,13 +146,13 @@ export class Poller {
     if (delay) this.setStatus({ nextTickAtMs: until })
   }
 
-  /** Reads all forges now, because a new project or account may have something for the inbox. */
+  /** Reads all forges now, because a new project or account may bring something for the inbox. */
   lookNow(): void {
-    // A running round may not include the new project or account.
+    // Waits for a running round to end, because it may not include the new project or account.
     void this.looking.then(() => this.trySchedule(0))
   }
 
-  /** Reads each account's lists in one request, however many projects there are. */
+  /** Reads the news of all projects. Those of the same account are read with one request, however many there are. */
   private async look(): Promise<void> {
     const projects = listProjects(this.backend.database.documents)
     let fault: { error: ForgeError; projectId: string } | undefined
@@ -159,11 +162,11 @@ export class Poller {
         const place = await this.reader.find(path)
         if (place) places.set(place.forge, [...(places.get(place.forge) ?? []), { place, projectId: id }])
       } catch {
-        // A missing folder or account is reported where the project is shown.
+        // A missing folder or account is no error here. It is shown where the person opens the project.
       }
     for (const [forge, own] of places)
       try {
-        // Several projects may belong to the same repository.
+        // Names each repository once, because several projects may belong to it.
         const names = [...new Set(own.map(({ place }) => place.repo.repoFullName))]
         const wanted = names.map(repoFullName => {
           const isAwaited = own.some(
@@ -194,7 +197,7 @@ export class Poller {
       : null
   }
 
-  /** Whether an automation or monitor waits for new pull requests. Only then everybody's are read. */
+  /** Tells if an automation or a monitor waits for new pull requests. Only then, those of other people are read, too. */
   private awaitsOpened(projectId: string): boolean {
     const { documents } = this.backend.database
     const isWatched = isMonitored(
@@ -232,7 +235,7 @@ export class Poller {
     const signals: Signals = {
       projectId,
       repoFullName: place.repo.repoFullName,
-      // If the forge didn't answer this time, the earlier requests still count.
+      // If this list couldn't be read this time, the requests found before still count.
       reviewRequested: reviewRequested?.map(toEntry) ?? (isSameRepo ? before.reviewRequested : []),
       checksFailing: own.filter(({ checks }) => checks === 'failing').map(toEntry),
       recentReviewEvents: [...news, ...known].filter(isRecent).slice(0, MAX_EVENTS),
@@ -264,7 +267,10 @@ export class Poller {
     return { ...signals, forge: repo.forge, instance: repo.instance }
   }
 
-  /** Finds what happened to the person's pull requests, by comparing with the last lists. Works the same for all forges. */
+  /**
+   * Finds out what happened to the person's pull requests, by comparing the lists with the last ones. That works for all forges
+   * in the same way.
+   */
   private async findEvents(
     place: Place,
     before: PullRequestSummary[],
@@ -289,13 +295,13 @@ export class Poller {
       }
       if (was && checks === 'failing' && was.checks !== 'failing') tell('checksFailed', pull)
     }
-    // A pull request missing from a full list may just be beyond its end, and not closed.
+    // A pull request that is missing may have been closed. But if the list is full, it may just stand beyond its end.
     const gone =
       now.length < MOST_SIGNALLED ? before.filter(was => !now.some(pull => pull.number === was.number)) : []
     for (const { number } of gone) {
       const facts = await this.reader.factsAnew(place, number).catch(() => null)
       const detail = facts?.value.detail
-      // Someone who merges their own pull request needs no notice.
+      // People who merge their own pull request need no notice about it.
       if (!detail?.summary.merged || detail.mergedBy === detail.summary.authorLogin) continue
       note('merged', detail.summary)
       tell('merged', detail.summary)
@@ -309,7 +315,7 @@ export class Poller {
     const found = projects.map(async ({ id, path }) => {
       const signals = documents.get<Signals>(KIND, id)
       if (!signals) return []
-      // A folder that doesn't answer is left out, so that the others aren't delayed. Its signals come with the next round.
+      // Leaves out a project whose folder doesn't answer, so that the others aren't delayed. Its news follow with the next round.
       const patience = sleep(FOLDER_MS, null, { ref: false })
       const place = await Promise.race([this.reader.find(path).catch(() => null), patience])
       return place ? [this.toSignals(place, signals)] : []
@@ -317,11 +323,12 @@ export class Poller {
     return (await Promise.all(found)).flat()
   }
 
-  /** Stores what a page shows. Pages repeat this regularly, so that a closed one is forgotten. */
+  /** Notes what a page shows. Pages repeat this regularly, so that one which was closed is forgotten after a while. */
   setDemand(client: Client, shown: Pick<Demand, 'panes' | 'assignedCwds'>): void {
     if (!this.demand.panes.length) this.lookedAt = Date.now()
     this.demands.set(client, { ...shown, until: Date.now() + 2 * PULL_REQUEST_DEMAND_RENEW_MS })
-    // Planned from the last round, so that frequent changes don't delay the next one again and again.
+    // The next round is planned from the time of the last one. If it were planned from now, frequent changes would delay it again
+    // and again.
     this.plan(this.lookedAt + this.paneDelay() - Date.now())
   }
   private get demand(): Pick<Demand, 'panes' | 'assignedCwds'> {
@@ -370,13 +377,13 @@ export class Poller {
       if ((isRunning || !isSame) && families.includes('checks')) await this.reader.checks(place, number, true)
       await this.reader.refreshParts(place, number, parts)
     })
-    // Errors are shown in the pane by its availability notice.
+    // Errors are ignored here, because the pane has a notice for a forge that can't be reached.
     await Promise.allSettled([...reads, this.lookAtLists(assignedCwds)])
   }
 
   private listedAt = 0
   private turn = 0
-  /** Reads lists about once a minute. With many projects, only a few are read each time, in turn. */
+  /** Reads lists, about once a minute. If there are many projects, only a few are read each time, in turn. */
   private async lookAtLists(cwds: readonly string[]): Promise<void> {
     if (Date.now() - this.listedAt < LISTS_MS) return
     this.listedAt = Date.now()
@@ -391,7 +398,7 @@ export class Poller {
     await Promise.all(reads)
   }
 
-  /** Asks again until the forge knows whether a shown pull request can be merged. */
+  /** Asks again and again until the forge knows if a shown pull request can be merged. */
   awaitMergeability(place: Place, number: number): void {
     const key = `${place.cwd}#${number}`
     if (this.rechecks.has(key)) return

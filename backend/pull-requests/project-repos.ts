@@ -3,9 +3,9 @@ import type { ForgeRepo } from '@shared/pull-requests/forge-accounts.ts'
 import { pullClient } from './git/pull-client.ts'
 import { cloneAddress, githubAddress } from './forges/http.ts'
 
-/** How long a folder's remotes are cached. */
+/** How long the remotes of a folder are cached. */
 const FRESH_MS = 15_000
-/** Hosts at which a forge's git answers, and those of its website. */
+/** Hosts that are only used by git, each with the host of the forge's website. */
 const ALIASES: Record<string, string> = {
   'ssh.github.com': 'github.com',
   'altssh.gitlab.com': 'gitlab.com',
@@ -17,21 +17,21 @@ const ALIASES: Record<string, string> = {
 
 export interface RemoteAddress {
   host: string
-  /** Without ".git". */
+  /** Path of the repository, without ".git". */
   path: string
 }
-/** Reads `https://host/path.git`, `ssh://git@host:port/path` and `git@host:path`. */
+/** Reads a remote's address in any of git's forms: `https://host/path.git`, `ssh://git@host:port/path` or `git@host:path`. */
 export function parseRemoteUrl(url: string): RemoteAddress | null {
   const short = /^(?:[^@/\s]+@)?([^:/\s]+):(?!\/\/)(.+)$/.exec(url)
   const parsed = !short && URL.canParse(url) ? new URL(url) : null
   if (!short && (!parsed || !/^(https?|ssh|git|git\+ssh):$/.test(parsed.protocol))) return null
-  // The port of an SSH address isn't that of the website.
+  // The port of an SSH address is left out, because the website has another.
   const host = short ? short[1]! : /^https?:$/.test(parsed!.protocol) ? parsed!.host : parsed!.hostname
   const path = decode(short ? short[2]! : parsed!.pathname)
     .replace(/^\/+|\/+$/g, '')
     .replace(/\.git$/, '')
   const known = ALIASES[host.toLowerCase()] ?? host.toLowerCase()
-  // Azure DevOps organizations once had hosts of their own, which still work.
+  // Organizations at Azure DevOps once had hosts of their own, which still work.
   const organization = /^([\w-]+)\.visualstudio\.com$/.exec(known)?.[1]
   if (organization && path)
     return { host: 'dev.azure.com', path: `${organization}/${path.replace(/^DefaultCollection\//, '')}` }
@@ -45,7 +45,7 @@ function decode(path: string): string {
   }
 }
 
-/** Guesses a self-hosted forge by its name, such as gitlab.company.com. */
+/** Guesses the kind of a self-hosted forge by its name, such as gitlab.company.com. */
 function guessForge(host: string): ForgeKind | null {
   const labels = host.split('.')
   return (
@@ -68,12 +68,12 @@ export function findOrigin(host: string, known: readonly ForgeRef[]): ForgeRef |
 
 function repoPath({ forge }: ForgeRef, path: string): string | null {
   const segments = path.split('/')
-  // Strict, because the path becomes part of the forge's addresses.
+  // Allows only plain names, because the path becomes a part of the forge's addresses.
   if (!segments.every(segment => /^[\w.~ -]+$/.test(segment) && !/^\.+$/.test(segment))) return null
   if (forge === 'azure-devops') {
-    // "org/project/_git/repo", or over SSH "v3/org/project/repo".
+    // The path is "org/project/_git/repo", or over SSH "v3/org/project/repo".
     const parts = segments[0] === 'v3' ? segments.slice(1) : segments.filter(part => part !== '_git')
-    // The project name is omitted when the repository has the same name.
+    // If the project has the same name as the repository, it is left out of the path.
     if (parts.length === 2) parts.push(parts[1]!)
     return parts.length === 3 ? parts.join('/') : null
   }
@@ -86,11 +86,14 @@ export interface ProjectRepo extends ForgeRepo {
   url: string
   branch: string | null
   branchRemote: string | null
-  /** All remotes at this forge, the one for pull requests first. */
+  /** All remotes at this forge. The one for pull requests comes first. */
   remotes: { name: string; url: string; repoFullName: string }[]
 }
 
-/** Pull requests of a fork go to the original repository, whose remote is usually called "upstream". */
+/**
+ * Names of remotes in the order in which they are used for pull requests. Those of a fork go to the original repository, whose
+ * remote is usually called "upstream".
+ */
 const ORDER = ['upstream', 'origin']
 const rank = (name: string) => (ORDER.indexOf(name) + ORDER.length + 1) % (ORDER.length + 1)
 
@@ -99,13 +102,13 @@ export class ProjectRepos {
 
   constructor(private readonly origins: () => Promise<ForgeRef[]>) {}
 
-  /** Null when no remote of the folder belongs to a known forge. */
+  /** Finds the repository that a folder's remotes belong to. Null if none of them is at a known forge. */
   find(cwd: string): Promise<ProjectRepo | null> {
     const found = this.known.get(cwd)
     if (found && Date.now() - found.readAt < FRESH_MS) return found.repo
     const repo = this.read(cwd)
     this.known.set(cwd, { readAt: Date.now(), repo })
-    // Only repositories are cached, because a remote may be added at any time.
+    // If nothing was found, that isn't cached, because a remote may be added at any time.
     const forget = () => this.known.delete(cwd)
     repo.then(isFound => isFound || forget(), forget)
     return repo
@@ -117,7 +120,7 @@ export class ProjectRepos {
   private async read(cwd: string): Promise<ProjectRepo | null> {
     const read = await pullClient.run('readForgeRemotes', { cwd })
     if (!read) return null
-    // Accounts are needed only to recognize self-hosted forges.
+    // The person's accounts are only needed to recognise self-hosted forges.
     const hosts = read.remotes.flatMap(({ url }) => parseRemoteUrl(url)?.host ?? [])
     const isFamous = hosts.every(host => isPublicHost(host))
     const origins = isFamous ? [] : await this.origins()
@@ -141,7 +144,7 @@ export class ProjectRepos {
   }
 }
 
-/** The address of another repository at the same forge, in the same form. */
+/** Returns the address of another repository at the same forge, in the same form as this one's. */
 export function siblingUrl(repo: ProjectRepo, sibling: string): string {
   const { forge, url, repoFullName } = repo
   if (forge !== 'azure-devops') return url.replace(repoFullName, () => sibling)

@@ -2,7 +2,7 @@ import type { ForgeTerminology } from '@shared/pull-requests/forge-accounts.ts'
 import type { PullRequestActions } from '@shared/pull-requests/records.ts'
 import type { PullRequestFacts } from './forges/forge.ts'
 
-/** Why the forge wouldn't merge now, and what to do about it. */
+/** Explains why the forge wouldn't merge a pull request now, and what to do about it. Null if nothing is in the way. */
 function blockedReason({ detail, rights }: PullRequestFacts, noun: string): string | null {
   const { summary, mergeable, mergeableState, baseRef } = detail
   if (rights.queued) return `This ${noun} waits in the merge queue. It is merged when its turn comes.`
@@ -50,7 +50,7 @@ export function listActions(facts: PullRequestFacts, terms: ForgeTerminology = {
       confirmColor: doubts.length ? 'warning' : 'primary',
     },
     deleteBranchOnMergeDefault: rights.deleteBranchOnMerge && rights.deleteHeadBranch,
-    // The merge queue still needs the branch.
+    // The branch can't be deleted right away if there is a merge queue, because the queue still needs it.
     canDeleteHeadBranch: rights.deleteHeadBranch && !rights.mergeQueue,
     canMarkReady: change && rights.draft && summary.draft,
     canConvertToDraft: change && rights.draft && !summary.draft,

@@ -7,14 +7,14 @@ import type { Kept } from './kept-answers.ts'
 import type { LocalPulls } from './local-pulls.ts'
 import type { Place, PullReader } from './pull-reader.ts'
 
-/** Comments as the page sends them, without their position in the diff. */
+/** A comment or review as the page sends it. Its position in the diff is added later. */
 export type ReviewChange =
   | Extract<PullRequestChange, { kind: 'reply' | 'resolve' }>
   | { kind: 'review'; submission: ReviewSubmission }
   | { kind: 'lineComment'; commitId: string; comment: ReviewLineComment }
 
 type Part = 'timeline' | 'threads' | 'checks'
-/** The parts of a pull request that each change affects, and that are read again after it. */
+/** For each kind of change, the parts of a pull request that it affects. They are read again afterwards. */
 const TOUCHED: Record<PullRequestChange['kind'], readonly Part[]> = {
   merge: ['timeline'],
   enableAutoMerge: [],
@@ -37,7 +37,9 @@ const TOUCHED: Record<PullRequestChange['kind'], readonly Part[]> = {
   viewed: [],
 }
 
-/** The results of these changes are only in the parts, which the page must have before the answer. */
+/**
+ * Changes whose result is only visible in those parts, for example a new comment. The page must get the parts before the answer.
+ */
 const SHOWN_BY_PARTS: ReadonlySet<PullRequestChange['kind']> = new Set([
   'comment',
   'editComment',
@@ -53,7 +55,7 @@ export function difference(known: readonly string[], wanted: readonly string[]):
   }
 }
 
-/** Ids become part of the forge's addresses, so they must be plain. */
+/** Refuses unusual ids, because they become a part of the forge's addresses. */
 function requirePlainIds(change: PullRequestChange | ReviewChange): void {
   const target = 'target' in change ? change.target : undefined
   const ids = [
@@ -66,7 +68,7 @@ function requirePlainIds(change: PullRequestChange | ReviewChange): void {
     throw new Error('This has no valid id.')
 }
 
-/** Explains a refused merge by the pull request's current state. */
+/** Explains why the forge has refused to merge, by the current state of the pull request. */
 function explainMerge(error: ForgeError, { detail }: PullRequestFacts, headSha: string): Error {
   const by = detail.mergedBy ? `${detail.mergedBy} has` : 'Somebody has'
   if (detail.summary.merged) return new Error(`${by} merged this a moment ago.`)
@@ -88,7 +90,7 @@ export class PullChanges {
     private readonly local: LocalPulls,
   ) {}
 
-  /** Runs changes with the same key one after the other, because two clicks on a reaction would undo each other. */
+  /** Runs changes with the same key one after the other. Otherwise, two clicks on a reaction could overtake each other. */
   private async inTurn<T>(key: string, change: () => Promise<T>): Promise<T> {
     const before = this.last.get(key) ?? Promise.resolve()
     const run = before.then(change, change)
@@ -102,7 +104,10 @@ export class PullChanges {
     await this.reader.refreshParts(place, number, TOUCHED[kind])
   }
 
-  /** Sends a change. After a timeout it isn't repeated, because the forge may have done it, and a comment would appear twice. */
+  /**
+   * Sends a change to the forge. If no answer comes, it isn't sent again, because the forge may have carried it out, and a
+   * comment would appear twice.
+   */
   private async send(place: Place, number: number, change: PullRequestChange): Promise<ChangeResult> {
     try {
       return await place.forge.change(place.repo.repoFullName, number, change)
@@ -114,7 +119,7 @@ export class PullChanges {
     }
   }
 
-  /** Applies a change and returns the updated pull request. Its other parts follow as events. */
+  /** Makes a change and returns the updated pull request. Its other parts (conversation, threads, checks) are sent as events. */
   async apply(
     cwd: string,
     number: number,
@@ -132,14 +137,14 @@ export class PullChanges {
       } catch (error) {
         if (change.kind !== 'merge' || !(error instanceof ForgeError)) throw error
         const now = await this.reader.factsAnew(place, number).catch(() => before)
-        // The conversation shows who merged or closed it meanwhile.
+        // Reads the conversation again, because it shows who has merged or closed the pull request meanwhile.
         void this.refresh(place, number, change).catch(() => {})
         const isDone = error.isUnanswered && now.value.detail.summary.merged
         if (!isDone) throw explainMerge(error, now.value, change.request.headSha)
         if (change.request.deleteBranch) result = { headBranchDeleteError: error.message }
       }
       const told = this.refresh(place, number, change).catch(() => {})
-      // The change is done, even if the forge can't be read just now.
+      // The change is made. That the forge can't be read just now is no error.
       const after: Kept<PullRequestFacts> = await this.reader.factsAnew(place, number).catch(() => before)
       if (SHOWN_BY_PARTS.has(change.kind)) await told
       return { ...result, pullRequest: this.reader.toDetail(place, after) }
@@ -158,7 +163,7 @@ export class PullChanges {
       throw new Error('Write a comment first, or choose another verdict.')
     if (event === 'approve') {
       const { headSha } = (await this.reader.factsAnew(place, number)).value.detail
-      // Some forges shorten commit ids.
+      // Some forges shorten commit ids, so only the beginnings are compared.
       if (!commitId.startsWith(headSha) && !headSha.startsWith(commitId))
         throw new Error('It has new commits that you may not have seen. Look at them, then approve again.')
     }
@@ -166,7 +171,7 @@ export class PullChanges {
     return { kind: 'review', submission: { ...submission, comments: placed } }
   }
 
-  /** Sends a review or comment, and answers only after the event that shows it. */
+  /** Sends a review or a comment. Answers only after the event that makes the page show it. */
   async review(cwd: string, number: number, wanted: ReviewChange): Promise<null> {
     requirePlainIds(wanted)
     const place = await this.reader.require(cwd)
@@ -178,11 +183,11 @@ export class PullChanges {
     return null
   }
 
-  /** Files that wait to be marked as viewed, by pull request. */
+  /** Files that are about to be marked as viewed, by pull request. */
   private readonly marks = new Map<string, { paths: string[]; viewed: boolean; sent: Promise<void> }>()
   /**
-   * Marks a file as viewed. The page marks a group file by file, but forges refuse hundreds of requests, so they are sent
-   * together.
+   * Marks a file as viewed. If the person marks a group, the page sends each file separately. Forges would refuse hundreds of
+   * requests, so the files are collected and sent together.
    */
   async markViewed(place: Place, number: number, path: string, viewed: boolean): Promise<null> {
     const key = `${place.repo.repoFullName}#${number} viewed`
@@ -209,7 +214,7 @@ export class PullChanges {
     { event }: { event: ReviewVerdict },
   ): Promise<void> {
     const { value } = await this.reader.factsAnew(place, number)
-    // On other forges a comment doesn't answer the review request.
+    // A comment counts as an answer to the review request only at GitHub.
     if (event !== 'comment' || place.repo.forge === 'github') this.reader.noteReview(place, value)
   }
 

@@ -36,7 +36,7 @@ export class PullCheckouts {
     this.worktrees = new LinkedWorktrees(backend)
   }
 
-  /** Finds the place from which a pull request's branch is pulled and to which it is pushed. */
+  /** Finds out from where a pull request's branch is pulled, and to where it is pushed. */
   private async branch(cwd: string, number: number): Promise<{ place: Place; pull: PullBranch }> {
     const place = await this.reader.require(cwd)
     const { headSha } = await this.local.range(place, number, true)
@@ -55,13 +55,13 @@ export class PullCheckouts {
       return { place, pull: { ...own, remote, mergeRef: `refs/heads/${headRef}`, push: 'fork' } }
     }
     const pullRef = forge.pullRef(number)
-    // The fork's branch may have the same name as one of this repository, so the fork itself is used.
+    // Uses the fork's own address, because this repository may have a branch with the same name.
     const remote = pullRef || !headRepoFullName ? repo.remote : siblingUrl(repo, headRepoFullName)
     const mergeRef = pullRef ?? (headRepoFullName ? `refs/heads/${headRef}` : `refs/pull/${number}/head`)
     return { place, pull: { ...own, remote, mergeRef, push: 'blocked' } }
   }
 
-  /** Like `branch`, but the person can stop it while the forge doesn't answer. Then nothing is checked out. */
+  /** Works like `branch`, but the person can stop it while the forge doesn't answer. Nothing is checked out then. */
   private async branchUntilStopped(cwd: string, number: number): Promise<{ place: Place; pull: PullBranch }> {
     return await whileStoppable(pullRequestPlace(cwd, number), async () => {
       const signal = remoteStop.getStore()!

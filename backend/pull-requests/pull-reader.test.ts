@@ -71,7 +71,7 @@ test("a late answer doesn't replace a newer one", async () => {
   waiting[0]!(['question'])
   expect((await slow).threads.map(({ id }) => id)).toEqual(['question', 'reply'])
   expect(told).toEqual([['question', 'reply']])
-  // This forge doesn't count unresolved threads, so they are counted here.
+  // This forge doesn't report the number of unresolved threads, so they are counted here.
   expect(counts.at(-1)).toBe(2)
 })
 

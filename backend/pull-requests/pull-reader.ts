@@ -21,9 +21,9 @@ import { GivenReviews } from './given-reviews.ts'
 import type { Kept, KeptAnswers } from './kept-answers.ts'
 import type { ProjectRepo, ProjectRepos } from './project-repos.ts'
 
-/** Older answers are still returned at once, but refreshed in the background. */
+/** Age from which an answer is refreshed. The old one is still returned at once, and the new one follows as an event. */
 const FRESH_MS = 15_000
-/** First part of a list. The page shows 25 entries, and the rest is read afterwards. */
+/** How many entries of a list are read first. The page shows 25 at once, and the rest is read afterwards. */
 const FIRST_PAGE = 100
 const MOST = 1000
 const WHOLE_MS = 5 * 60_000
@@ -42,27 +42,32 @@ interface Read<T> {
   family: string
   ask: () => Promise<T>
   force: boolean
-  /** Waits for a new answer unless the forge can't be reached, because no event reports a later one. */
+  /**
+   * True waits for a new answer, because no event reports one that comes later. If the forge can't be reached, the old one is
+   * returned.
+   */
   isNewestWanted?: boolean
-  /** Called when the answer differs from the stored one. */
+  /** Called when the new answer differs from the stored one. */
   tell?: (kept: Kept<T>) => void
 }
 
 const placeKey = ({ forge, instance, repoFullName }: ForgeRepo) => `${forge}:${instance}/${repoFullName}`
-/** Compares with a stored record, which has lost its undefined fields. */
+/** Compares a record with a stored one. Storing removes undefined fields, so the new one loses them for the comparison. */
 const isSameRecord = (a: unknown, b: unknown) => isDeepStrictEqual(a, JSON.parse(JSON.stringify(b)))
-/** Whether the stored answer stays valid after an error. "Not found" makes it invalid. */
+/**
+ * Tells if a stored answer is still valid after an error. It is if the forge couldn't be reached, but not if it says "not found".
+ */
 const keepsOld = (error: unknown) =>
   error instanceof ForgeError && /^(offline|failed|rateLimited|unauthorized)$/.test(error.kind)
 
-/** Completes a first page with the entries that were read before. */
+/** Adds the rest of a list, as it was read before, to a new first page. */
 function withRest(lists: Lists, before: Lists = {}): Lists {
   const whole = PULL_REQUEST_FILTERS.flatMap(filter => {
     const now = lists[filter]
     if (!now) return []
     const known = new Set(now.map(({ number }) => number))
     const last = now.length < FIRST_PAGE ? '' : now.at(-1)!.updatedAt
-    // An entry that was changed later than the page's last one, but isn't on the page, was closed.
+    // Entries are sorted by their last change. One that should be on the new page but isn't there was closed, so it is left out.
     const rest = (before[filter] ?? []).filter(
       ({ number, updatedAt }) => updatedAt <= last && !known.has(number),
     )
@@ -71,12 +76,12 @@ function withRest(lists: Lists, before: Lists = {}): Lists {
   return Object.fromEntries(whole)
 }
 
-/** Reads pull requests: returns stored answers at once, refreshes them in the background and reports changes to the page. */
+/** Reads pull requests. Returns stored answers at once, refreshes them in the background, and tells the page what has changed. */
 export class PullReader {
   readonly given = new GivenReviews()
   private readonly running = new Map<string, Promise<Kept<unknown>>>()
 
-  /** Updates the lines of comments, for forges that don't do so themselves. */
+  /** Finds the current lines of comments, for forges that don't update them after a push. */
   followLines: (place: Place, number: number, threads: ToldThread[]) => Promise<ToldThread[]> = (
     _place,
     _number,
@@ -94,7 +99,7 @@ export class PullReader {
   onMerged: PullListener['merged'] = () => {}
   onReviewed: (place: Place, number: number) => void = () => {}
 
-  /** Null for a folder without a known forge. */
+  /** Finds the forge and the repository that a folder belongs to. Null if no forge is known there. */
   async find(cwd: string): Promise<Place | null> {
     const repo = await this.repos.find(cwd)
     if (!repo) return null
@@ -117,9 +122,12 @@ export class PullReader {
   }
 
   private lastQuestion = 0
-  /** The number of the latest answered request, by key. */
+  /** For each key, the number of the latest request that was answered. */
   private readonly answered = new Map<string, number>()
-  /** Ignores an answer that arrives after that of a newer request: it could undo what the person has just done. */
+  /**
+   * Sends a request. If a newer one has been answered meanwhile, this answer is ignored, because it could undo what the person
+   * has just done.
+   */
   private async ask<T>(key: string, ask: () => Promise<T>): Promise<Kept<T>> {
     const question = ++this.lastQuestion
     const value = await ask()
@@ -157,7 +165,7 @@ export class PullReader {
     settled.catch(() => {})
     return before
   }
-  /** Reads again and reports the answer even if it is unchanged, because the page waits for it. */
+  /** Reads something again, and reports the answer even if it is unchanged, because the page waits for it. */
   private async readAnew<T>({ subject, family, ask, tell }: Omit<Read<T>, 'force'>): Promise<Kept<T>> {
     const kept = await this.ask(this.keyOf(subject, family), ask)
     this.availability.note(subject, null)
@@ -165,7 +173,10 @@ export class PullReader {
     return kept
   }
 
-  /** Numbers of commits and lines as git counted them, for forges that don't. Valid only for the same head. */
+  /**
+   * Returns the numbers of commits and lines as git has counted them, for forges that don't report them. They are only valid for
+   * the same commit.
+   */
   private readCounts(place: Place, { headSha, summary }: PullRequestFacts['detail']): PullCounts | undefined {
     const key = this.keyOf({ ...place, number: summary.number }, 'counts')
     const counted = this.kept.get<{ headSha: string; counts: PullCounts }>(key)?.value
@@ -187,7 +198,7 @@ export class PullReader {
     const summary = { ...detail.summary, ...lines, unresolvedThreads }
     return { ...detail, ...counts, summary, forge, instance, fetchedAtMs }
   }
-  /** Counts unresolved threads, because most forges don't. */
+  /** Counts the unresolved threads, because most forges don't report their number. */
   private countUnresolved(place: Place, number: number): number | null {
     const kept = this.kept.get<ToldThreads>(this.keyOf({ ...place, number }, 'threads'))
     return kept?.value.threads.filter(({ isResolved }) => !isResolved).length ?? null
@@ -223,16 +234,17 @@ export class PullReader {
     const { headSha, summary } = kept?.value.detail ?? {}
     return summary && `${headSha} ${summary.updatedAt}`
   }
-  /** The pull request's state when each part was last read. */
+  /** For each part of a pull request, the state in which the pull request was when the part was read. */
   private readonly partStates = new Map<string, string | undefined>()
   private async askPart<T>(place: Place, number: number, part: Part, ask: () => Promise<T>): Promise<T> {
     const state = this.stateOf(place, number)
     const answer = await ask()
-    // When a pull request is first opened, its parts are read at the same time as its facts.
+    // When a pull request is opened for the first time, its parts are read at the same time as its main record. So the state may
+    // only be known now.
     this.partStates.set(this.keyOf({ ...place, number }, part), state ?? this.stateOf(place, number))
     return answer
   }
-  /** Whether the pull request changed after one of its parts was read. */
+  /** Tells if a pull request has changed since one of its parts was read. */
   isBehind(place: Place, number: number, part: Part): boolean {
     return this.partStates.get(this.keyOf({ ...place, number }, part)) !== this.stateOf(place, number)
   }
@@ -317,7 +329,7 @@ export class PullReader {
   async branchStatus(place: Place, branch: string, force: boolean): Promise<BranchPrStatus> {
     const { repo } = place
     const { forge, instance, repoFullName } = repo
-    // The person's own branches may be in a fork.
+    // Looks in the remote that the current branch follows, because the person's own branches may be in a fork.
     const own = repo.remotes.find(({ name }) => name === repo.branchRemote) ?? repo.remotes.at(-1)!
     const toStatus = ({ value, fetchedAtMs }: Kept<PullRequestSummary | null>): BranchPrStatus => ({
       forge,
@@ -357,10 +369,10 @@ export class PullReader {
     const kept = await this.read({ subject, family: 'viewed', ask, force, isNewestWanted: true })
     return { viewedPaths: kept.value, fetchedAtMs: kept.fetchedAtMs }
   }
-  /** Updates the stored marks, so that an older answer doesn't undo them. */
+  /** Updates the stored marks of viewed files. Otherwise, an older answer of the forge would undo them. */
   async noteViewed(place: Place, number: number, paths: readonly string[], viewed: boolean): Promise<void> {
     const key = this.keyOf({ ...place, number }, 'viewed')
-    // A running read may still return the old marks.
+    // Waits for a running request, because it may still return the old marks.
     await this.running.get(key)?.catch(() => {})
     const before = this.kept.get<string[]>(key)
     const others = before?.value.filter(known => !paths.includes(known))
@@ -386,7 +398,7 @@ export class PullReader {
       if (kept.value[filter] && !isDeepStrictEqual(kept.value[filter], before?.[filter]))
         this.backend.emit('git:pull-requests', this.toList(place, filter, kept))
   }
-  /** Reads all lists of a project in one request. Long ones are completed in the background. */
+  /** Reads all lists of a project with one request. Long ones are completed in the background. */
   async list(place: Place, filter: PullRequestFilter, force: boolean): Promise<PullRequestList> {
     const { repoFullName } = place.repo
     const wanted = [{ repoFullName, filters: PULL_REQUEST_FILTERS }]
@@ -408,7 +420,7 @@ export class PullReader {
       tell: now => this.tellLists(place, now),
     })
     const longest = Math.max(...Object.values(kept.value).map(list => list.length))
-    // Beyond the first page, closed entries are only noticed by reading the whole list.
+    // Beyond the first page, an entry that was closed is only noticed when the whole list is read.
     const isOld = Date.now() - (this.completedAt.get(placeKey(place.repo)) ?? 0) > WHOLE_MS
     if (longest === FIRST_PAGE || (longest > FIRST_PAGE && isOld))
       void this.completeLists(place).catch(() => {})
@@ -430,7 +442,7 @@ export class PullReader {
       this.completing.delete(key)
     }
   }
-  /** Reads the lists of several projects of one account in one request. */
+  /** Reads the lists of several projects that use the same account, with one request. */
   async listTogether(places: readonly Place[]): Promise<void> {
     const question = ++this.lastQuestion
     const wanted = places.map(({ repo }) => ({
@@ -451,7 +463,7 @@ export class PullReader {
       for (const place of places) this.availability.note(place, error)
     }
   }
-  /** Removes the review request at once, before the forge does. */
+  /** Removes a pull request from the list of those that wait for the person's review. The forge does that only later. */
   noteReview(place: Place, { detail }: PullRequestFacts): void {
     this.given.note(place.repo, detail.summary)
     const kept = this.kept.get<Lists>(this.keyOf(place, 'lists'))

@@ -38,7 +38,7 @@ interface PullRequestsService extends Service {
   taskForge: TaskForge
   ownerPicture: (cwd: string) => Promise<Buffer | null>
   lookNow: () => void
-  /** Reads the shown pull requests at once, because a push has changed them. */
+  /** Reads the shown pull requests again at once, because a push has changed them. */
   notePushed: () => void
   gitLogins: (cwd: string) => Promise<GitLogin[]>
   tell: (listener: PullListener) => void
@@ -62,12 +62,12 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
   let listener: PullListener | undefined
   accounts.onChange = ({ forge, instance }) => {
     repos.forget()
-    // Stored answers belong to the former account.
+    // The stored answers were made for the former account.
     kept.forget(`${forge}:${instance}/`)
     poller.lookNow()
   }
 
-  /** Null for a folder without a known forge. */
+  /** Reads something at the forge that a folder belongs to. Null if no forge is known there. */
   async function read<T>(cwd: string, ask: (place: Place) => Promise<T>): Promise<T | null> {
     const place = await reader.find(cwd)
     return place && (await ask(place))
@@ -81,7 +81,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
   const headOf = async (place: Place, number: number) =>
     (await reader.facts(place, number, false)).value.detail.headSha
 
-  /** Capabilities don't depend on an account. */
+  /** Returns what a folder's forge can do. That doesn't depend on an account. */
   async function capabilities(cwd: string): Promise<ForgeCapabilities | null> {
     const repo = await repos.find(cwd)
     return repo ? createForge(repo, { token: '' }).capabilities : null
@@ -97,7 +97,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
       read(cwd, place => reader.list(place, filter, forceRefresh)),
     get_pull_request: ({ cwd, number, forceRefresh }) =>
       read(cwd, async place => {
-        // The commits of a pull request that was opened before are here already.
+        // If the pull request was opened before, its commits are here already.
         if (!reader.isKept(place, number)) local.prepare(place, number)
         return reader.toDetail(place, await reader.facts(place, number, forceRefresh))
       }),
@@ -141,7 +141,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     get_pull_request_signals: ({ cwd }) => poller.readSignals(cwd),
     get_pull_request_poll_status: () => poller.readStatus(),
     async refresh_pull_requests({ cwd, filters }) {
-      // All lists are read in one request, and those that changed are sent as events.
+      // One request reads all lists. Those that have changed are sent as events.
       const place = await reader.find(cwd)
       if (place) await reader.list(place, filters?.[0] ?? PULL_REQUEST_FILTERS[0], true)
       return null
@@ -238,7 +238,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     },
     get_pull_request_chat: of => ({ chatThreadId: readChat(of) }),
     link_ai_thread_to_pull_request_chat({ threadId, ...of }) {
-      // Two panes may begin a chat at the same time: the first one's thread is kept.
+      // Two panes may begin a chat about the same pull request at the same time. The first one's thread is kept for both.
       if (!readChat(of)) {
         const { number: pullRequestNumber, repoFullName } = of
         linkThread(threadId, { kind: 'pullRequestChat', repoFullName, pullRequestNumber })

@@ -4,10 +4,10 @@ import type { Backend } from '../service.ts'
 import type { Place } from './pull-reader.ts'
 
 const KIND = 'viewed-files'
-/** The commit at which each file was viewed, by path. */
+/** The commit at which each file was viewed, by the file's path. */
 type Marks = Record<string, string>
 
-/** Marks of viewed files, for forges that don't store them. A mark ends when the file changes. */
+/** Remembers which files the person has viewed, for forges that don't do that. A mark is removed when its file changes. */
 export class ViewedMarks {
   constructor(private readonly backend: Backend) {}
 
