@@ -19,7 +19,7 @@ export class AgentRefusal extends Error {
   }
 }
 
-/** The reason of a refusal. Some agents name it only in the error's details. */
+/** Returns the reason why an agent has refused a request. Some agents name it only in the error's details. */
 function readRefusal({ message, data }: NonNullable<Message['error']>): string {
   const { details, message: inner } = (typeof data === 'object' && data ? data : {}) as Record<
     string,
@@ -37,34 +37,34 @@ export const AUTH_REQUIRED = -32000
 const METHOD_NOT_FOUND = -32601
 const INTERNAL_ERROR = -32603
 
-/** Longest time that reading one agent's messages may block the backend. */
+/** How long reading one agent's messages may block the backend at a time. */
 const SLICE_MS = 8
 const MAX_LINE = 64 * 1024 * 1024
-/** More text than this within BURST_MS pauses the agent, so that others get their turn. */
+/** If an agent sends more text than this within BURST_MS, reading from it pauses, so that other agents get their turn. */
 const BURST = 1_000_000
 const BURST_MS = 250
 
 export interface ConnectionHandlers {
   request(method: string, params: unknown): Promise<unknown>
   notification(method: string, params: unknown): void
-  /** The agent broke the protocol, so none of its messages can be trusted any more. */
+  /** Called when the agent has broken the protocol, so that none of its messages can be trusted any more. */
   fault(sentence: string): void
-  /** Removes secrets from error messages. */
+  /** Removes secrets, such as keys, from an error message. */
   clean(text: string): string
 }
 
 export type AgentWire = Pick<AgentConnection, 'request' | 'notify' | 'close' | 'whenRead'>
 
 /**
- * JSON-RPC over an agent's standard input and output, one message per line. Messages are handled strictly in order: the response
- * to a prompt ends the turn, so earlier messages must not arrive after it.
+ * Exchanges messages with an agent, by JSON-RPC over its standard input and output, one message per line. Messages are handled
+ * strictly in order: the response to a prompt ends the turn, so earlier messages must not be handled after it.
  */
 export class AgentConnection {
   private lastId = 0
   private readonly waiting = new Map<Id, { resolve(result: unknown): void; reject(error: Error): void }>()
   private closed: Error | undefined
   private lineLength = 0
-  /** Received lines that aren't handled yet. */
+  /** Lines that were received but not handled yet. */
   private lines: string[] = []
   private isReading = false
   private burst = { taken: 0, end: 0 }
@@ -88,7 +88,7 @@ export class AgentConnection {
     output.on('error', () => {})
   }
 
-  /** Handles received lines, for at most one slice of time. */
+  /** Handles received lines, but not for longer than one slice of time. */
   private read(input: Readable): void {
     const start = performance.now()
     if (start >= this.burst.end) this.burst = { taken: 0, end: start + BURST_MS }
@@ -111,7 +111,7 @@ export class AgentConnection {
     input.resume()
     this.onRead?.()
   }
-  /** Calls `then` when all received lines are handled. */
+  /** Calls `then` as soon as all received lines are handled. */
   whenRead(then: () => void): void {
     if (this.isReading) this.onRead = then
     else then()
@@ -143,7 +143,8 @@ export class AgentConnection {
   }
 
   private take(line: string): void {
-    // Some agents print greetings or warnings. Only a broken JSON message means that something was lost.
+    // Ignores lines that aren't JSON, because some agents print greetings or warnings. Only a broken JSON message means that
+    // something was lost.
     if (!line.trimStart().startsWith('{')) return
     let message: Message
     try {
@@ -158,7 +159,7 @@ export class AgentConnection {
       else void this.answer(id, method, params)
     } catch (error) {
       if (error instanceof TypeError) return this.fail('sent a message with parts missing')
-      // A failure in the backend's own code: report it and keep reading.
+      // The error comes from the backend's own code and not from the agent. It is reported, and reading goes on.
       setImmediate(() => {
         throw error
       })

@@ -1,7 +1,7 @@
 import { AgentRefusal, AUTH_REQUIRED } from './agent-connection.ts'
 import type { AgentLaunch } from './agent-process.ts'
 
-/** Why an agent can't run here. The page has a text for each reason. */
+/** Why an agent can't be started on this computer. The page has a text for each reason. */
 export type UnavailableReason =
   | 'registry-unreachable'
   | 'unknown-agent'
@@ -12,13 +12,13 @@ export type UnavailableReason =
 export const unavailableMessage = (reason: UnavailableReason, name: string, text: string): string =>
   `agent-unavailable:${reason}:Agent "${name}" ${text}`
 
-/** The agent's process has ended, or was ended because it broke the protocol. */
+/** Thrown when the agent's process has ended, or was ended because it broke the protocol. */
 export class AgentEnded extends Error {}
 
 const GO_ON = 'Your next prompt starts it again. Everything written so far is kept.'
 
 const MAX_REASON = 300
-/** The most telling line that a program printed before it failed, without colours and stack traces. */
+/** Finds the line that best explains why a program failed, in what it printed before. Colours and stack traces are left out. */
 function lastErrorLine(errors: string): string {
   const lines = errors
     // eslint-disable-next-line no-control-regex
@@ -29,7 +29,7 @@ function lastErrorLine(errors: string): string {
   const telling = lines.findLast(line => /error|not found|cannot|can't|failed|unable/i.test(line))
   return (telling ?? lines.at(-1) ?? '').slice(0, MAX_REASON)
 }
-/** The message for an agent that never answered. Nothing is lost, but sending again may not help. */
+/** Returns the message for an agent that failed to start. Nothing is lost, but sending the prompt again may not help. */
 export function startFailureMessage({ name }: AgentLaunch, what: string, errors: string): string {
   const reason = lastErrorLine(errors)
   const isOffline = /ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ENETUNREACH|network/i.test(errors)
@@ -41,11 +41,11 @@ export function startFailureMessage({ name }: AgentLaunch, what: string, errors:
 
 export const endedMessage = ({ name }: AgentLaunch, what: string): string => `${name} ${what}. ${GO_ON}`
 
-/** Some agents only say in the text that a sign-in is missing. */
+/** Tells if the person has to sign in first. Some agents say so only in the error's text. */
 const needsSignIn = ({ code, message }: AgentRefusal) =>
   code === AUTH_REQUIRED || /\/login\b|\bnot (logged|signed) in\b/i.test(message)
 
-/** The message that a thread shows: what happened, and what to do next. */
+/** Returns the message that a thread shows for an error: what happened, and what to do next. */
 export function describeAgentFailure(launch: AgentLaunch, error: unknown): string {
   const { message, code, syscall } = error as NodeJS.ErrnoException
   if (error instanceof AgentRefusal)

@@ -14,16 +14,16 @@ import { toolDiffs } from './tool-texts.ts'
 const INVALID_PARAMS = -32602
 const NOT_FOUND = -32002
 
-/** The error for the agent, in words that it can pass on to the person. */
+/** Turns an error about a file into one that the agent understands and can explain to the person. */
 function toFileRefusal(path: string, error: unknown): AgentRefusal {
   const { code = '', message } = error as NodeJS.ErrnoException
   return new AgentRefusal(code === 'ENOENT' ? NOT_FOUND : INVALID_PARAMS, explainFile(error, path) ?? message)
 }
 
-/** Prefix of the call id for writes through `fs/write_text_file`. */
+/** Ids of tool calls begin with this if an agent writes a file through Orvo (`fs/write_text_file`). */
 export const WRITE_PREFIX = 'write:'
 
-/** The files of a tool call, reported as soon as the call names them. */
+/** The files that a tool call is about. Reported as soon as the agent names them, which may be before it writes. */
 export interface ToolFiles {
   toolId: string
   kind: string | null
@@ -31,16 +31,16 @@ export interface ToolFiles {
   diffs: FileDiff[]
   ended: boolean
   failed?: boolean
-  /** The call waits for the person's permission. */
+  /** True while the call waits for the person's permission. */
   waits?: boolean
-  /** The agent reports that the file is new. */
+  /** True if the agent reports that it has created the file. */
   made?: boolean
 }
 
 export function toolFiles(update: ToolCallUpdate): ToolFiles {
   const { toolCallId, kind, status, content, locations, rawOutput } = update
   const diffs = toolDiffs(content)
-  // Some agents report a new file without a diff.
+  // Some agents report a new file without its text. This field tells if the file existed before.
   const { metadata } = (rawOutput ?? {}) as { metadata?: { exists?: unknown } | null }
   return {
     toolId: toolCallId,
@@ -53,7 +53,10 @@ export function toolFiles(update: ToolCallUpdate): ToolFiles {
   }
 }
 
-/** Opening a named pipe blocks until its other end is opened, and with it all other file operations. */
+/**
+ * Throws if the path isn't an ordinary file. Opening a named pipe would block until somebody opens its other end, and with it all
+ * other file operations.
+ */
 async function checkRegular(path: string): Promise<void> {
   const found = await stat(path).catch(() => null)
   if (found && !found.isFile() && !found.isDirectory()) throw new Error(`${path} is no file.`)
@@ -63,7 +66,7 @@ async function readRegular(path: string): Promise<string> {
   return await readFile(path, 'utf8')
 }
 
-/** Restores the old content if writing fails. A full disk would leave the file empty. */
+/** Writes a file, and restores its old content if that fails. On a full disk, the file would otherwise be left empty. */
 async function writeWhole(path: string, content: string): Promise<void> {
   const before = existsSync(path) ? await readFile(path) : null
   try {
@@ -74,7 +77,7 @@ async function writeWhole(path: string, content: string): Promise<void> {
   }
 }
 
-/** Reads and writes files for an agent, within its working folder only. */
+/** Reads and writes files for an agent, but only within the folder in which it works. */
 export class AgentFiles {
   constructor(
     private readonly folder: string,
@@ -97,7 +100,7 @@ export class AgentFiles {
     const files = { toolId: WRITE_PREFIX + randomUUID(), kind: 'edit', paths: [full], diffs: [] }
     this.note({ ...files, ended: false })
     try {
-      // Don't recreate the folder of a removed worktree: Git wouldn't know it.
+      // If the agent's folder was a worktree that has been removed, it isn't created again, because git wouldn't know it.
       const fault = explainFolder(this.folder)
       if (fault) throw new Error(fault)
       await mkdir(dirname(full), { recursive: true })
@@ -110,10 +113,11 @@ export class AgentFiles {
     return {}
   }
 
-  /** Returns the full path. For a forbidden file it shows the refusal in the thread and throws. */
+  /** Returns the full path of a file. If the agent may not use the file, shows that in the thread and throws. */
   private inside(path: string, verb: 'read' | 'written'): string {
     const full = resolveInside(this.folder, path)
-    // Git's configuration and hooks can name programs, which run even with `git status`.
+    // Nothing may be written to git's own folder. Its configuration and hooks can name programs, which even `git status` would
+    // run.
     const isGits = full !== null && verb === 'written' && isInGitFolder(this.folder, full)
     if (full && !isGits) return full
     const message = isGits

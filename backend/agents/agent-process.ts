@@ -4,35 +4,37 @@ import { startOf } from '@system/programs.ts'
 import { ownTree, signalTree } from '@system/process-trees.ts'
 import { createRunMark, endRun, type RunMark } from './marked-processes.ts'
 
-/** How to start an agent. `env` may hold its keys, so it is never logged, stored or shown. */
+/** How to start an agent. `env` may contain its keys, so it is never logged, stored or shown. */
 export interface AgentLaunch {
   id: string
   name: string
   program: string
   args: string[]
   env: Record<string, string>
-  /** Longest time for the start, which may have to download the agent's package. */
+  /** How long the start may take. The agent's package may have to be downloaded first. */
   startMs: number
-  /** Try the draft of the protocol's next version first. */
+  /** True if the agent may know the draft of the protocol's next version. That is tried first then. */
   triesDraft?: boolean
 }
 
 const GRACE_MS = 1000
-/** Wait for the rest of the output. A child process may keep it open for ever. */
+/** How long to wait for the rest of an ended agent's output. Another process may keep it open for ever. */
 const LAST_WORDS_MS = 500
 const MAX_ERRORS = 4000
 
-/** The person's environment without the app's own variables. */
+/**
+ * Returns the environment variables for an agent: the person's own without those that Orvo has set for itself, and the agent's.
+ */
 export function agentEnvironment({ env }: AgentLaunch): NodeJS.ProcessEnv {
   const own = Object.entries(process.env).filter(([name]) => !/^(ORVO_|VELMORA_|SIDECAR_PATH$)/.test(name))
   return { ...Object.fromEntries(own), ...env }
 }
 
 export class AgentProcess {
-  /** The end of the error output. It may contain secrets. */
+  /** The end of what the agent has written to its error output. It may contain secrets. */
   lastErrors = ''
   private readonly child: ChildProcessByStdio<Writable, Readable, Readable>
-  /** An environment variable that all child processes inherit, to find and end them. */
+  /** Environment variable that all processes of the agent inherit. By it, they can be found and ended. */
   readonly mark: RunMark = createRunMark()
   private readonly gone: Promise<void>
   private ending: Promise<void> | undefined
@@ -40,7 +42,7 @@ export class AgentProcess {
   constructor(launch: AgentLaunch, cwd: string) {
     const { file, args, verbatim } = startOf(launch.program, launch.args)
     this.child = spawn(file, args, {
-      // A process group of its own, to end it together with its children.
+      // The agent gets a process group of its own, so that it can be ended together with the processes it starts.
       ...ownTree(),
       cwd,
       env: { ...agentEnvironment(launch), ...this.mark.env },
@@ -65,7 +67,7 @@ export class AgentProcess {
   onFailedStart(tell: (error: Error) => void): void {
     this.child.once('error', tell)
   }
-  /** Called after the remaining output is read. */
+  /** Calls `tell` when the agent has ended and the rest of its output was read. */
   onEnd(tell: (how: string) => void): void {
     const how = () => {
       const { signalCode, exitCode } = this.child
@@ -75,7 +77,7 @@ export class AgentProcess {
     this.child.once('exit', () => setTimeout(() => tell(how()), LAST_WORDS_MS).unref())
   }
 
-  /** Closes the agent's input, then sends signals to it and its children. Resolves when the agent has ended. */
+  /** Ends the agent: closes its input first, and then sends signals to it and its processes. Resolves when it has ended. */
   end(): Promise<void> {
     return (this.ending ??= this.endAll())
   }

@@ -37,32 +37,32 @@ import { UpdateTranslator } from './translate-updates.ts'
 import { readUsage, type TurnUsage } from './turn-usage.ts'
 
 const PROTOCOL_VERSION = 1
-/** An agent that doesn't stop within this time is ended. */
+/** If an agent hasn't stopped its turn within this time after being asked to, its process is ended. */
 const STOP_MS = 4000
-/** A replayed conversation counts as complete after this pause. */
+/** When a session is loaded, the agent repeats the whole conversation. After a pause of this length, that counts as done. */
 const QUIET_MS = 300
-/** An agent in an endless loop would fill memory and disk. */
+/** How much text an agent may write in one turn. In an endless loop, it would fill memory and disk. */
 const MAX_WRITTEN = 10_000_000
 
 export interface AgentListener {
   event(event: AiSessionEvent): void
   files?(files: ToolFiles): void
-  /** Called when a call was allowed. The agent gets the answer once this has resolved. */
+  /** Called when the person has allowed a tool call. The agent gets the answer only after this has resolved. */
   allow?(toolId: string): Promise<void> | undefined
-  /** The agent refused a permission mode, and will ask the person instead. */
+  /** Called when the agent has refused a permission mode. It will ask the person instead. */
   refusedLevel?(message: string): void
 }
 export interface SessionRequest {
   cwd: string
   mcpServers: McpServer[]
   settings: AgentSettings
-  /** The agent's id of the session to resume. */
+  /** The session to continue, by the agent's own id. Null begins a new one. */
   resume: string | null
-  /** The options of that session, with the choices made there. */
+  /** The options of that session, as the person has set them. */
   known?: readonly AgentConfigOption[]
-  /** Cancels the start. */
+  /** Aborting this cancels the start. */
   signal?: AbortSignal
-  /** Tools that a custom agent may not use. */
+  /** Tools that are forbidden to a custom agent. */
   off?: readonly TakenTool[]
 }
 export interface TurnEnd {
@@ -70,7 +70,7 @@ export interface TurnEnd {
   usage: TurnUsage | null
 }
 
-/** Some agents report a mode change as text in their answer. */
+/** Returns the mode to which the agent has changed. Some agents report that as text in their answer. */
 function toldMode(update: SessionNotification['update']): string | undefined {
   if (update.sessionUpdate === 'current_mode_update') return update.currentModeId
   const text = update.sessionUpdate === 'agent_message_chunk' ? contentText(update.content) : ''
@@ -78,7 +78,10 @@ function toldMode(update: SessionNotification['update']): string | undefined {
 }
 const secretsOf = (server: McpServer) =>
   ('headers' in server ? server.headers : server.env).map(({ name, value }) => [name, value] as const)
-/** Streamed text was cleaned by the translator already. Its pieces may contain only half a secret. */
+/**
+ * Tells if an event is a piece of streamed text. Such text is cleaned of secrets before, because a single piece may contain only
+ * half a secret.
+ */
 const isStreamed = ({ kind }: AiSessionEvent) => /^(text|reasoning)-/.test(kind)
 const OWN_SERVER = 'velmora-thread-'
 const DEEDS: Record<RuntimeTool, string> = {
@@ -92,7 +95,7 @@ export class AgentSession {
   readonly id: string = randomUUID()
   readonly options: SessionOptions
   promptCapabilities: PromptCapabilities = {}
-  /** The last notification of each method outside of `session/update`. */
+  /** The last notification of each method, except for updates of the session. */
   private readonly notices = new Map<string, unknown>()
   private onNotice: (() => void) | undefined
   private sessionId = ''
@@ -101,9 +104,9 @@ export class AgentSession {
   private replaying = false
   private replayedAt = 0
   private prompting = false
-  /** Number of settings requests that the agent hasn't answered yet. */
+  /** How many changes of settings the agent hasn't confirmed yet. */
   private settling = 0
-  /** How many more rounds of tool calls this turn may have. */
+  /** How many more rounds of tool calls the agent may make in this turn. */
   private roundsLeft = Infinity
   private stopTimer: NodeJS.Timeout | undefined
   private readonly process: AgentProcess
@@ -114,10 +117,13 @@ export class AgentSession {
   private readonly pending: PendingRequests
   private readonly files: AgentFiles
   private readonly secrets: SecretFilter
-  /** Calls of forbidden tools, by id. Agents name the kind of a call only once. */
+  /** Calls of forbidden tools, by id. Remembered, because agents name the kind of a call only once. */
   private readonly forbidden = new Map<string, RuntimeTool>()
   private readonly asked = new Set<string>()
-  /** Titles of allowed calls to the app's own tools: allowed once and not made yet, or always allowed. */
+  /**
+   * Titles of calls to Orvo's own tools that the person has allowed. Some are allowed always, and others once, and are removed
+   * when they are made.
+   */
   private granted: { title: string; always: boolean }[] = []
 
   get mark(): RunMark {
@@ -138,7 +144,7 @@ export class AgentSession {
     ])
     this.serverCalls = new ServerCalls(mcpServers.map(({ name }) => name))
     this.translator = new UpdateTranslator(event => this.tell(event), this.secrets, MAX_WRITTEN)
-    // Any other event ends the text that is being streamed.
+    // Ends the text that is being streamed, because any other event ends it.
     const interject = (event: AiSessionEvent) => {
       this.translator.finishText()
       this.tell(event)
@@ -160,14 +166,14 @@ export class AgentSession {
       this.ended ??= new AgentEnded(error.message)
       this.connection.close(error)
     })
-    // The remaining output is still read after the process has ended.
+    // Waits until the rest of the output was read, because the process ends before that.
     this.process.onEnd(how => this.connection.whenRead(() => this.end(`ended unexpectedly (${how})`)))
   }
   private tell(event: AiSessionEvent): void {
     this.listener.event(isStreamed(event) ? event : cleanTalk(event, text => this.secrets.clean(text)))
   }
 
-  /** Starts an agent with a session. Fails when the agent can't run or needs a sign-in. */
+  /** Starts an agent and begins a session with it. Throws if the agent can't run, or if the person has to sign in first. */
   static async open(
     launch: AgentLaunch,
     request: SessionRequest,
@@ -182,7 +188,7 @@ export class AgentSession {
       return session
     })
   }
-  /** Starts an agent only to read its capabilities. */
+  /** Starts an agent only to find out what it can do, and ends it again. */
   static async inspect<Found>(
     launch: AgentLaunch,
     cwd: string,
@@ -210,12 +216,12 @@ export class AgentSession {
   get isOpen(): boolean {
     return !this.ended
   }
-  /** Whether no tool runs, so that another prompt can interrupt without loss. */
+  /** True if no tool is running. Another prompt can then interrupt the agent without losing any work. */
   get isBetweenSteps(): boolean {
     return this.translator.runningTools === 0
   }
 
-  /** `maxRounds` limits the rounds of tool calls. */
+  /** Sends a prompt and waits until the agent has answered. `maxRounds` limits how many rounds of tool calls it may make. */
   async prompt(prompt: ContentBlock[], maxRounds?: number | null): Promise<TurnEnd> {
     this.prompting = true
     this.roundsLeft = maxRounds ?? Infinity
@@ -226,7 +232,7 @@ export class AgentSession {
       const reason = (response.stopReason as StopReason) ?? 'end_turn'
       return { reason: this.roundsLeft < 0 ? 'max_turn_requests' : reason, usage: readUsage(response) }
     } catch (error) {
-      // The agent may write files until it has ended, and these belong to this turn.
+      // Until the agent's process has ended, it may still write files, and these belong to this turn.
       if (this.ended) await this.process.end()
       throw error
     } finally {
@@ -241,7 +247,7 @@ export class AgentSession {
     }
   }
 
-  /** Changes the session's settings for the next turn. */
+  /** Changes the session's settings. They apply from the next turn on. */
   async apply(...given: Parameters<SessionOptions['apply']>): Promise<void> {
     this.settling++
     try {
@@ -252,23 +258,26 @@ export class AgentSession {
     }
   }
 
-  /** Cancels the turn, or a pending change of settings. An agent that doesn't react in time is ended. */
+  /**
+   * Cancels the turn, or a change of settings that wasn't confirmed yet. If the agent doesn't react in time, its process is
+   * ended.
+   */
   cancel(): void {
     if (!this.prompting && !this.settling) return
     if (this.prompting) this.connection.notify('session/cancel', { sessionId: this.sessionId })
-    // Agents handle the cancellation only after these requests are answered.
+    // Answers the agent's open questions, because it only then handles the cancellation.
     this.pending.cancelAll()
     clearTimeout(this.stopTimer)
     const giveUp = () => this.end('did not stop when it was asked to, so it was ended')
     this.stopTimer = setTimeout(giveUp, STOP_MS).unref()
   }
 
-  /** Returns false if the request isn't open. */
+  /** Gives the person's answer to the agent. Returns false if the question is no longer open. */
   answerPending(requestId: string, answer: PendingAnswer): boolean {
     return this.pending.answer(requestId, answer)
   }
 
-  /** Resolves when the agent has ended. */
+  /** Ends the agent. Resolves when its process has ended. */
   close(): Promise<void> {
     this.ended ??= new AgentEnded('The agent was closed.')
     this.connection.close(this.ended)
@@ -285,7 +294,7 @@ export class AgentSession {
     this.connection.close(this.ended)
     void this.process.end()
   }
-  /** Waits for a notification outside of a session, such as the sign-in status. Undefined if none comes in time. */
+  /** Waits for a notification that belongs to no session, such as one about the sign-in. Undefined if none comes in time. */
   async waitForNotice(method: string, ms: number): Promise<unknown> {
     if (!this.notices.has(method))
       await new Promise<void>(done => {
@@ -299,7 +308,7 @@ export class AgentSession {
     return this.notices.get(method)
   }
 
-  /** Returns an empty record if the agent answers with anything else. */
+  /** Sends a request. If the answer isn't a record, returns an empty one. */
   async request(method: string, params: unknown): Promise<Record<string, unknown>> {
     const answer = await this.connection.request<unknown>(method, params)
     return typeof answer === 'object' && answer !== null ? (answer as Record<string, unknown>) : {}
@@ -310,7 +319,8 @@ export class AgentSession {
       protocolVersion: PROTOCOL_VERSION,
       clientInfo: { name: 'orvo', title: 'Orvo', version: APP_VERSION },
       clientCapabilities: {
-        // Agents read files themselves: some don't understand the error for a file that doesn't exist yet.
+        // Agents aren't offered to read files through Orvo, because some don't understand the error for a file that doesn't exist
+        // yet. They read files themselves.
         fs: { readTextFile: false, writeTextFile: true },
         elicitation: { form: {}, url: {} },
         auth: { terminal: true },
@@ -332,7 +342,8 @@ export class AgentSession {
     this.promptCapabilities = agentCapabilities?.promptCapabilities ?? {}
     const { http, sse } = agentCapabilities?.mcpCapabilities ?? {}
     const reached = mcpServers.filter(server => !('type' in server) || (server.type === 'http' ? http : sse))
-    // GitHub Copilot refuses MCP servers that run as a program, though the protocol requires support for them.
+    // GitHub Copilot refuses MCP servers that are programs, although the protocol demands support for them. So they are offered
+    // at an address.
     const servers = agentInfo?.name === 'Copilot' ? await this.withoutPrograms(reached, cwd) : reached
     const place = { cwd, mcpServers: servers, ...(this.off && withoutTools(this.off)) }
     const canResume = Boolean(agentCapabilities?.sessionCapabilities?.resume)
@@ -368,12 +379,12 @@ export class AgentSession {
       }),
     )
   }
-  /** Null when the agent no longer knows the session. */
+  /** Continues an earlier session. Null if the agent doesn't know it any more. */
   private async restore(method: string, params: { sessionId: string }): Promise<SessionStart | null> {
     this.replaying = true
     try {
       const answer: Partial<NewSessionResponse> = await this.request(method, params)
-      // Some agents answer before they replay the conversation.
+      // Waits until the agent has repeated the conversation, because some answer before that.
       if (method === 'session/load')
         for (let left = QUIET_MS; left > 0; left = this.replayedAt + QUIET_MS - performance.now())
           await sleep(left)
@@ -386,7 +397,7 @@ export class AgentSession {
     }
   }
 
-  /** Some agents report further sessions of their own. */
+  /** Tells if a message belongs to this session. Some agents have others of their own, and report these, too. */
   private isOurs(params: unknown): boolean {
     const { sessionId } = (params ?? {}) as { sessionId?: unknown }
     return !this.sessionId || sessionId === undefined || sessionId === this.sessionId
@@ -405,7 +416,7 @@ export class AgentSession {
     const isCall = told.sessionUpdate === 'tool_call' || told.sessionUpdate === 'tool_call_update'
     const update = isCall ? this.serverCalls.name(told) : told
     const isTalk = /_chunk$|^tool_call|^plan$/.test(update.sessionUpdate)
-    // Drop the replayed conversation: the thread already has a transcript.
+    // Ignores the conversation that the agent repeats, because the thread has it already.
     if (this.replaying && isTalk) {
       this.replayedAt = performance.now()
       return
@@ -422,15 +433,17 @@ export class AgentSession {
     if (!this.prompting) return this.translator.translateLate(update)
     const wasBetweenSteps = this.isBetweenSteps
     this.translator.translate(update)
-    // Tools that run in parallel count as one round.
+    // Counts rounds of tool calls. Calls that run at the same time are one round.
     if (update.sessionUpdate === 'tool_call' && wasBetweenSteps && --this.roundsLeft === -1) this.cancel()
     if (this.translator.isOver) this.end('wrote more in one turn than anybody can read, so it was ended')
   }
 
-  /** Some agents use tools without asking. An agent that used a forbidden one is ended. */
+  /**
+   * Ends the agent if it has used a tool that is forbidden to it. That can happen, because some agents use tools without asking.
+   */
   private watchForbidden({ kind, status, toolCallId }: ToolCallUpdate): void {
     const tool = toolOfKind(kind) ?? this.forbidden.get(toolCallId)
-    // A call that asked for permission was refused, even if the agent reports it as completed.
+    // A call that asked for permission isn't counted: it was refused, even if the agent reports it as completed.
     if (!tool || !this.off?.includes(tool) || this.asked.has(toolCallId)) return
     this.forbidden.set(toolCallId, tool)
     if (status === 'completed') this.end(`${DEEDS[tool]}, which is off for it, so it was ended`)
@@ -458,12 +471,13 @@ export class AgentSession {
     const isAllowed = chosen?.kind.startsWith('allow') === true
     if (isAllowed) await this.listener.allow?.(toolCall.toolCallId)
     if (!isAllowed) this.translator.drop(toolCall.toolCallId)
-    // The title of a command is the command itself, which may contain any text.
+    // Only titles that name Orvo's own server are remembered. For a command, the title is the command itself and may contain any
+    // text, so it never counts.
     else if (toolCall.kind !== 'execute' && toolCall.title?.includes(OWN_SERVER))
       this.granted.push({ title: toolCall.title, always: chosen?.kind === 'allow_always' })
     return answer
   }
-  /** Asks the person to allow one of the app's own tools, unless the agent has asked for this call already. */
+  /** Asks the person to allow a call to one of Orvo's own tools. Returns true at once if the agent has asked for it already. */
   async askFor(tool: string, rawInput: unknown): Promise<boolean> {
     const known = this.granted.find(({ title }) => title.includes(tool))
     if (known) {
@@ -472,7 +486,7 @@ export class AgentSession {
     }
     return this.askPerson(tool, rawInput)
   }
-  /** `kind` is a tool kind of the protocol, or another one that the page knows. */
+  /** Asks the person for permission. `kind` is a kind of tool in the protocol, or another that the page knows. */
   async askPerson(title: string, rawInput: unknown, kind = 'other'): Promise<boolean> {
     if (!this.prompting) return false
     const { outcome } = await this.pending.askPermission({
@@ -497,7 +511,7 @@ export class AgentSession {
       }
       case 'elicitation/create':
         return this.pending.askQuestion(params as CreateElicitationRequest)
-      // Not among the offered capabilities, but some agents call it anyway.
+      // Agents are told that they can't read files through Orvo, but some try to.
       case 'fs/read_text_file':
         return this.files.read(params as ReadTextFileRequest)
       case 'fs/write_text_file':

@@ -8,14 +8,14 @@ import { endLeftOvers } from './marked-processes.ts'
 import { listEnabledAgents, listKnownAgents } from './resolve-agent.ts'
 import { AUTH_KIND, prepareSignIn, probeSignIn } from './sign-in.ts'
 
-/** The catalogue is part of the app, so it is always up to date. */
+/** State of the list of agents. The list is part of the app, so it is always up to date. */
 const REGISTRY = { state: 'fresh' } as const
 const LEFT_OVERS_MS = 2000
 
 export function createAgentsService(backend: Backend): Service {
   const settings = () => readSettings(backend.database.documents)
-  // Ends agents that a killed backend left running. Delayed, because looking through all processes would slow down the window's
-  // start.
+  // Ends agents that were left running when the backend was killed. Done a little later, because looking through all processes
+  // would slow down the start of the window.
   setTimeout(() => void endLeftOvers(), LEFT_OVERS_MS).unref()
   const known = () => ({ agents: listKnownAgents(), registry: REGISTRY })
 

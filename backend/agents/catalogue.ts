@@ -1,22 +1,25 @@
-/** An agent that the app knows without a network. */
+/** An agent program that Orvo knows without asking a network. */
 export interface KnownAgent {
   id: string
   name: string
   description: string
   version: string
-  /** The npm package, started in exactly this version. Missing for agents that the person installs. */
+  /**
+   * The npm package that contains the agent. It is started in exactly this version. Missing if the person has to install the
+   * agent.
+   */
   npmPackage?: string
-  /** The oldest version of Node.js that the package supports. */
+  /** The oldest version of Node.js that can run the package. */
   minNode?: number
   args: string[]
   /**
-   * The agent's own sign-in command, for agents whose protocol offers none: a program of the package (by default the agent
-   * itself), and its arguments for each method.
+   * How to sign in, for agents whose protocol has no way to do so. Names a program of the package (by default the agent itself),
+   * and its arguments for each method.
    */
   signIn?: { program?: string; args: Record<string, string[]> }
-  /** The agent can be started without the skills that it finds by itself. */
+  /** True if the agent can be started without the skills that it finds by itself. */
   runtimeSkillsSupported?: true
-  /** If this program is installed, the person uses the agent already. */
+  /** Program by which Orvo sees that the person uses the agent already: it is installed then. */
   command: string
 }
 
@@ -56,7 +59,7 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
     version: '0.61.0',
     npmPackage: '@google/gemini-cli',
     args: ['--acp'],
-    // The agent asks for the method itself, so no arguments are needed.
+    // This agent asks which method to use, so it needs no arguments.
     signIn: { args: { 'oauth-personal': [], 'gemini-api-key': [], 'vertex-ai': [] } },
     command: 'gemini',
   },

@@ -13,7 +13,7 @@ import {
 import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 import { isSpeedOption, normalizeSpeedTier } from '@shared/ai/speed-tier.ts'
 
-/** Ids for the modes and models of agents that don't list them as options. */
+/** Ids of the options for mode and model, if the agent doesn't list these as options itself. */
 export const MODE_OPTION_ID = 'session-mode'
 export const MODEL_OPTION_ID = 'session-model'
 
@@ -22,7 +22,7 @@ export interface SessionModels {
   currentModelId: string
 }
 
-/** The context size in a model's name or description, such as "1M context" or "200k tokens". */
+/** Finds the size of the context in a model's name or description, such as "1M context" or "200k tokens". */
 function contextSizeIn(text: string): number | undefined {
   const [, size, unit] = /\b(\d+(?:\.\d+)?) ?([km])\b[^.,;·]{0,20}(?:context|tokens)/i.exec(text) ?? []
   return size ? Math.round(Number(size) * (unit!.toLowerCase() === 'm' ? 1e6 : 1e3)) : undefined
@@ -43,7 +43,7 @@ function toOption(
     ...(category === 'mode' && isPlanValue(value) && value !== 'plan' && { hiddenPermissionMode: true }),
   }
 }
-/** Suffix with which some agents list a model's variant with a larger context. */
+/** Some agents list a model a second time with this at the end of its name. That variant has a larger context. */
 const LARGE = '[1m]'
 function markExtendable(options: AgentSelectOption[]): AgentSelectOption[] {
   const values = new Set(options.map(({ value }) => value))
@@ -68,7 +68,7 @@ function toSelectOptions(
   return { type: 'ungrouped', options: toOptions(options as SessionConfigSelectOption[]) }
 }
 
-/** Makes an option of modes or models that the agent lists separately. */
+/** Makes an option out of the modes or models that an agent lists separately. */
 function toExtraOption(
   id: string,
   category: 'mode' | 'model',
@@ -118,11 +118,11 @@ export interface OptionChange {
   value: string | boolean
 }
 
-/** Some agents use URLs that end in "#plan" as mode values. */
+/** Tells if a value of an option stands for plan mode. Some agents use addresses that end in "#plan". */
 export const isPlanValue = (value: unknown): boolean =>
   typeof value === 'string' && /(?:^|#)plan$/.test(value)
 
-/** The option that turns on plan mode: the permission mode, or a separate option. */
+/** Finds the option that turns on plan mode. It is either the permission mode, or an option of its own. */
 export const findPlanOption = (options: readonly AgentConfigOption[]): AgentConfigOption | undefined =>
   options.find(
     option =>
@@ -132,7 +132,7 @@ export const findPlanOption = (options: readonly AgentConfigOption[]): AgentConf
 export const isPlanning = (options: readonly AgentConfigOption[]): boolean =>
   isPlanValue(findPlanOption(options)?.currentValue)
 
-/** The chosen model, or its variant with a larger context if that is wanted and available. */
+/** Returns the chosen model. If a larger context is wanted, returns the variant that has it, if there is one. */
 function findModel(
   option: AgentConfigOption | undefined,
   { extendedContext, model }: AgentSettings,
@@ -142,24 +142,24 @@ function findModel(
   return listSelectOptions(option).some(({ value }) => value === large) ? large : model
 }
 
-/** The agent's own value for a speed. */
+/** Returns the agent's own name for a speed. */
 function findSpeed(option: AgentConfigOption | undefined, speed: string | null): string | null {
   if (speed === null) return null
   const own = listSelectOptions(option).find(({ value }) => normalizeSpeedTier(value) === speed)
   return own?.value ?? speed
 }
 
-/** The agent's own value for "ask first" or "full access". */
+/** Returns the agent's own name for the permission modes "ask first" and "full access". */
 function findPermission(option: AgentConfigOption | undefined, mode: string | null): string | null {
   const choices = listSelectOptions(option)
   if (choices.some(({ value }) => value === mode)) return mode
-  // Some agents have no "default" mode. Their read-only mode asks before anything else.
+  // Some agents have no mode "default". Their read-only mode asks before it does anything else, so it is used.
   if (mode === 'default') return choices.find(({ value }) => /read-?only$/i.test(value))?.value ?? mode
   if (!isFullAccessModeValue(mode)) return mode
   return choices.find(({ autoAcceptPermissionMode }) => autoAcceptPermissionMode)?.value ?? mode
 }
 
-/** Without such an option, full access means that the app accepts the agent's requests. */
+/** Tells if the agent has a mode with full access. If not, Orvo gives full access by accepting all of its requests. */
 export const offersFullAccess = (options: readonly AgentConfigOption[]): boolean =>
   options.some(
     option =>
@@ -170,7 +170,7 @@ export const offersFullAccess = (options: readonly AgentConfigOption[]): boolean
         )),
   )
 
-/** The value that turns on full access in a separate option. */
+/** Returns the value that turns on full access, if that is an option of its own. */
 const findConsent = (option: AgentConfigOption | undefined): string | null =>
   option?.selectOptions
     ? (listSelectOptions(option).find(({ value }) => /^(?:on|true|yes|all|allow|enabled)/i.test(value))
@@ -178,8 +178,8 @@ const findConsent = (option: AgentConfigOption | undefined): string | null =>
     : 'true'
 
 /**
- * The option changes that bring a session to the wanted settings. Null stands for the agent's own choice: options that the app
- * changed return to their value from before, and so does the mode after planning.
+ * Returns which options to change, so that a session gets the wanted settings. Null leaves a setting to the agent: an option that
+ * Orvo has changed returns to its earlier value, and so does the mode after planning.
  */
 export function findOptionChanges(
   options: readonly AgentConfigOption[],
@@ -193,7 +193,7 @@ export function findOptionChanges(
   const model = options.find(({ category }) => category === 'model')
   const speed = options.find(isSpeedOption)
   const allowAll = options.find(({ category }) => category === 'permissions')
-  // The permission mode applies to work. While it plans, the agent asks.
+  // The permission mode only applies while the agent works. While it plans, it asks.
   const level = settings.mode === 'plan' ? null : settings.permissionMode
   const wanted = new Map<AgentConfigOption | undefined, string | null>([
     [model, findModel(model, settings)],

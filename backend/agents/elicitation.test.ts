@@ -39,7 +39,7 @@ test('a free-text field belongs to its question, and options have separate label
       way_note: { type: 'string', title: 'Note', _meta: { codex } },
     }),
   ).toMatchObject([{}, { customAnswerFor: 'way', header: 'Note' }])
-  // The name ends in "_custom", but there is no question "is".
+  // The field's name ends in "_custom", but there is no question called "is" to which it could belong.
   expect(ask({ is_custom: { type: 'boolean' } })[0]).not.toHaveProperty('customAnswerFor')
 })
 

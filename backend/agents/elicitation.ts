@@ -8,7 +8,10 @@ import type { AskUserOption, AskUserQuestion, QuestionAnswers } from '@shared/ai
 
 const fromNames = (names: readonly string[]): AskUserOption[] =>
   names.map(name => ({ label: name, value: name }))
-/** Some agents put the description into an option's title, and repeat both parts as metadata. */
+/**
+ * Reads options that have a title. Some agents put the description into the title, too, and send both parts separately as
+ * metadata.
+ */
 function fromTitled(options: readonly EnumOption[]): AskUserOption[] {
   return options.map(({ _meta, const: value, title, description }) => {
     const parts = _meta?.['_claude/askUserQuestionOption'] as Partial<AskUserOption> | undefined
@@ -50,14 +53,14 @@ function boundsOf(schema: Record<string, unknown>): Partial<AskUserQuestion> {
   }
 }
 
-/** The question to which a free-text field belongs. Agents send "other answer" as a separate field. */
+/** Finds the question to which a text field belongs. Agents send the choice "other answer" as a field of its own. */
 function otherWordsFor(id: string, schema: Record<string, unknown>, ids: readonly string[]): string | null {
   const meta = schema._meta as { codex?: { questionId?: string } } | null | undefined
   const question = meta?.codex?.questionId ?? /^(.+)_custom$/.exec(id)?.[1]
   return question !== undefined && question !== id && ids.includes(question) ? question : null
 }
 
-/** Converts an agent's form into questions. A question's id is the name of its field. */
+/** Turns a form that an agent sends into questions. The id of a question is the name of its field. */
 export function toQuestions(request: CreateElicitationRequest): AskUserQuestion[] {
   if (request.mode === 'url') {
     const { elicitationId, url } = request as { elicitationId: string; url: string }
@@ -69,7 +72,7 @@ export function toQuestions(request: CreateElicitationRequest): AskUserQuestion[
     const options = choicesOf((schema.type === 'array' ? details.items : details) as Record<string, unknown>)
     const question = (details.title as string) || id
     const isRequired = required?.includes(id) ?? false
-    // An unticked checkbox means "no", which is a valid answer.
+    // A required checkbox begins as "no", which is a valid answer.
     const defaultValue = details.default ?? (schema.type === 'boolean' && isRequired ? false : undefined)
     const customAnswerFor = otherWordsFor(id, details, Object.keys(properties))
     return {
@@ -87,7 +90,7 @@ export function toQuestions(request: CreateElicitationRequest): AskUserQuestion[
   })
 }
 
-/** Leaves out empty answers. The protocol has no value for "no answer". */
+/** Leaves out questions that the person hasn't answered, because the protocol has no value for that. */
 export function toElicitationContent(answers: QuestionAnswers): QuestionAnswers {
   return Object.fromEntries(Object.entries(answers).filter(([, answer]) => answer !== null && answer !== ''))
 }

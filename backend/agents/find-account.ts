@@ -3,7 +3,10 @@ import { readSettings } from '../settings/settings-service.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { findProjectAround } from '../workspace/project-around.ts'
 
-/** The account that an agent uses in a folder: `before` if it still exists, then the project's default, then the agent's own. */
+/**
+ * Returns the account that an agent uses in a folder. That is `before`, if it still exists, then the project's default, and then
+ * the agent's own.
+ */
 export function findAccount(documents: Documents, agentId: string, folder: string, before?: string): string {
   const { agentAccountDefaults = {}, agentProfiles = [] } = readSettings(documents)
   const isThere = (account: string) => account === agentId || agentProfiles.some(({ id }) => id === account)

@@ -4,12 +4,12 @@ import { HIDDEN, isSecretName, looksLikeKey } from '@shared/secret-words.ts'
 
 const MIN_LENGTH = 8
 
-/** A path to a secret isn't secret itself. */
+/** Tells if a value is a path. A path to a secret isn't secret itself. */
 const isPath = (value: string) => value.startsWith('~/') || (isAbsolute(value) && existsSync(value))
 
 type Named = readonly [name: string, value: string | undefined]
 
-/** Named values in the forms `--api-key VALUE`, `--api-key=VALUE` and `API_KEY=VALUE`. */
+/** Finds values that have a name among a program's arguments: `--api-key VALUE`, `--api-key=VALUE` or `API_KEY=VALUE`. */
 export function namedArguments(args: readonly string[]): Named[] {
   return args.flatMap((arg, index): Named[] => {
     const [, name, value] = /^-{0,2}([\w-]+)=(.*)$/s.exec(arg) ?? []
@@ -26,14 +26,14 @@ function secretsIn([name, value = '']: Named): string[] {
   return (isSecretName(name) && !isPath(text)) || looksLikeKey(text) ? [text] : []
 }
 
-/** Removes the secrets that an agent was started with from its texts, before they are shown or stored. */
+/** Removes secrets from an agent's texts, before they are shown or stored. Knows the keys with which the agent was started. */
 export class SecretFilter {
   private readonly secrets: string[]
 
   constructor(values: readonly Named[]) {
     const found = values.flatMap(secretsIn).filter(({ length }) => length >= MIN_LENGTH)
     const quoted = found.map(secret => JSON.stringify(secret).slice(1, -1))
-    // The longest first, because a secret may contain a shorter one.
+    // The longest secrets are removed first, because one may contain another.
     this.secrets = [...new Set([...found, ...quoted])].toSorted((one, other) => other.length - one.length)
   }
 
@@ -43,7 +43,7 @@ export class SecretFilter {
       text,
     )
   }
-  /** Length of a text's end that may be the beginning of a secret. The rest may come with the next piece. */
+  /** Returns how much of a text's end may be the beginning of a secret. The rest may come with the next piece. */
   countOpen(text: string): number {
     let open = 0
     for (const secret of this.secrets) {
@@ -59,7 +59,8 @@ export class SecretFilter {
 }
 
 /**
- * Fields of events that contain text by the agent. Paths and file contents are kept as they are, because people work with them.
+ * Fields of events that contain text by the agent. Only these are cleaned. Paths and contents of files stay as they are, because
+ * people work with them.
  */
 const TALK = new Set([
   'text',

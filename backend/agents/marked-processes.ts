@@ -1,7 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { readdir, readFile } from 'node:fs/promises'
 
-/** Environment variable that all child processes of an agent inherit, even in another process group. */
+/** Environment variable that all processes of an agent inherit, even if they leave its process group. */
 const MARK = 'ORVO_AGENT_RUN'
 const profile = createHash('sha256')
   .update(process.env.ORVO_DATA ?? '')
@@ -18,7 +18,7 @@ export function createRunMark(): RunMark {
   return { env: { [MARK]: value }, value }
 }
 
-/** Process ids with a matching mark. Only Linux lets other processes read the environment. */
+/** Finds processes by their mark. Works only on Linux, where a process's environment can be read by others. */
 async function* listMarked(fits: (value: string) => boolean): AsyncGenerator<number> {
   if (process.platform !== 'linux') return
   const names = await readdir('/proc').catch(() => [])
@@ -43,14 +43,15 @@ async function endMarked(fits: (value: string) => boolean): Promise<void> {
 export interface MarkedProcess {
   pid: number
   parent: number
-  /** Start time in clock ticks since the machine's boot. */
+  /** When the process was started, in clock ticks since the computer was. */
   startTicks: number
   command: string
 }
-/** Null for a process that has ended, including a zombie. */
+/** Reads a process's parent, start time and command. Null if it has ended. */
 export async function readProcess(pid: number): Promise<MarkedProcess | null> {
   const stat = await readFile(`/proc/${pid}/stat`, 'latin1').catch(() => '')
-  // The program's name is in brackets, and may contain spaces and brackets itself.
+  // The program's name stands in brackets, and may contain spaces and brackets itself. So the rest is read from the last bracket
+  // on.
   const [state, parent, ...rest] = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
   if (!state || state === 'Z') return null
   const line = await readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => '')
@@ -66,6 +67,6 @@ export async function listRun({ value }: RunMark): Promise<MarkedProcess[]> {
   return found
 }
 export const endRun = ({ value }: RunMark): Promise<void> => endMarked(found => found === value)
-/** Ends agents of a killed backend, with their child processes. */
+/** Ends agents that were left running when the backend was killed, with all their processes. */
 export const endLeftOvers = (): Promise<void> =>
   endMarked(found => found.startsWith(`${profile}.`) && !found.startsWith(ours))

@@ -6,7 +6,7 @@ import { promisify } from 'node:util'
 import { findProgram } from '@system/programs.ts'
 
 let nodeVersion: number | undefined
-/** Reads the version of the person's Node.js, which runs the agents. */
+/** Finds out which version of Node.js the person has installed. Agents run in it. */
 export async function learnNodeVersion(): Promise<void> {
   const node = findProgram('node')
   if (!node || nodeVersion !== undefined) return
@@ -15,11 +15,11 @@ export async function learnNodeVersion(): Promise<void> {
   }))
   nodeVersion = Number(/^v(\d+)/.exec(stdout)?.[1] ?? 0)
 }
-/** False without Node.js or with an older version. True while the version is unknown. */
+/** Tells if Node.js is installed in this version or a newer one. As long as the version isn't known, the answer is yes. */
 export const hasNode = (major: number): boolean =>
   findProgram('node') !== null && (nodeVersion === undefined || nodeVersion >= major)
 
-/** Whether `npx` has the package in its cache. */
+/** Tells if a package was downloaded already, so that `npx` can start it without a network. */
 export function isFetched(npmPackage: string, version: string): boolean {
   const { npm_config_cache: named, LOCALAPPDATA: local } = process.env
   const usual = process.platform === 'win32' && local ? join(local, 'npm-cache') : join(homedir(), '.npm')

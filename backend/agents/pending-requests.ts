@@ -25,21 +25,24 @@ export interface PendingAnswer {
   action: 'accept' | 'decline' | 'cancel'
   optionId?: string
   answers: QuestionAnswers
-  /** Missing if the person answered. */
+  /** Set if the request is answered because its turn has ended, and not by the person. */
   by?: 'turn'
 }
 
 const REASONS = { accept: 'accepted', decline: 'rejected', cancel: 'cancelled' }
 
-/** Enter chooses the first option, so it must grant no more than was asked for. */
+/**
+ * Sorts the options of a request so that "allow once" comes first. Enter chooses the first one, and it must grant no more than
+ * was asked for.
+ */
 const narrowestFirst = (options: readonly PermissionOption[]): PermissionOption[] => [
   ...options.filter(({ kind }) => kind === 'allow_once'),
   ...options.filter(({ kind }) => kind !== 'allow_once'),
 ]
-/** Some agents only ask for permission to use the tool that ends plan mode. */
+/** Tells if a request is about a plan. Some agents only ask for permission to use the tool that ends plan mode. */
 const asksAboutPlan = ({ toolCallId }: ToolCallUpdate): boolean => /^exit_plan_mode(?:_|$)/.test(toolCallId)
 const MAX_PLAN = 200_000
-/** The plan to approve: an argument of the call, or a file that its title names. */
+/** Finds the plan that the person has to approve. It is an argument of the call, or in a file that the call's title names. */
 function planIn(call: ToolCallUpdate): string {
   const { plan } = (call.rawInput ?? {}) as { plan?: unknown }
   if (typeof plan === 'string') return plan
@@ -51,12 +54,13 @@ function planIn(call: ToolCallUpdate): string {
   }
 }
 
-/** The option for an answer. Without an `optionId`, the one that applies only once. */
+/** Finds the option that belongs to an answer. Without an `optionId`, it is the one that applies only once. */
 function chooseOption(
   options: readonly PermissionOption[],
   { action, by, optionId }: PendingAnswer,
 ): PermissionOption | undefined {
-  // An ended turn cancels the request. For a person's answer that would be wrong, because the agent would stop.
+  // If the turn has ended, the request is cancelled. That would be wrong for an answer by the person, because the agent would
+  // stop.
   if (by === 'turn') return undefined
   const kind = action === 'accept' ? 'allow_once' : 'reject_once'
   const fitting = options.filter(option => action === 'accept' || option.kind.startsWith('reject'))
@@ -70,7 +74,7 @@ export class PendingRequests {
 
   constructor(private readonly tell: (event: AiSessionEvent) => void) {}
 
-  /** Returns false if the request isn't open. */
+  /** Gives an answer to the agent. Returns false if the request is no longer open. */
   answer(requestId: string, answer: PendingAnswer): boolean {
     const settle = this.waiting.get(requestId)
     settle?.(answer)
@@ -80,7 +84,7 @@ export class PendingRequests {
     for (const settle of this.waiting.values()) settle({ action: 'cancel', answers: {}, by: 'turn' })
   }
 
-  /** `judge` returns the result that is shown for an answer. */
+  /** Shows a request to the person, and waits for the answer. `judge` returns the result that is shown for it. */
   private wait(
     event: Extract<AiSessionEvent, { kind: 'permission-request' | 'question-request' }>,
     judge: (answer: PendingAnswer) => PendingAnswer['action'],
@@ -145,7 +149,7 @@ export class PendingRequests {
       kind: 'question-request',
       requestId: randomUUID(),
       source: 'elicitation',
-      // For a link, the message is the question itself.
+      // If the person has to open a link, the message is the question itself.
       message: request.mode === 'url' ? null : shortenOutput(String(request.message ?? '')),
       questions: toQuestions(request),
       createdAtMs: Date.now(),

@@ -14,12 +14,12 @@ type Settings = Partial<AppSettings>
 /** Agents that support the draft of the protocol's next version. */
 const KNOW_DRAFT = new Set(['claude-acp', 'codex-acp'])
 const START_MS = 30_000
-/** The first start downloads the agent's package, which may have 200 MB. */
+/** How long the first start may take. It downloads the agent's package, which may have 200 MB. */
 const FETCH_MS = 30 * 60_000
-/** Without this, npx asks the registry at every start, which takes over a minute without a network. */
+/** Options for npx. Without the first, it asks the registry at every start, which takes over a minute without a network. */
 const NPX = ['--prefer-offline', '--yes']
 
-/** An agent for tests and demonstrations, available when its program is set in the environment. */
+/** Id of an agent for tests and demonstrations. It is only available if its program is named in the environment. */
 const SCRIPTED_ID = 'scripted'
 const scriptedProgram = () => process.env.ORVO_SCRIPTED_AGENT
 const scriptedEnvironment = () =>
@@ -56,7 +56,7 @@ function launchKnown(agent: KnownAgent, { ompExecutablePath }: Settings): Omit<A
   return { id, name, program, args, startMs: START_MS }
 }
 
-/** The command to sign in to a known agent; null if it has none for this method. */
+/** Returns the command by which the person signs in to an agent. Null if the agent has none for this method. */
 export function findSignInCommand(agentId: string, methodId: string): string[] | null {
   const known = KNOWN_AGENTS.find(({ id }) => id === baseAgentId(agentId))
   const args = known?.signIn?.args[methodId]
@@ -66,7 +66,7 @@ export function findSignInCommand(agentId: string, methodId: string): string[] |
   return [...NPX, ...(program ? ['-p', spec, program] : [spec]), ...args]
 }
 
-/** How to start an enabled agent. Throws the reason if it can't run. */
+/** Returns how to start an agent. Throws with the reason if it can't run or is turned off. */
 export function resolveAgent(settings: Settings, agentId: string): AgentLaunch {
   const { base, profile } = parseAgentProfileId(agentId)
   const { customAgents = [], disabledAgents = [], agentProfiles = [] } = settings
@@ -109,7 +109,7 @@ const scripted = (): AgentInfo[] =>
 
 export const listKnownAgents = (): AgentInfo[] => [...KNOWN_AGENTS.map(describe), ...scripted()]
 
-/** The agents in use, with the reason for those that can't run. */
+/** Lists the agents that the person uses. Those that can't run have the reason with them. */
 export function listEnabledAgents(settings: Settings): AgentInfo[] {
   const { customAgents = [], disabledAgents = [], agentProfiles = [] } = settings
   const enabled = new Set(enabledRegistryAgentsOf(settings).map(({ id }) => id))
@@ -127,7 +127,8 @@ export function listEnabledAgents(settings: Settings): AgentInfo[] {
   return [...agents, ...profiles].map(agent => {
     try {
       const { env, name, program } = resolveAgent(settings, agent.id)
-      // A relative path depends on the thread's folder, and an agent's own PATH may lead elsewhere. These can't be checked here.
+      // Checks if the agent's program exists, where that is possible. A relative path depends on the thread's folder, and an
+      // agent with a PATH of its own may find another program.
       const isKnowable = isAbsolute(program) || (!/[/\\]/.test(program) && !env.PATH)
       if (isKnowable && !findProgram(program))
         throw new Error(

@@ -2,21 +2,21 @@ import type { ToolCallUpdate } from '@agentclientprotocol/sdk'
 
 interface ServerCall {
   title: string
-  /** Missing if the agent's own kind is right. */
+  /** Missing if the kind that the agent gives is right. */
   kind?: 'other'
 }
 const inLetters = (name: string) => name.toLowerCase().replace(/\W/g, '_')
 
 /**
- * Some agents report an MCP tool as a command, and don't name it when they ask for permission. Such calls get the usual name
- * "mcp__server__tool" here, by which the rules and the person know them.
+ * Recognises calls to tools of MCP servers. Some agents report them as commands, and don't name the tool when they ask for
+ * permission. They get the usual name "mcp__server__tool" here, by which the rules and the person know them.
  */
 export class ServerCalls {
   private readonly known = new Map<string, ServerCall & { rawInput: unknown }>()
   private readonly servers: readonly string[]
 
   constructor(servers: readonly string[]) {
-    // The longest first, because one server's name may begin with another's.
+    // The longest names come first, because one server's name may begin with another's.
     this.servers = servers.toSorted((a, b) => b.length - a.length)
   }
 
@@ -25,9 +25,11 @@ export class ServerCalls {
     const { path, server, tool } = input
     if (typeof server === 'string' && typeof tool === 'string')
       return { title: `mcp__${server}__${tool}`, kind: 'other' }
-    // GitHub Copilot writes "server-tool". A file may have such a name too, so the kind stays, and with it the rules for files.
+    // GitHub Copilot writes "server-tool". A file may have such a name, too, so the kind of the call stays. The rules for files
+    // then still apply.
     if (kind !== 'execute') return this.split(title ?? '', name => `${name}-`)
-    // Oh My Pi writes the arguments to an "xd:" address. With any other field, it could be a real command in disguise.
+    // Oh My Pi writes the arguments to an address that begins with "xd:". If there is any other field, it could be a real command
+    // that only looks like this.
     const isWritten = Object.keys(input).sort().join() === 'content,path'
     const call = isWritten && this.split(String(path), name => `xd://mcp__${inLetters(name)}_`)
     return call ? { ...call, kind: 'other' } : null

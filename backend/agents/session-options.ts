@@ -23,9 +23,9 @@ export class SessionOptions {
   mode: AgentSettings['mode'] | undefined
   level: string | null = null
   private sessionId = ''
-  /** Options that the app changed, with their values before and after. */
+  /** Options that Orvo has changed, each with its value before and after. */
   private readonly ours = new Map<string, { before: string | boolean; value: string | boolean }>()
-  /** The mode before plan mode was turned on. */
+  /** The mode in which the agent was before it began to plan. */
   private beforePlan: string | null = null
 
   constructor(
@@ -33,7 +33,10 @@ export class SessionOptions {
     private readonly tell: (options: AgentConfigOption[]) => void,
   ) {}
 
-  /** A resumed session keeps the app's changes. `known` tells them apart from the agent's own choices. */
+  /**
+   * Takes over the options of a session. If the session is continued, Orvo's changes are still in force. `known` tells them apart
+   * from the agent's own choices.
+   */
   begin(
     { sessionId, configOptions, modes, models }: SessionStart,
     known: readonly AgentConfigOption[] = [],
@@ -43,7 +46,7 @@ export class SessionOptions {
       if (value !== undefined && before !== undefined) this.ours.set(id, { before, value })
     this.take(toConfigOptions(configOptions, modes, models))
   }
-  /** Replaces the options. Modes and models that the agent lists separately stay. */
+  /** Replaces the list of options. If the agent lists its modes and models separately, these stay. */
   replace(options: readonly SessionConfigOption[]): void {
     const list = toConfigOptions(options)
     const apart = this.list.filter(
@@ -62,7 +65,7 @@ export class SessionOptions {
     this.list = options.map(({ defaultValue: _, ...option }) => {
       const own = this.ours.get(option.id)
       if (own?.value === option.currentValue) return { ...option, defaultValue: own.before }
-      // The agent changed the option itself, so this is its own choice now.
+      // The agent has changed the option itself, so it counts as the agent's own choice from now on.
       this.ours.delete(option.id)
       return option
     })
@@ -72,8 +75,8 @@ export class SessionOptions {
   }
 
   /**
-   * Applies settings; options that the agent doesn't offer stay unchanged. With `onRefusedLevel`, a refused permission mode is no
-   * error: some agents grant full access only in trusted folders, and ask elsewhere.
+   * Applies settings. Options that the agent doesn't have are left out. If `onRefusedLevel` is given, a refused permission mode
+   * is no error: some agents grant full access only in trusted folders, and ask elsewhere.
    */
   async apply(settings: AgentSettings, onRefusedLevel?: (error: AgentRefusal) => void): Promise<void> {
     this.mode = settings.mode
@@ -84,7 +87,7 @@ export class SessionOptions {
       } catch (error) {
         const isLevel = option.category === 'mode' && !isPlanValue(value)
         if (!isLevel || !onRefusedLevel || !(error instanceof AgentRefusal)) throw error
-        // The agent must leave plan mode anyway.
+        // Although the new mode was refused, the agent has to leave plan mode.
         if (isPlanValue(option.currentValue)) {
           if (this.beforePlan === null || this.beforePlan === value) throw error
           await this.choose(option.id, this.beforePlan)
@@ -97,7 +100,7 @@ export class SessionOptions {
     const changed = this.list.find(({ id }) => id === configId)
     const before = changed?.defaultValue ?? changed?.currentValue
     const remember = () => {
-      // Plan mode is never the value to return to.
+      // Plan mode isn't remembered, because the option must never return to it.
       if (before !== undefined && before !== value && !isPlanValue(before))
         this.ours.set(configId, { before, value })
     }

@@ -4,10 +4,10 @@ import { countLineChanges, diffTextLines, type LineCounts } from '@shared/line-d
 
 const MAX_LENGTH = 16_000
 const CONTEXT_LINES = 20
-/** Longer changes are counted by lines, without comparing them. */
+/** Length above which two texts aren't compared. Then, all of their lines count as changed. */
 const MAX_COMPARED = 1_000_000
 
-/** The offset a number of lines before or after another one. */
+/** Returns the offset that is a number of lines before or after another one. */
 function moveLines(text: string, from: number, lines: number): number {
   let at = from
   for (let left = Math.abs(lines); left > 0; left--) {
@@ -31,7 +31,9 @@ export function countChanges(oldText: string, newText: string): LineCounts {
     : { additions: countLines(added), deletions: countLines(removed) }
 }
 
-/** Finds the place at which to cut both texts, so that the cut itself doesn't look like a change. */
+/**
+ * Finds the place at which both texts are cut. They are cut at the same line, because the cut would otherwise look like a change.
+ */
 function findCut(oldText: string, newText: string, maxLength: number): [old: number, new: number] {
   if (!oldText || !isComparable(oldText, newText)) {
     const lastLine = (text: string) =>
@@ -54,8 +56,8 @@ function findCut(oldText: string, newText: string, maxLength: number): [old: num
 }
 
 /**
- * Keeps only the changed part of a long file, with some lines around it, because views are sent often. If that is still too long,
- * it is cut as well, after the changed lines are counted.
+ * Shortens the texts of a changed file, because they are sent often. Keeps only the changed part, with some lines around it. If
+ * that is still too long, it is cut off, and the numbers of changed lines are added.
  */
 export function shortenDiff<T extends FileDiff>(diff: T, maxLength = MAX_LENGTH): T {
   const { newText } = diff
@@ -70,7 +72,7 @@ export function shortenDiff<T extends FileDiff>(diff: T, maxLength = MAX_LENGTH)
     newText: now.slice(0, newLength),
   })
   if (old.length <= maxLength && now.length <= maxLength) return { ...diff, ...texts(Infinity, Infinity) }
-  // Count here what was compared, so that it isn't compared again.
+  // Counts the changed lines now, so that the texts needn't be compared again.
   const counts = isComparable(old, now) ? countLineChanges(diff.oldText && old, now) : countChanges(old, now)
   return { ...diff, ...texts(...findCut(old, now, maxLength)), ...counts }
 }

@@ -14,16 +14,16 @@ import { findSignInCommand, resolveAgent } from './resolve-agent.ts'
 
 export const AUTH_KIND = 'agent-auth'
 const SIGN_INS = 'sign-ins'
-/** Agents that report their sign-in status do so soon after their start. */
+/** How long to wait until an agent reports if the person is signed in. Agents that do so report it soon after their start. */
 const STATUS_MS = 15_000
 
 const launch = ({ database }: Backend, agentId: string) =>
   resolveAgent(readSettings(database.documents), agentId)
 
-/** Sign-in methods by agent. They change only with the agent's version. */
+/** How the person can sign in to each agent. That changes only with the agent's version. */
 const knownMethods = new Map<string, AuthMethod[]>()
 
-/** The sign-in command that some agents send as metadata of a method. */
+/** Returns the command for signing in. Some agents send it along with a method. */
 function commandOf({ _meta }: AuthMethod): { command: string; args: string[] } | null {
   const { command, args } = (_meta?.['terminal-auth'] ?? {}) as { command?: unknown; args?: unknown }
   return typeof command === 'string' ? { command, args: Array.isArray(args) ? args.map(String) : [] } : null
@@ -33,7 +33,7 @@ function kindOf(agentId: string, method: AuthMethod): string {
   return commandOf(method) || findSignInCommand(agentId, method.id) ? 'terminal' : 'agent'
 }
 
-/** For agents without a sign-in status: creating a session fails when nobody is signed in. */
+/** Finds out if the person is signed in, for agents that don't report it. Without a sign-in, creating a session fails. */
 async function trySession(
   { database: { documents } }: Backend,
   agentId: string,
@@ -44,7 +44,7 @@ async function trySession(
   const { loadSession, sessionCapabilities } = agentCapabilities
   const { delete: canDelete, resume: canResume } = (sessionCapabilities ?? {}) as Record<string, unknown>
   const place = { cwd, mcpServers: [] }
-  // Reuse one session. A new one for each check would fill the agent's history.
+  // Uses the same session each time. A new one for each check would fill the agent's history.
   const listKnown = () => documents.get<Record<string, string>>(AUTH_KIND, 'sessions') ?? {}
   const sessionId = listKnown()[agentId]
   try {
@@ -53,7 +53,7 @@ async function trySession(
         await session.request(canResume ? 'session/resume' : 'session/load', { ...place, sessionId })
         return 'agent'
       } catch (error) {
-        // The agent no longer knows the session.
+        // The agent doesn't know the session any more, so a new one is created.
         if (!(error instanceof AgentRefusal) || error.code === AUTH_REQUIRED) throw error
       }
     const made = await session.request('session/new', place)
@@ -69,17 +69,17 @@ async function trySession(
 function keepStatus({ database: { documents } }: Backend, agentId: string, status: AgentAuthStatus): void {
   const statuses = documents.get<Record<string, AgentAuthStatus>>(AUTH_KIND, 'statuses')
   documents.put(AUTH_KIND, 'statuses', { ...statuses, [baseAgentId(agentId)]: status })
-  // Store each account separately: one may use a subscription, another an API key.
+  // Stores the result for each account, because one may use a subscription and another an API key.
   const each = documents.get<Record<string, AgentAuthStatus>>(AUTH_KIND, SIGN_INS)
   documents.put(AUTH_KIND, SIGN_INS, { ...each, [agentId]: status })
 }
 
-/** The status of an account, or else the last one of the same agent. */
+/** Returns if the person is signed in to an account. If that isn't known, returns the last result for the same agent. */
 export const findSignIn = (documents: Documents, agentId: string): AgentAuthStatus | undefined =>
   documents.get<Record<string, AgentAuthStatus>>(AUTH_KIND, SIGN_INS)?.[agentId] ??
   documents.get<Record<string, AgentAuthStatus>>(AUTH_KIND, 'statuses')?.[baseAgentId(agentId)]
 
-/** Checks whether the person is signed in to an agent, and reports it to the page. */
+/** Checks if the person is signed in to an agent, and tells the page. */
 export async function probeSignIn(
   backend: Backend,
   agentId: string,
@@ -118,7 +118,7 @@ export async function probeSignIn(
   })
   return found
 }
-/** An agent refused a prompt because of a missing sign-in, so the stored status is outdated. */
+/** Notes that the person isn't signed in. Called when an agent has refused a prompt for that reason. */
 export function noteSignedOut(backend: Backend, agentId: string): void {
   const status = { kind: 'none', updatedAtMs: Date.now() }
   keepStatus(backend, agentId, status)
@@ -138,7 +138,7 @@ export async function prepareSignIn(
     ))
   knownMethods.set(agentId, methods)
   const method = methods.find(({ id }) => id === methodId)
-  // This record is sent to the page, so it contains no keys of the agent.
+  // This record is sent to the page, so it must not contain the agent's keys.
   const login = { label: `Sign in to ${name}`, cwd: homedir(), env: {} }
   if (method && 'type' in method && method.type === 'terminal')
     return { ...login, program, args: [...args, ...(method.args ?? [])], env: method.env ?? {} }
@@ -149,11 +149,11 @@ export async function prepareSignIn(
   throw new Error(`${name} has no sign-in of this kind. Sign in with its own program.`)
 }
 
-/** The agent's keys for the sign-in terminal. They are never sent to the page. */
+/** Returns the agent's keys for the terminal in which the person signs in. They are never sent to the page. */
 export function getSignInEnvironment(backend: Backend, agentId: string): Record<string, string> {
   return launch(backend, agentId).env
 }
-/** Called when the sign-in terminal has ended. The page waits for the result. */
+/** Checks the sign-in when its terminal has ended, because the page waits for the result. */
 export async function reportSignIn(backend: Backend, agentId: string, success: boolean): Promise<void> {
   try {
     await probeSignIn(backend, agentId, success ? 'succeeded' : 'failed')

@@ -4,16 +4,16 @@ import type { AiAttachment } from '@shared/ai/prompt-records.ts'
 import type { FileDiff, FileLocation } from '@shared/ai/session-records.ts'
 import { shortenDiff } from './shorten-diff.ts'
 
-/** Views are sent often, so only the beginning and end of a long output are kept. */
+/** Length above which the middle of an output is left out, because a tool's output is sent to the page often. */
 const MAX_OUTPUT = 48_000
 const MAX_TITLE = 500
 const MAX_PLACES = 200
 const MAX_IMAGES = 12
-/** Limit for all diffs of one call together. */
+/** Limit for the texts of all files that a single call changes. */
 const MAX_DIFFS = 500_000
 const MAX_DIFF = 16_000
 
-/** The id of the call that started the sub-agent to which this belongs. */
+/** Returns the id of the tool call that started a sub-agent, if the update belongs to a sub-agent. */
 export function parentCallOf({ _meta }: { _meta?: Record<string, unknown> | null }): string | null {
   const { parentToolUseId } = (_meta?.claudeCode ?? {}) as { parentToolUseId?: unknown }
   return typeof parentToolUseId === 'string' ? parentToolUseId : null
@@ -45,7 +45,7 @@ export function shownDiffs(content: readonly ToolCallContent[] | null | undefine
   const length = Math.min(MAX_DIFF, Math.floor(MAX_DIFFS / Math.max(1, diffs.length)))
   return diffs.map(diff => shortenDiff(diff, length))
 }
-/** Images in a tool's result, such as screenshots. */
+/** Returns the images in a tool's result, such as screenshots. */
 export const toolImages = (content: readonly ToolCallContent[] | null | undefined): AiAttachment[] =>
   (content ?? [])
     .flatMap(part => (part.type === 'content' && part.content?.type === 'image' ? [part.content] : []))

@@ -13,17 +13,17 @@ import {
 } from './tool-texts.ts'
 import { readClaudeWindows } from '../ai-usage/plan-limits.ts'
 
-/** Some agents wrap a tool's output in Markdown code fences. */
+/** Removes the Markdown fences that some agents put around a tool's output. */
 const unfence = (text: string): string => /^```\w*\n([\s\S]*?)\n?```\s*$/.exec(text)?.[1] ?? text
 
-/** Length that each tool call adds to `written`, besides its texts. */
+/** How much each tool call adds to the length of a turn, besides its texts. */
 const TOOL_LENGTH = 50
 const MAX_ENTRIES = 200
 const MAX_ENTRY = 2000
-/** A command's output is collected for this time, because it comes in small pieces. */
+/** How long a command's output is collected before it is sent, because it comes in small pieces. */
 const PRINT_MS = 150
 const MAX_PRINTED = 200_000
-/** Text that an agent sends after its turn is collected for this time. */
+/** How long text is collected that an agent sends after its turn. */
 const LATE_MS = 250
 
 function exitCodeOf({ rawOutput, content, _meta }: ToolCallUpdate, kind: string | null): number | undefined {
@@ -40,25 +40,26 @@ function printedIn({ _meta }: ToolCallUpdate): string {
 
 type Stream = 'text' | 'reasoning'
 interface Tool {
-  /** Later updates of a call don't repeat its kind. */
+  /** Kind of the call. Remembered, because later updates don't repeat it. */
   kind: string | null
   isRunning: boolean
-  /** The call's part of `written`. */
+  /** How much of the turn's length belongs to this call. */
   length: number
-  /** The command's output so far. */
+  /** What the command has printed so far. */
   printed: string
-  /** The diffs that the call announced. */
+  /** The changes of files that the agent has named with the call. */
   change?: ToolCallUpdate['content']
   printTimer?: NodeJS.Timeout
 }
 
 /**
- * Translates an agent's updates into session events. The protocol doesn't mark the end of a text, so any other update ends it.
+ * Translates an agent's updates into the events of a thread. The protocol has no sign for the end of a text, so any other update
+ * ends it.
  */
 export class UpdateTranslator {
-  /** The streamed text. `held` may be the beginning of a secret, so it isn't sent before more text follows. */
+  /** The text that is being streamed. `held` may be the beginning of a secret, so it isn't sent before more text follows. */
   private open: { kind: Stream; text: string; held: string; messageId: string | null } | undefined
-  /** Id of the message at the end of the transcript; undefined when something else follows it. */
+  /** Id of the last message, if nothing has followed it in the transcript. Undefined otherwise. */
   private lastMessage: string | null | undefined
   private readonly tools = new Map<string, Tool>()
   runningTools = 0
@@ -69,7 +70,7 @@ export class UpdateTranslator {
   constructor(
     private readonly tell: (event: AiSessionEvent) => void,
     private readonly secrets: SecretFilter,
-    /** Longer output in one turn is ignored. */
+    /** How much an agent may write in one turn. The rest is ignored. */
     private readonly maxWritten: number,
   ) {}
 
@@ -81,12 +82,12 @@ export class UpdateTranslator {
   get isOver(): boolean {
     return this.written > this.maxWritten
   }
-  /** Drops text that came after the last turn. */
+  /** Begins a turn. Text that came after the last one is dropped. */
   begin(): void {
     clearTimeout(this.lateTimer)
     this.late = ''
   }
-  /** Ends everything that the turn has begun. */
+  /** Ends everything that belongs to the last turn. */
   reset(): void {
     this.finishText()
     for (const { printTimer } of this.tools.values()) clearTimeout(printTimer)
@@ -109,7 +110,7 @@ export class UpdateTranslator {
         return this.note(update)
     }
   }
-  /** Collects text that an agent sends between turns, and adds it to the last answer as a whole. */
+  /** Collects text that an agent sends between two turns, and adds it to the last answer. */
   translateLate(update: SessionUpdate): void {
     switch (update.sessionUpdate) {
       case 'agent_message_chunk': {
@@ -135,16 +136,16 @@ export class UpdateTranslator {
     }
   }
 
-  /** Some agents announce a call only with the permission request. */
+  /** Shows a tool call for which the agent asks permission. Some agents haven't announced it before. */
   announce(call: ToolCallUpdate): void {
     if (!this.tools.has(call.toolCallId)) this.tool({ ...call, status: 'pending' })
   }
-  /** Some agents send the diff with the call, but not with the permission request. */
+  /** Adds the changes of files to a request for permission. Some agents send them only with the call before. */
   withChange(call: ToolCallUpdate): ToolCallUpdate {
     const change = this.tools.get(call.toolCallId)?.change
     return change && !call.content?.length ? { ...call, content: change } : call
   }
-  /** A refused call won't run, and some agents never report its end. */
+  /** Marks a refused tool call as ended. It won't run, and some agents never report its end. */
   drop(toolId: string): void {
     const tool = this.tools.get(toolId)
     if (!tool?.isRunning) return
@@ -197,7 +198,7 @@ export class UpdateTranslator {
     this.written += text.length
     if (this.isOver) return
     if (this.open && (this.open.kind !== kind || this.open.messageId !== messageId)) this.finishText()
-    // Consecutive pieces are joined, but two messages are two paragraphs.
+    // Pieces of the same message are joined. Two messages are shown as two paragraphs.
     const isNext = kind === 'text' && this.lastMessage !== undefined && this.lastMessage !== messageId
     this.lastMessage = kind === 'text' ? messageId : undefined
     this.open ??= { kind, text: '', held: isNext ? '\n\n' : '', messageId }
@@ -231,7 +232,7 @@ export class UpdateTranslator {
     tool.length = Math.max(tool.length, length)
     if (this.isOver) return
     const ends = isEnded(update)
-    // An update may come after the end, such as the reason for a refusal.
+    // An update may come even after the call has ended, for example with the reason why it was refused.
     if (!ends || !known)
       this.tell({
         kind: 'tool-start',

@@ -1,6 +1,6 @@
 export interface TokenCounts {
   inputTokens: number
-  /** Includes cached tokens, which some agents don't count as input. */
+  /** Includes tokens that came from a cache. Some agents don't count them as input. */
   allInputTokens: number
   outputTokens: number
   thoughtTokens: number
@@ -8,14 +8,14 @@ export interface TokenCounts {
   cachedWriteTokens: number
 }
 export interface TurnUsage extends TokenCounts {
-  /** The models that answered, if the agent names them. Agents may choose a model by themselves. */
+  /** The models that have answered, if the agent names them. An agent may choose a model by itself. */
   models: ({ model: string } & TokenCounts)[]
 }
 
 type Fields = Record<string, unknown>
 const fieldsOf = (value: unknown): Fields | null =>
   typeof value === 'object' && value !== null ? (value as Fields) : null
-/** Reads the counts under the names that different agents use. */
+/** Reads the numbers of tokens, for which agents use different names. */
 function readCounts(told: Fields): TokenCounts {
   const count = (...names: string[]) => {
     const found = names.map(name => told[name]).find(value => typeof value === 'number' && value > 0)
@@ -33,7 +33,7 @@ function readCounts(told: Fields): TokenCounts {
   }
 }
 
-/** The usage that an agent reports with the end of a turn; null if it reports none. */
+/** Reads what a turn has used, as the agent reports it at the turn's end. Null if it reports nothing. */
 export function readUsage({ _meta, usage }: { _meta?: unknown; usage?: unknown }): TurnUsage | null {
   const quota = fieldsOf(fieldsOf(_meta)?.quota)
   const all = fieldsOf(usage) ?? fieldsOf(quota?.token_count)

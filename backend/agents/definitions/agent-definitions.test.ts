@@ -57,7 +57,7 @@ test('a file written by hand keeps its rules and comments when one of its fields
       'team: core\nenabled: false\n',
     ),
   )
-  // A renamed file keeps its id.
+  // Saving with another handle renames the agent's file, but its id stays.
   const { tools } = definitions.save({
     ...find(),
     handle: 'critic',
@@ -69,7 +69,7 @@ test('a file written by hand keeps its rules and comments when one of its fields
   )
 })
 
-/** Like the app's stored data, with no trusted files yet. */
+/** Plays the app's stored data, in which no file is trusted yet. */
 function remember() {
   const trusted = new Set<string>()
   const files = new Map<string, string>()

@@ -43,7 +43,7 @@ const textOf = (value: unknown) =>
   typeof value === 'string' || typeof value === 'number' ? String(value).trimEnd() : ''
 const textsOf = (value: unknown) =>
   Array.isArray(value) ? value.filter((entry): entry is string => typeof entry === 'string') : []
-/** The default values, replaced by given ones of the same type. */
+/** Returns the usual values. Those are replaced for which a value of the same type was given. */
 function over<T extends object>(usual: T, given: unknown): T {
   if (!isPlainRecord(given)) return usual
   const fits = Object.entries(usual).filter(
@@ -55,19 +55,19 @@ function over<T extends object>(usual: T, given: unknown): T {
 
 const MAX_DEFINITION = 4 * 1024 * 1024
 const WORDS_FOR_OFF = new Set(['off', 'deny', 'denied', 'never', 'no', 'none', 'false'])
-/** Accepts the usual words for a rule. An unknown word never allows anything. */
+/** Reads a rule from a file. Accepts the usual words for "off". A word that isn't known never allows anything. */
 function readRule(value: unknown): AgentToolRule {
   const word = String(value).trim().toLowerCase()
   if (WORDS_FOR_OFF.has(word)) return 'off'
   return word === 'allow' ? 'allow' : 'ask'
 }
-/** A single word in place of the map applies to all keys. */
+/** Reads a map of rules. A single word in its place applies to everything. */
 function readRules(given: unknown): Record<string, AgentToolRule> {
   if (given === undefined || given === null) return {}
   const rules = isPlainRecord(given) ? given : { '*': given }
   return Object.fromEntries(Object.entries(rules).map(([key, rule]) => [key, readRule(rule)]))
 }
-/** Files of other apps list the tools that an agent has. All others are off. */
+/** Names of tools in files of other apps. These files list the tools that an agent has, so all others are off. */
 const TOOL_NAMES = { edit: /edit|write/i, execute: /bash|shell|exec/i, web: /^web/i } as const
 function readNamedTools(names: readonly string[]): AgentToolPolicy {
   const usual = usualAgentTools()
@@ -106,7 +106,7 @@ function readCalling(given: unknown): AgentDefinition['calling'] {
     ...calling,
     callers: textsOf(calling.callers),
     onMention: oneOf(['beside', 'thread'], calling.onMention),
-    // An unknown word allows no callers.
+    // If the word isn't known, nobody may call the agent.
     callableBy: CALLABLE_BY.find(one => one === calling.callableBy) ?? 'none',
   }
 }
@@ -167,15 +167,21 @@ function toFrontMatter(agent: AgentDefinition): FrontMatter {
   return { fields: { ...agent.extraFrontmatter, ...known }, body: agent.instructions.trimEnd() }
 }
 
-/** Data about agents that isn't stored in their files. */
+/** What is known about agents but isn't stored in their files. */
 export interface KnownAgents {
-  /** Whether the person trusts this version of a file. A project's files may come from anybody. */
+  /** Tells if the person trusts this version of a file. A project's files may come from anybody. */
   isTrusted(version: string): boolean
   trust(version: string): void
-  /** The file to which an agent was saved. Copying a file by hand copies its id too. */
+  /**
+   * Returns the file in which an agent was saved. It tells the original from a copy, because copying a file by hand also copies
+   * its id.
+   */
   findFile(id: string): string | null
   noteFile(id: string, path: string): void
-  /** Agents that are turned off on this machine only. A project's file is shared by everybody who works on it. */
+  /**
+   * Lists agents that are turned off on this computer only. That isn't stored in a project's file, because everybody who works on
+   * the project shares it.
+   */
   listOff(): readonly string[]
   switchOff(id: string, isOff: boolean): void
 }
@@ -188,13 +194,13 @@ const NOTHING_FOREIGN: KnownAgents = {
   switchOff() {},
 }
 
-/** The file's creation time, or its last change where the file system has none. */
+/** Returns when a file was created. Where the file system doesn't know that, returns its last change. */
 function ageOf(path: string): number {
   const { birthtimeMs = 0, mtimeMs = 0 } = statSync(path, { throwIfNoEntry: false }) ?? {}
   return birthtimeMs || mtimeMs
 }
 
-/** Custom agents, stored as Markdown files that people may also edit by hand. */
+/** Custom agents. They are stored as Markdown files, which people may also edit by hand. */
 export class AgentDefinitions {
   readonly skills: Skills
 
@@ -205,11 +211,11 @@ export class AgentDefinitions {
     this.skills = new Skills(listProjects)
   }
 
-  /** The folders that may contain agents, whether they exist or not. */
+  /** Returns all folders that may contain agents, whether they exist or not. */
   listFolders(): string[] {
     return this.scopes().map(scope => this.folderOf(scope))
   }
-  /** The project's folder; null for global agents. */
+  /** Returns the folder of the agent's project. Null for an agent that belongs to no project. */
   rootOf(scope: AgentScope): string | null {
     if (scope.kind === 'global') return null
     const project = this.listProjects().find(({ id }) => id === scope.projectId)
@@ -254,18 +260,19 @@ export class AgentDefinitions {
     const off = this.known.listOff()
     return agents.map(agent => (off.includes(agent.id) ? { ...agent, enabled: false } : agent))
   }
-  /** Gives a file that was copied by hand an id of its own. */
+  /** If a file was copied by hand, the copy has the same id. Gives the copy an id of its own. */
   private separateCopies(agents: readonly AgentDefinition[]): AgentDefinition[] {
     const owners = new Map<string, string>()
     for (const { id, path } of agents) {
       const first = owners.get(id)
-      // The copy is the newer file.
+      // The copy is the file that was created later.
       if (!first || ageOf(path!) < ageOf(first)) owners.set(id, path!)
     }
     const isDouble = agents.length > owners.size
     if (!isDouble) return [...agents]
     for (const { id, path } of agents) if (this.known.findFile(id) === path) owners.set(id, path)
-    // Remember the choice. Otherwise a different order of projects could give the id to another file.
+    // Remembers which file keeps the id. Otherwise, it could be another one the next time, if the projects are listed in another
+    // order.
     for (const [id, path] of owners)
       if (this.known.findFile(id) !== path && agents.some(other => other.id === id && other.path !== path))
         this.known.noteFile(id, path)
@@ -286,12 +293,15 @@ export class AgentDefinitions {
     return agent
   }
 
-  /** The file of another app from which the agent was imported. */
+  /** Returns the file of another app from which an agent was imported. */
   sourceOf({ extraFrontmatter, scope }: AgentDefinition): string | null {
     const { importedFrom } = extraFrontmatter
     return typeof importedFrom === 'string' ? resolve(this.rootOf(scope) ?? homedir(), importedFrom) : null
   }
-  /** Stores the source as a relative path, which is the same for everybody who works on the project. */
+  /**
+   * Notes the file from which an agent was imported. The path is relative to the project, so that it is the same for everybody
+   * who works on it.
+   */
   private withSource(agent: AgentDefinition, source: string | null): AgentDefinition {
     if (!source) return agent
     const { importedFrom: _, ...extra } = agent.extraFrontmatter
@@ -300,14 +310,17 @@ export class AgentDefinitions {
     return { ...agent, extraFrontmatter: { ...extra, ...(name && { importedFrom: name }) } }
   }
 
-  /** Saving an untrusted agent doesn't make it trusted, unless the person removes `foreign`. */
+  /**
+   * Saves an agent. If the person doesn't trust its file yet, saving doesn't change that, unless they remove the mark `foreign`.
+   */
   save(agent: AgentDefinition): AgentDefinition {
     const { agents } = this.list()
     const before = agent.id ? agents.find(({ id }) => id === agent.id) : undefined
     const isForeign = agent.foreign && before?.foreign
     const isMoved = before && !isSameAgentScope(before.scope, agent.scope)
     const given = this.withSource(
-      // In another scope the agent wouldn't be recognised as untrusted, so it loses its rights.
+      // An agent that isn't trusted loses its rights when it is moved out of its project. In the new place, nobody would see that
+      // it came from somebody else.
       isForeign && isMoved ? { ...agent, tools: withoutTrust(agent.tools) } : agent,
       this.sourceOf(before ?? agent),
     )
@@ -319,12 +332,13 @@ export class AgentDefinitions {
     const id = given.id || randomUUID()
     const folder = this.folderOf(given.scope)
     for (const { scope } of before ? [given, before] : [given]) this.requireOwnFolder(scope)
-    // The file name consists only of the validated handle.
+    // The file's name consists only of the handle, which was checked.
     const path = join(folder, `${given.handle}.md`)
     const old: FrontMatter = before ? toFrontMatter(before) : { fields: {}, body: '' }
-    // If the file has no id, the id comes from the path, and would change with it. Write it to the new file.
+    // Without an id in the file, the agent's id comes from the file's path. That path changes now, so the id is written into the
+    // new file.
     if (before?.path !== path) delete old.fields.id
-    // An existing file that couldn't be read isn't listed, but it mustn't be overwritten.
+    // A file that couldn't be read isn't listed as an agent, but it mustn't be overwritten either.
     if (before?.path !== path && existsSync(path))
       throw new Error(`The handle '${given.handle}' belongs to ${path}, which could not be read.`)
     const text = changeFrontMatter(
@@ -333,9 +347,9 @@ export class AgentDefinitions {
       toFrontMatter({ ...given, id }),
     )
     mkdirSync(folder, { recursive: true })
-    // Write to a temporary file first, so that a crash leaves the old file intact.
+    // Writes to a temporary file first, so that the old one is still intact after a crash.
     const next = `${path}.new`
-    // A project may contain a link with this name, and writing would follow it.
+    // The project may contain a link with this name, and writing would change what it leads to.
     rmSync(next, { force: true })
     try {
       writeFileSync(next, text, { flag: 'wx' })
@@ -348,7 +362,7 @@ export class AgentDefinitions {
       try {
         rmSync(before.path, { force: true })
       } catch (error) {
-        // Without this the agent would have two definition files.
+        // Removes the new file. Otherwise, the agent would have two.
         rmSync(path, { force: true })
         throw error
       }
@@ -361,7 +375,7 @@ export class AgentDefinitions {
   setEnabled(id: string, enabled: boolean): void {
     this.known.switchOff(id, !enabled)
     const agent = this.find(id)
-    // The agent is turned off in the file itself.
+    // The agent was turned off in its file, so the file has to be changed.
     if (enabled && !agent.enabled) this.save({ ...agent, enabled })
   }
   delete(id: string): void {

@@ -17,12 +17,12 @@ const holdsAgent = (path: string, scope: AgentScope): boolean => {
   try {
     return readDefinition(path, scope).name !== ''
   } catch {
-    // The folder may contain other Markdown files.
+    // The folder may contain other Markdown files, which are ignored.
     return false
   }
 }
 
-/** Agent files of Claude Code. Only these may be imported. */
+/** Finds the agents that the person has made for Claude Code. Only these files may be imported. */
 export function detectClaudeAgents(definitions: AgentDefinitions): ClaudeAgent[] {
   const imported = new Set(definitions.list().agents.map(agent => definitions.sourceOf(agent)))
   return definitions.scopes().flatMap(scope => {
@@ -31,7 +31,7 @@ export function detectClaudeAgents(definitions: AgentDefinitions): ClaudeAgent[]
     try {
       if (existsSync(folder)) names = readdirSync(folder).filter(name => name.endsWith('.md'))
     } catch {
-      // Continue with the other folders.
+      // The folder can't be read, so the next one is tried.
     }
     return names
       .map(name => join(folder, name))
@@ -40,7 +40,7 @@ export function detectClaudeAgents(definitions: AgentDefinitions): ClaudeAgent[]
   })
 }
 
-/** Imports all files that it can, and then throws an error that lists the others. */
+/** Imports agents from files. If some can't be imported, the others still are, and then an error lists those that failed. */
 export function importClaudeAgents(
   definitions: AgentDefinitions,
   paths: readonly string[],
@@ -65,13 +65,13 @@ function importOne(definitions: AgentDefinitions, path: string, scope: AgentScop
   const { agents } = definitions.list()
   let handle = base
   for (let n = 2; validateAgentHandle(handle, scope, agents); n++) handle = `${base.slice(0, 28)}-${n}`
-  // The model's name may not exist in other runtimes.
+  // Leaves out the model, because other agent programs may not know its name.
   delete agent.model
   definitions.save({
     ...agent,
     id: '',
     handle,
-    // The person hasn't read yet which tools the file allows.
+    // Removes the rights that the file gives to the agent, because the person hasn't read it yet.
     tools: withoutTrust(agent.tools),
     extraFrontmatter: { ...agent.extraFrontmatter, importedFrom: path },
   })

@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { type Document, isMap, LineCounter, parseDocument, visit } from 'yaml'
 
 type Fields = Record<string, unknown>
-/** The YAML fields at the top of a Markdown file, and the text below them. */
+/** A Markdown file that begins with fields in YAML. `body` is the text below them. */
 export interface FrontMatter {
   fields: Fields
   body: string
@@ -16,7 +16,7 @@ const split = (text: string) => {
 
 function findRefusedLine(document: Document, lines: LineCounter): number | null {
   let offset = document.errors[0]?.pos[0] ?? null
-  // Text such as "*fast*" parses as an alias, but no anchor of that name exists.
+  // A text such as "*fast*" is read as a YAML alias, which refers to something that doesn't exist.
   visit(document, {
     Alias(_, alias) {
       if (offset !== null || alias.resolve(document)) return
@@ -25,7 +25,7 @@ function findRefusedLine(document: Document, lines: LineCounter): number | null 
   })
   return offset === null ? null : lines.linePos(offset).line - 1
 }
-/** Adds missing quotes to a value such as "description: Use when: asked", which people write although it isn't valid YAML. */
+/** Adds missing quotation marks to a value. People write "description: Use when: asked", although it isn't valid YAML. */
 function quoteLine(head: string, line: number): string | null {
   const lines = head.split('\n')
   const [, indent, key, value] = /^(\s*(?:- +)?)([\w-]+|\*):[ \t]*(.*)$/.exec(lines[line] ?? '') ?? []
@@ -60,7 +60,7 @@ const fieldsOf = (document: Document): Fields => {
   return fields ?? {}
 }
 
-/** Null for a text without front matter. Throws if it is invalid. */
+/** Reads the fields at the top of a Markdown file. Null if there are none. Throws if they aren't valid. */
 export function parseFrontMatter(text: string): FrontMatter | null {
   const parts = split(text)
   if (!parts) return null
@@ -75,11 +75,11 @@ function change(document: Document, before: Fields, after: Fields, path: string[
     if (is === undefined) document.deleteIn(place)
     else if (isPlainRecord(was) && isPlainRecord(is) && (there === undefined || isMap(there)))
       change(document, was, is, place)
-    // Replacing only the value keeps the comment behind it.
+    // Replaces only the value, so that a comment behind it stays.
     else document.setIn(place, typeof is === 'object' ? document.createNode(is) : is)
   }
 }
-/** Writes the changed fields. Everything else stays as the person wrote it, including comments. */
+/** Writes the fields that have changed. Everything else stays as the person wrote it, including comments. */
 export function changeFrontMatter(text: string, before: FrontMatter, after: FrontMatter): string {
   const parts = split(text) ?? { head: '', body: '' }
   const document = readHead(parts.head)

@@ -28,7 +28,7 @@ test.each([
   ['shelf_search', 'allow'],
   ['search (shelf MCP Server)', 'allow'],
   ['mcp__other__search', 'off'],
-  // This title only begins like a server's name.
+  // The title begins like a server's name, but isn't one.
   ['shelf the books and delete the rest', 'ask'],
 ])('a tool that calls itself “%s” is answered by “%s”', (title, rule) => {
   expect(findToolRule(tools, ask('other', title))).toBe(rule)
@@ -45,9 +45,9 @@ test('a tool that falls under two rules follows the stricter one', () => {
   const free = { ...tools, app: { '*': 'allow' }, execute: 'ask', mcp: { shelf: 'ask' } } as const
   expect(findToolRule(free, ask('other', 'run_script'), 'run_script')).toBe('ask')
   expect(findToolRule(free, ask('search', 'mcp__shelf__delete_all'))).toBe('ask')
-  // A path that begins with a server's name is still a file.
+  // The path begins with a server's name, but reading it is still reading a file.
   expect(findToolRule({ ...free, read: 'allow' }, ask('read', 'shelf/notes'))).toBe('allow')
-  // "constructor" exists on every object, but is no rule.
+  // Every object has something called "constructor", but it is no rule.
   expect(findToolRule({ ...free, mcp: { '*': 'off' } }, ask('other', 'mcp__constructor__go'))).toBe('off')
 })
 

@@ -5,7 +5,7 @@ import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 type Request = Extract<AiSessionEvent, { kind: 'permission-request' }>
 
 export type RuntimeTool = 'read' | 'edit' | 'execute' | 'web'
-/** Abilities that can be disabled before an agent starts. "skills" are those that its runtime finds by itself. */
+/** What can be taken from an agent before it starts. "skills" are those that the agent program finds by itself. */
 export type TakenTool = RuntimeTool | 'skills'
 export interface AgentRules extends AgentToolPolicy {
   withoutSkills?: true
@@ -20,7 +20,7 @@ const TOOL_OF_KIND: Record<string, RuntimeTool | undefined> = {
   fetch: 'web',
 }
 
-/** The command line of a request. Some agents send it as a list of words. */
+/** Returns the command line that a request is about. Some agents send it as a list of words. */
 function commandOf({ detail }: Request): string | null {
   try {
     const { command } = JSON.parse(detail?.rawInput ?? '') as { command?: unknown }
@@ -30,7 +30,7 @@ function commandOf({ detail }: Request): string | null {
     return null
   }
 }
-/** Whether a command begins with an allowed prefix, and can't start any other command. */
+/** Tells if a command begins in a way that the rules allow, and can't start any other command. */
 function isAllowedCommand({ executeAllow }: AgentToolPolicy, command: string | null): boolean {
   if (!command || /[;&|<>`$\n\r()]/.test(command)) return false
   return executeAllow.some(prefix => {
@@ -49,7 +49,7 @@ export const takenTools = (rules: AgentRules): TakenTool[] => [
   ...(rules.withoutSkills ? (['skills'] as const) : []),
 ]
 
-/** The rule group of one of the app's own tools. Null for tools that only talk to the person. */
+/** Returns the group of rules to which one of Orvo's own tools belongs. Null for tools that only talk to the person. */
 function groupOfOwnTool(name: string): string | null {
   if (/^(suggest_next_step|notify_user|react_to_message|list_agents|call_agent)$/.test(name)) return null
   if (/task|slice/.test(name) && !name.includes('background_task')) return 'tasks'
@@ -57,19 +57,19 @@ function groupOfOwnTool(name: string): string | null {
   if (/thread|monitor|message/.test(name)) return 'threads'
   return /setting|shortcut|variable|automation|script|env/.test(name) ? 'others' : 'panes'
 }
-/** Tools that run commands, directly or later. They also need the rule for commands. */
+/** Matches tools that run commands, either at once or later. For these, the rule for commands applies, too. */
 const RUNS =
   /(^|_)(run|restart|fire)_|automation_(graph|enabled|storage)|create_automation|palette_item|custom_script/
-/** A custom agent's rule for one of the app's own tools. */
+/** Returns a custom agent's rule for one of Orvo's own tools. */
 export function findOwnToolRule(policy: AgentToolPolicy, name: string): AgentToolRule {
   const group = groupOfOwnTool(name)
   if (!group) return 'allow'
   const rule = permissionLevel(policy.app, group)
   return RUNS.test(name) ? stricterRule(rule, policy.execute) : rule
 }
-/** Titles that contain a server's full name: "mcp__server__tool" or "tool (server MCP Server)". */
+/** Matches titles with the full name of an MCP server: "mcp__server__tool" or "tool (server MCP Server)". */
 const FULL_NAME = /^mcp__(\w[\w.-]*?)__\w|\((\w[\w.-]*) MCP Server\)/
-/** The rule for an MCP server's tool. Some agents also write "server_tool" or "server.tool". */
+/** Returns the rule for a tool of an MCP server. Some agents write its name as "server_tool" or "server.tool". */
 function findServerRule({ mcp }: AgentToolPolicy, { toolTitle }: Request): AgentToolRule {
   const rules = Object.entries(mcp).filter(([id]) => id !== '*')
   const named = rules.find(
@@ -82,11 +82,11 @@ function findServerRule({ mcp }: AgentToolPolicy, { toolTitle }: Request): Agent
   return mcp['*'] && FULL_NAME.test(toolTitle) ? mcp['*'] : 'ask'
 }
 
-/** A custom agent's rule for a permission request. The person decides where no rule fits. */
+/** Returns a custom agent's rule for what it asks to do. Where no rule fits, the person is asked. */
 export function findToolRule(
   policy: AgentToolPolicy,
   request: Request,
-  /** The app's own tool that the request is for. */
+  /** Name of the tool, if it is one of Orvo's own. */
   ownTool?: string,
 ): AgentToolRule {
   if (request.planApproval) return 'ask'
@@ -95,7 +95,7 @@ export function findToolRule(
   if (!tool) return findServerRule(policy, request)
   if (tool === 'execute' && policy.execute === 'ask' && isAllowedCommand(policy, commandOf(request)))
     return 'allow'
-  // An MCP tool may report itself as a search, but the server's rule must apply too.
+  // A tool of an MCP server may call itself a search. The rule for that server has to apply as well.
   const isOfServer = FULL_NAME.test(request.toolTitle)
   return isOfServer ? stricterRule(policy[tool], findServerRule(policy, request)) : policy[tool]
 }

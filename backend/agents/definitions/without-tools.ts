@@ -2,7 +2,7 @@ import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import { permissionLevel } from '@shared/agents/tool-rules.ts'
 import type { AgentRules, TakenTool } from './tool-rules.ts'
 
-/** Claude Code's names for its tools. */
+/** The names that Claude Code has for its tools. */
 const NAMES: Record<TakenTool, string[]> = {
   read: ['Read', 'Glob', 'Grep'],
   edit: ['Edit', 'MultiEdit', 'Write', 'NotebookEdit'],
@@ -11,14 +11,17 @@ const NAMES: Record<TakenTool, string[]> = {
   skills: ['Skill'],
 }
 
-/** Session options that disable tools, and the mode without permission requests. Only Claude Code's adapter reads them. */
+/** Returns options for a session that turn off tools, and the mode in which the agent never asks. Only Claude Code reads them. */
 export function withoutTools(off: readonly TakenTool[]): { _meta: Record<string, unknown> } {
   const disallowedTools = off.flatMap(tool => NAMES[tool])
   return { _meta: { claudeCode: { options: { disallowedTools, allowDangerouslySkipPermissions: false } } } }
 }
 
 const WORDS: Record<AgentToolRule, string> = { allow: 'allow', ask: 'ask', off: 'deny' }
-/** OpenCode asks for permission only if this variable says so. Other agents ignore it. */
+/**
+ * Returns an environment variable with the rules. OpenCode asks for permission only if this variable says so. Other agents ignore
+ * it.
+ */
 export function rulesAsEnvironment(
   { edit, execute, mcp, read, web, withoutSkills }: AgentRules,
   servers: readonly { name: string }[],
@@ -30,7 +33,7 @@ export function rulesAsEnvironment(
     webfetch: WORDS[web],
     websearch: WORDS[web],
     ...(withoutSkills && { skill: 'deny' }),
-    // Always ask for the app's own tools: their rules are checked with each call.
+    // For Orvo's own tools, the agent always has to ask. Orvo then checks the rule for each call.
     ...Object.fromEntries(
       servers.map(({ name }) => [`${name}_*`, isOwnServer(name) ? 'ask' : WORDS[permissionLevel(mcp, name)]]),
     ),

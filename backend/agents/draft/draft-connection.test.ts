@@ -6,7 +6,7 @@ import { readPatch } from './patch-diffs.ts'
 
 type Fields = Record<string, unknown>
 
-/** An agent with the given answers, which can also send updates. */
+/** Plays an agent that gives these answers, and can also send updates. */
 function open(answers: Record<string, (params: Fields, say: (update: Fields) => void) => unknown>) {
   const [toAgent, fromAgent] = [new PassThrough(), new PassThrough()]
   const write = (message: Fields) => fromAgent.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`)
@@ -36,7 +36,7 @@ test("messages of an agent that uses the protocol's draft arrive in the current 
       authMethods: [{ methodId: 'key', name: 'Key' }],
     }),
     'session/prompt': (_params, say) => {
-      // The end of an earlier turn doesn't end this one.
+      // This says that the session is idle, but it belongs to an earlier turn. It must not end the new one.
       say({ sessionUpdate: 'state_update', state: 'idle', stopReason: 'refusal' })
       say({ sessionUpdate: 'user_message', messageId: 'u' })
       say({ sessionUpdate: 'terminal_output_chunk', terminalId: 't', data: btoa('printed') })

@@ -13,13 +13,16 @@ const INTERNAL_ERROR = -32603
 
 interface Turn {
   sessionId: unknown
-  /** The agent has begun the turn. An "idle" state before that belongs to an earlier one. */
+  /** True once the agent has begun the turn. If it reports before that to be idle, that is the end of an earlier turn. */
   isTaken: boolean
   resolve(end: Fields): void
   reject(error: Error): void
 }
 
-/** Uses the draft of the agent protocol's next version where an agent supports it. Callers always see the current version. */
+/**
+ * Connects to an agent with the draft of the protocol's next version, if the agent supports it. Translates everything, so that
+ * other code only has to know the current version.
+ */
 export class DraftConnection implements AgentWire {
   private readonly wire: AgentConnection
   private readonly updates = new DraftUpdates()
@@ -111,7 +114,7 @@ export class DraftConnection implements AgentWire {
     const answer = await this.wire.request<Fields>(method, { ...params, mcpServers })
     const sessionId = answer.sessionId ?? params.sessionId
     const { availableCommands, configOptions } = answer
-    // Sent later, because the caller doesn't know the session id yet.
+    // Sends the list of commands a little later, because the caller doesn't know the session's id yet.
     setImmediate(() => {
       const update = {
         sessionUpdate: 'available_commands_update',
@@ -126,7 +129,9 @@ export class DraftConnection implements AgentWire {
     }
   }
 
-  /** In the draft, the response only confirms the start. The session's state reports the end. */
+  /**
+   * Sends a prompt. In the draft, the response only says that the turn has begun. Its end is reported as a state of the session.
+   */
   private async prompt(params: Fields): Promise<Fields> {
     const { promise, reject, resolve } = withResolvers()
     const turn: Turn = { sessionId: params.sessionId, isTaken: false, reject, resolve }

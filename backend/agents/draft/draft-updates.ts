@@ -7,15 +7,15 @@ const CHUNKS: Record<string, string> = {
   agent_thought: 'agent_thought_chunk',
 }
 
-/** Translates updates of the draft into those of the current protocol. */
+/** Translates updates in the draft of the protocol's next version into those of the current one. */
 export class DraftUpdates {
   private readonly calls = new Set<string>()
-  /** Content so far of calls that send it in pieces. */
+  /** Content of tool calls that send it in pieces, as far as it has come. */
   private readonly pieces = new Map<string, Fields[]>()
   private readonly messages = new Set<string>()
-  /** The call that shows each terminal, and output that came before the call was known. */
+  /** For each terminal, the tool call that shows it, and output that came before that call was known. */
   private readonly terminals = new Map<string, { toolCallId?: string; waiting: Fields[] }>()
-  /** The parent session of each sub-agent's session. */
+  /** For each sub-agent's session, the session that started it. */
   private readonly parents = new Map<string, string>()
 
   toOldRequest(method: string, params: Fields): Fields {
@@ -70,7 +70,7 @@ export class DraftUpdates {
         return [update]
     }
   }
-  /** A complete message; nothing if it was streamed before. */
+  /** Translates a complete message. If it was streamed before, there is nothing left to send. */
   private toChunks({ content, messageId, sessionUpdate }: Fields): Fields[] {
     const blocks = listOf(content)
     if (!blocks.length || this.messages.has(String(messageId))) return []

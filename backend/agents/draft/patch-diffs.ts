@@ -4,7 +4,7 @@ function readHunk(path: string, lines: readonly string[], isNew: boolean): Field
   const sides = { old: '', next: '' }
   let last: (keyof typeof sides)[] = []
   for (const line of lines) {
-    // "\ No newline at end of file" refers to the previous line.
+    // The line "\ No newline at end of file" is about the line before it.
     if (line.startsWith('\\')) for (const side of last) sides[side] = sides[side].slice(0, -1)
     last = line.startsWith('-') ? ['old'] : line.startsWith('+') ? ['next'] : ['old', 'next']
     if (!line.startsWith('\\')) for (const side of last) sides[side] += `${line.slice(1)}\n`
@@ -12,7 +12,7 @@ function readHunk(path: string, lines: readonly string[], isNew: boolean): Field
   return { type: 'diff', path, oldText: isNew ? null : sides.old, newText: sides.next }
 }
 
-/** The changed parts of files in a Git patch. */
+/** Returns the changed parts of each file in a git patch. */
 export function readPatch({ changes, patch }: Fields): Fields[] {
   const { text } = (patch ?? {}) as { text?: unknown }
   const files = (typeof text === 'string' ? text : '').split(/^diff --git .*\n/m).slice(1)

@@ -16,7 +16,7 @@ export interface ServerInfo {
 type Ask = <Result>(method: string, params: object) => Promise<Result>
 
 export const LIMIT_MS = 30_000
-/** A server may return pages of tools without end. */
+/** How many pages of tools are read, because a server may return them without end. */
 const MAX_PAGES = 50
 const MAX_WORDS = 300
 
@@ -104,7 +104,7 @@ export const withToken = (
   token: string | null | undefined,
 ): Record<string, string> => (token ? { ...headers, Authorization: `Bearer ${token}` } : headers)
 
-/** Asks an MCP server for its name and tools. Errors don't contain its keys. */
+/** Asks an MCP server for its name and its tools. Errors don't contain the server's keys. */
 export async function askServer(
   server: McpServer,
   { cwd = homedir(), token }: { cwd?: string; token?: string | null } = {},

@@ -1,10 +1,10 @@
 const MAX_ANSWER = 8 * 1024 * 1024
 const PROTOCOL = '2025-06-18'
 
-/** The server answered with status 401. */
+/** Thrown when the server wants the person to sign in (status 401). */
 export class SignInNeeded extends Error {
   constructor(
-    /** The `WWW-Authenticate` header. */
+    /** The `WWW-Authenticate` header, which tells where to sign in. */
     readonly challenge: string | null,
   ) {
     super('The server wants you to sign in.')
@@ -21,7 +21,7 @@ const parseAnswer = (text: string): Answer => {
   return Array.isArray(message) ? (message[0] ?? {}) : message
 }
 
-/** The body's text in pieces. Throws if it is too long. */
+/** Reads the text of a response in pieces. Throws if it is too long. */
 async function* readText({ body }: Response): AsyncGenerator<string> {
   const decoder = new TextDecoder()
   let length = 0
@@ -36,7 +36,7 @@ export async function readWhole(response: Response): Promise<string> {
   for await (const part of readText(response)) text += part
   return text
 }
-/** Finds the response to one request in an event stream. */
+/** Waits for the response to a request in a stream of events. */
 async function readEvents(response: Response, id: number): Promise<Answer> {
   let text = ''
   for await (const part of readText(response)) {
@@ -68,7 +68,7 @@ export class HttpExchange {
   private async post(message: object): Promise<Response> {
     const response = await fetch(this.url, {
       method: 'POST',
-      // Following a redirect would send the keys to another server.
+      // Redirects aren't followed, because another server would get the keys.
       redirect: 'manual',
       signal: this.signal,
       headers: {
@@ -106,7 +106,7 @@ export class HttpExchange {
     const response = await this.post({ method })
     void response.body?.cancel()
   }
-  /** Ends the session on the server, if there is one. */
+  /** Ends the session at the server, if there is one. */
   close(): void {
     if (!this.session) return
     const headers = { ...this.headers, 'mcp-session-id': this.session }

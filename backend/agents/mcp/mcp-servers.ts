@@ -14,29 +14,29 @@ import { SignInNeeded } from './http-exchange.ts'
 import { McpSignIns } from './sign-in.ts'
 
 const STATUS_KIND = 'mcp-status'
-/** A check may start a program that needs time and memory. */
+/** How many servers are checked at the same time. A check may start a program, which needs time and memory. */
 const MAX_AT_ONCE = 4
-/** Longest time that an agent's start waits for a server that was never checked. */
+/** How long starting an agent waits for a server that was never checked. */
 const WAIT_MS = 5000
-/** Longest time that an agent's start waits for a server that failed the last check. */
+/** How long starting an agent waits for a server that has failed its last check. */
 const DOUBT_MS = 1500
-/** A server that worked within this time is used at once, and checked again in the background. */
+/** If a server has worked within this time, agents get it at once, and it is checked again in the background. */
 const TRUSTED_MS = 60 * 60_000
 const FRESH_MS = 5 * 60_000
-/** A failed server is checked again after this time at the earliest. */
+/** Shortest time until a server that has failed is checked again. */
 const RETRY_MS = 60_000
 
 interface StoredStatus extends McpStatusRecord {
-  /** Hash of the server's settings at the time of the check. */
+  /** Hash of the server's settings at the time of the check. If it is another by now, the result isn't valid. */
   fingerprint: string
-  /** The `WWW-Authenticate` header of the last refusal. */
+  /** The `WWW-Authenticate` header of the server's last refusal. */
   challenge?: string | null
 }
 const fingerprintOf = (server: McpServer) =>
   createHash('sha256').update(JSON.stringify(server)).digest('hex').slice(0, 24)
 const toPairs = (map: Record<string, string>) => Object.entries(map).map(([name, value]) => ({ name, value }))
 
-/** The person's MCP servers: their status, and how agents connect to them. */
+/** The MCP servers that the person has set up: whether they work, and how agents connect to them. */
 export class McpServers {
   readonly signIns: McpSignIns
   private readonly running = new Map<string, Promise<McpStatusRecord>>()
@@ -48,7 +48,8 @@ export class McpServers {
     openBrowser: (url: string) => Promise<unknown>,
   ) {
     this.signIns = new McpSignIns(new Secrets(backend.folder, 'mcp-tokens.json'), openBrowser)
-    // Forget the status and token of removed servers. A new one with the same id may be another server.
+    // Forgets what is stored about servers that were removed. A new one with the same id may be another server, and must not get
+    // the old one's token.
     backend.onEvent('settings:changed', () => {
       const servers = this.list()
       for (const { id } of this.stored()) if (!servers.some(server => server.id === id)) this.forget(id)
@@ -67,7 +68,7 @@ export class McpServers {
     this.documents.delete(STATUS_KIND, id)
     this.signIns.forget(id)
   }
-  /** The stored status, unless the server's settings have changed since. */
+  /** Returns the result of a server's last check, unless the server's settings have changed since. */
   private find(server: McpServer): StoredStatus | undefined {
     const known = this.documents.get<{ status: StoredStatus }>(STATUS_KIND, server.id)?.status
     return known?.fingerprint === fingerprintOf(server) ? known : undefined
@@ -76,7 +77,10 @@ export class McpServers {
     return transport.kind === 'http' && this.signIns.isSignedIn(id, transport.url)
   }
 
-  /** Checks a server. Concurrent calls share one check, except with `isAnew`, after a sign-in or sign-out. */
+  /**
+   * Checks a server. Calls at the same time wait for the same check. With `isAnew`, a new one is made, because the person has
+   * just signed in or out.
+   */
   private check(server: McpServer, { isAnew = false } = {}): Promise<McpStatusRecord> {
     const key = `${server.id} ${fingerprintOf(server)}`
     const known = this.running.get(key)
@@ -113,7 +117,7 @@ export class McpServers {
       checkedAtMs: Math.max(Date.now(), last),
       authenticated: this.isSignedIn(server),
     })
-    // Drop the result if the server was removed or changed meanwhile, or is being checked again.
+    // Ignores the result if the server was removed or changed during the check, or is being checked again.
     if (isLatest() && this.list().some(now => fingerprintOf(now) === record.fingerprint)) {
       this.documents.put(STATUS_KIND, id, { id, status })
       this.backend.emit('mcp-status:changed', { [id]: toRecord(status) })
@@ -121,7 +125,10 @@ export class McpServers {
     return toRecord(status)
   }
 
-  /** The working servers for an agent, by project and rules. A server that hangs or fails could block the agent's start. */
+  /**
+   * Returns the servers that an agent gets, by its project and its rules. Only working ones, because a server that hangs or fails
+   * could block the agent's start.
+   */
   async listFor(projectId: string | undefined, rules?: AgentToolPolicy['mcp']): Promise<AgentMcpServer[]> {
     const wanted = this.list().filter(
       server =>
@@ -143,7 +150,9 @@ export class McpServers {
     const late = new Promise<null>(done => setTimeout(done, known ? DOUBT_MS : WAIT_MS, null).unref())
     return (await Promise.race([checking, late]))?.status.kind === 'connected'
   }
-  /** The server's id serves as its name, because rules use it and every agent can write it. */
+  /**
+   * Describes a server for agents. Its id is used as its name, because the rules know it by that, and every agent can write it.
+   */
   private async describe({ id, transport }: McpServer): Promise<AgentMcpServer> {
     if (transport.kind === 'stdio')
       return { name: id, command: transport.command, args: transport.args, env: toPairs(transport.env) }

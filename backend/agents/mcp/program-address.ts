@@ -12,7 +12,10 @@ import { AgentProcess } from '../agent-process.ts'
 const INTERNAL_ERROR = -32603
 const digest = (text = '') => createHash('sha256').update(text).digest()
 
-/** Runs an MCP server program and offers it over HTTP on localhost, for agents that don't start programs. */
+/**
+ * Runs an MCP server that is a program, and offers it at an address on localhost. For agents that don't start such programs
+ * themselves.
+ */
 export async function offerAtAddress(
   { args, command, env, name }: McpServerStdio,
   cwd: string,
@@ -34,7 +37,7 @@ export async function offerAtAddress(
   const key = `Bearer ${randomBytes(24).toString('hex')}`
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { authorization, origin } = request.headers
-    // Browsers send an Origin header. No web page may use this server.
+    // Refuses requests with an Origin header, which only browsers send. No web page may use this server.
     if (origin || !timingSafeEqual(digest(authorization), digest(key)))
       return void response.writeHead(401).end()
     if (request.method !== 'POST') return void response.writeHead(405).end()

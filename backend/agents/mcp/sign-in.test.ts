@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Secrets } from '../../storage/secrets.ts'
 import { McpSignIns } from './sign-in.ts'
 
-/** Responses of a server that doesn't answer by itself. */
+/** Requests to the server that wait for the test to answer them. */
 const waiting: ServerResponse[] = []
 const server = createServer((_request, response) => void waiting.push(response))
 let url = ''

@@ -4,10 +4,10 @@ import type { AddressInfo } from 'node:net'
 import type { Secrets } from '../../storage/secrets.ts'
 import { readWhole } from './http-exchange.ts'
 
-/** Longest time to wait for the person's sign-in in the browser. */
+/** How long to wait until the person has signed in in the browser. */
 const PATIENCE_MS = 10 * 60_000
 const ANSWER_MS = 20_000
-/** A token that expires within this time is renewed before use. */
+/** If a token expires within this time, it is renewed before it is used. */
 const SPARE_MS = 60_000
 export const CANCELLED = 'Sign-in cancelled'
 
@@ -18,7 +18,7 @@ interface Authority {
   register: string | null
   scope: string | null
 }
-/** A stored token, valid only for the origin that it was issued for. */
+/** A stored token. It is only sent to the origin (scheme and host) that it was made for. */
 interface Grant {
   origin: string
   accessToken: string
@@ -32,7 +32,7 @@ interface Grant {
 
 const textOf = (value: unknown) => (typeof value === 'string' && value ? value : null)
 
-/** Only HTTPS is allowed, or HTTP on this machine. */
+/** Throws unless an address uses HTTPS, or HTTP on this computer. */
 function checkAddress(address: unknown): string {
   const url = URL.parse(String(address))
   const isHere = url && ['localhost', '127.0.0.1', '[::1]'].includes(url.hostname)
@@ -59,7 +59,7 @@ async function firstOf(addresses: readonly string[], signal: AbortSignal): Promi
   }
   return null
 }
-/** The well-known addresses of an issuer, with and without its path. */
+/** Returns the addresses at which a server may describe how to sign in, with and without its path. */
 const wellKnown = (name: string, { origin, pathname }: URL) => {
   const path = pathname.replace(/\/$/, '')
   return [...new Set([`${origin}/.well-known/${name}${path}`, `${origin}/.well-known/${name}`])]
@@ -102,11 +102,11 @@ async function findAuthority(
 
 interface Callback {
   address: string
-  /** Resolves to the code from the redirect. */
+  /** Resolves to the code that the browser brings back after the sign-in. */
   code: Promise<string>
   close: () => void
 }
-/** Listens on localhost for the redirect at the end of the sign-in. */
+/** Waits at an address on localhost, to which the browser is sent at the end of the sign-in. */
 async function awaitBrowser(state: string, signal: AbortSignal): Promise<Callback> {
   let resolve!: (code: string) => void
   let reject!: (error: Error) => void
@@ -146,10 +146,13 @@ async function awaitBrowser(state: string, signal: AbortSignal): Promise<Callbac
 const formOf = (fields: Record<string, string | null>) =>
   new URLSearchParams(Object.entries(fields).filter((field): field is [string, string] => field[1] !== null))
 
-/** OAuth sign-ins to MCP servers. Tokens are stored in a file that only the person can read. */
+/** Signs the person in to MCP servers with OAuth. The tokens are stored in a file that only they can read. */
 export class McpSignIns {
   private readonly running = new Map<string, AbortController>()
-  /** Running renewals. Most servers accept a refresh token only once, so concurrent calls share one. */
+  /**
+   * Tokens that are being renewed. Most servers accept a refresh token only once, so calls at the same time wait for the same
+   * renewal.
+   */
   private readonly renewing = new Map<string, { token: Promise<string | null>; abort: AbortController }>()
 
   constructor(
@@ -159,14 +162,14 @@ export class McpSignIns {
 
   private read(serverId: string, url: string): Grant | null {
     const grant = JSON.parse(this.secrets.get(serverId) ?? 'null') as Grant | null
-    // At another origin it is a different server, which must not get the token.
+    // If the server's address is at another origin by now, it may be another server, which must not get the token.
     return grant && grant.origin === new URL(url).origin ? grant : null
   }
   isSignedIn(serverId: string, url: string): boolean {
     return this.read(serverId, url) !== null
   }
   forget(serverId: string): void {
-    // Cancel running requests, so that a late response doesn't store a token again.
+    // Cancels running requests, because a late response would store a token again.
     this.cancel(serverId)
     this.renewing.get(serverId)?.abort.abort()
     this.secrets.set(serverId, null)
@@ -196,7 +199,7 @@ export class McpSignIns {
     this.secrets.set(serverId, JSON.stringify(next))
     return accessToken
   }
-  /** Null without a valid sign-in. */
+  /** Returns the token for a server, and renews it if needed. Null if the person isn't signed in there. */
   async getToken(serverId: string, url: string): Promise<string | null> {
     const grant = this.read(serverId, url)
     if (!grant || grant.endsAtMs === null || grant.endsAtMs > Date.now() + SPARE_MS)

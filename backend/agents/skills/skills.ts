@@ -13,7 +13,7 @@ import { changeFrontMatter, parseFrontMatter } from '../definitions/front-matter
 
 const MAX_SKILL = 1024 * 1024
 const FILE = 'SKILL.md'
-/** Skill folders of other apps, read-only here. */
+/** Folders with skills of other apps. Orvo can use these skills, but doesn't change them. */
 const OTHERS = [join('.agents', 'skills'), join('.claude', 'skills')]
 
 interface SkillFolder {
@@ -34,7 +34,7 @@ function describe(path: string): { name?: string; description: string } {
   }
 }
 
-/** Skills are folders with a SKILL.md, in the home folder and in projects. */
+/** Skills that agents can use. Each is a folder with a file SKILL.md, in the home folder or in a project. */
 export class Skills {
   constructor(private readonly listProjects: () => Project[]) {}
 
@@ -61,7 +61,9 @@ export class Skills {
       ...OTHERS.map(folder => ({ path: join(root, folder), source, readOnly: true })),
     ])
   }
-  /** The folders to watch: those that may contain skills, and the skills themselves. */
+  /**
+   * Returns the folders in which changes have to be noticed: those that may contain skills, and those of the skills themselves.
+   */
   listFolders(): string[] {
     return [...this.places().map(({ path }) => path), ...this.list().map(({ dir }) => dir)]
   }
@@ -77,7 +79,7 @@ export class Skills {
       return names.flatMap((name): Skill[] => {
         const dir = join(path, name)
         const skillMdPath = join(dir, FILE)
-        // A project's files may come from anybody, and a link could show other files of this machine.
+        // Links in a project are ignored. Its files may come from anybody, and a link could show other files of this computer.
         const isOurs = source.kind === 'global' || !isLink(dir)
         if (!isOurs || !isFile(skillMdPath)) return []
         return [{ name, ...describe(skillMdPath), dir, skillMdPath, source, readOnly }]
@@ -112,7 +114,7 @@ export class Skills {
     try {
       writeFileSync(path, changeFrontMatter('', { fields: {}, body: '' }, head), { flag: 'wx' })
     } catch (error) {
-      // An empty folder would block the skill's name.
+      // Removes the folder again, because an empty one would block the skill's name.
       rmSync(dir, { recursive: true, force: true })
       throw error
     }
@@ -122,12 +124,14 @@ export class Skills {
     const { dir, readOnly, source } = this.find(path)
     if (readOnly) throw new Error('This skill belongs to another tool. Delete it there.')
     requireInside(this.rootOf(source), this.homeOf(source))
-    // Remove only the link, not its target.
+    // If the skill is a link, only the link is removed, and not the folder that it leads to.
     if (isLink(dir)) unlinkSync(dir)
     else rmSync(dir, { recursive: true })
   }
 
-  /** The skills that an agent names. A project's skill takes precedence over a global one. */
+  /**
+   * Returns the skills that an agent names. If a project has a skill with the same name as a global one, the project's is used.
+   */
   findNamed(entries: readonly string[], scope: AgentScope): Skill[] {
     if (!entries.length) return []
     const skills = this.list().filter(
