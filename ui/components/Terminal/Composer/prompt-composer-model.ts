@@ -110,7 +110,7 @@ export function createPromptComposerModel({
   const history = createPromptHistoryNavigator({ runtimeKey, projectId, justRun: () => listJustRun() })
   const editor = shallowRef<PromptEditorHandle | null>(null)
   let wantsFocus = false
-  /** Draft of the previous window that a command typed before the composer was shown has replaced. The up arrow brings it back. */
+  /** The previous window's draft, if a command was typed before the composer showed it. The up arrow recalls it. */
   let replaced: { text: string; at: number } | null = null
 
   /** The pane may show several environments in turn, each with a shell of its own. */
@@ -158,12 +158,8 @@ export function createPromptComposerModel({
     const at = blocks.findLastIndex(({ startedAt }) => (startedAt ?? 0) <= (replaced?.at ?? 0)) + 1
     const begun = blocks.map(({ command }) => command)
     const { queue, sent } = line()
-    const all = [
-      ...begun.toSpliced(at, 0, replaced?.text ?? ''),
-      sent?.text ?? '',
-      ...queue.map(one => one.text),
-    ]
-    return all.filter(Boolean).toReversed()
+    const own = [sent?.text ?? '', ...queue.map(({ text: waiting }) => waiting)]
+    return [...begun.toSpliced(at, 0, replaced?.text ?? ''), ...own].filter(Boolean).toReversed()
   }
   function fill(next: string): void {
     text.value = next
