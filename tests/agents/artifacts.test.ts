@@ -4,6 +4,7 @@ import type { BrowserViewAction } from '@shared/browser-views.ts'
 import type { Locator, Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
+import { reachInPage } from '../support/reach-in-page.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
 const env = { ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'), ORVO_SCRIPTED_STEP_MS: '20' }
@@ -80,14 +81,17 @@ const run = async (view: string, expression: string) =>
   (await act(view, { type: 'evaluate', expression })).value
 const entriesIn = (view: string) =>
   run(view, '[...document.querySelectorAll("li")].map(li => li.innerText).join()')
-async function begin(pane: Locator, text: string): Promise<void> {
-  const { x, y } = (await pane.getByLabel('Page of the artifact').boundingBox())!
+async function clickAt(pane: Locator, view: string, ...at: [number, number]): Promise<void> {
+  const frame = pane.getByLabel('Page of the artifact')
+  await page.mouse.click(...(await reachInPage(frame, expression => run(view, expression), at)))
+}
+async function begin(pane: Locator, view: string, text: string): Promise<void> {
   // Position of the input field.
-  await page.mouse.click(x + 60, y + 85)
+  await clickAt(pane, view, 60, 85)
   await page.keyboard.type(text)
 }
-async function write(pane: Locator, text: string): Promise<void> {
-  await begin(pane, text)
+async function write(pane: Locator, view: string, text: string): Promise<void> {
+  await begin(pane, view, text)
   await page.keyboard.press('Enter')
 }
 async function choose(pane: Locator, item: string): Promise<void> {
@@ -97,8 +101,8 @@ async function choose(pane: Locator, item: string): Promise<void> {
 
 test("an artifact's list keeps its entries, whether the page or an agent adds them", async () => {
   const { id, pane, view } = await openArtifact('Shopping')
-  await write(pane, 'Milk')
-  await write(pane, 'Bread')
+  await write(pane, view, 'Milk')
+  await write(pane, view, 'Bread')
   await expect.poll(() => entriesIn(view)).toBe('Milk,Bread')
   await pane.getByRole('button', { name: 'Reload' }).click()
   await expect.poll(() => entriesIn(view)).toBe('Milk,Bread')
@@ -111,16 +115,15 @@ test("an artifact's list keeps its entries, whether the page or an agent adds th
   await page.keyboard.press('Escape')
 
   // A changed artifact reloads with its data and the unfinished text.
-  await begin(pane, 'Butt')
+  await begin(pane, view, 'Butt')
   const edits = [{ path: 'index.html', oldText: '<h1>Shopping', newText: '<h1>For today' }]
   await useTool('artifact_update', { id, edits })
   await expect.poll(() => run(view, 'document.querySelector("h1").innerText')).toBe('For today')
   await expect.poll(() => run(view, 'document.querySelector("input").value')).toBe('Butt')
   await expect.poll(() => entriesIn(view)).toBe('Oat milk,Bread')
 
-  const { x, y } = (await pane.getByLabel('Page of the artifact').boundingBox())!
   const link = (await run(view, 'document.querySelector("a").getBoundingClientRect().toJSON()')) as DOMRect
-  await page.mouse.click(x + link.x + 5, y + link.y + 5)
+  await clickAt(pane, view, link.x + 5, link.y + 5)
   await expect.poll(() => page.locator('[data-browser-pane]').count()).toBe(1)
   expect(await run(view, 'location.pathname')).toBe('/')
 

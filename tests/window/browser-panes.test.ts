@@ -5,6 +5,7 @@ import { join, resolve } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { connectPage, makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
+import { reachInPage } from '../support/reach-in-page.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
 const env = { ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'), ORVO_SCRIPTED_STEP_MS: '20' }
@@ -25,7 +26,7 @@ const SHOP = `<!doctype html><title>Shop</title><body style="margin:0">
 
 /** The popup is empty at first, like those that wait for a response before they navigate. */
 const SIGN_IN = `<!doctype html><title>Sign in</title><body style="margin:0">
-  <button style="display:block;width:300px;height:40px" onclick="setTimeout(() => {
+  <button style="display:block;width:300px;height:40px" onclick="this.textContent = 'Wait'; setTimeout(() => {
     const opened = window.open('about:blank', 'account', 'width=400,height=500')
     opened.document.write('One moment')
     // This navigation is refused; otherwise the popup would belong to the artifact.
@@ -81,10 +82,10 @@ const inPage = (expression: string) =>
     const id = document.querySelector<HTMLElement>('[data-browser-view-slot]')!.dataset.browserViewSlot!
     return (await window.sidecar!.browserView!.act(id, { type: 'evaluate', expression: code })).value
   }, expression)
-/** Not awaited, as the page confirms a click only after its dialog was answered. */
+/** The click isn't awaited, as the page confirms it only after its dialog was answered. */
 async function press(y: number): Promise<void> {
-  const box = (await page.locator('[data-browser-viewport]').boundingBox())!
-  void page.mouse.click(box.x + 100, box.y + y).catch(() => {})
+  const place = await reachInPage(page.locator('[data-browser-viewport]'), inPage, [100, y])
+  void page.mouse.click(...place).catch(() => {})
 }
 
 test('dialogs, popups and downloads of a page are visible, and typed text survives a split', async () => {
@@ -136,11 +137,7 @@ test('dialogs, popups and downloads of a page are visible, and typed text surviv
   await question.getByRole('button', { name: 'OK' }).click()
   await expect.poll(() => inPage('out.textContent')).toBe('You are Grace')
 
-  // Until the next frame the browser sends clicks at this place to the dialog.
   await question.waitFor({ state: 'hidden' })
-  await page.evaluate(async () => {
-    for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
-  })
   await press(130)
   await page.getByText('Saved to your downloads').waitFor()
   const saved = join(app.folder, 'home', 'Downloads')
@@ -174,11 +171,11 @@ test('an empty popup is filled later, communicates with its opener, and "back" r
   await address().press('Enter')
   const openWindow = async () => {
     await page.getByRole('region', { name: 'Sign in' }).waitFor()
+    asked = []
     await press(20)
-    await new Promise(done => setTimeout(done, 500))
+    await expect.poll(() => inPage('document.querySelector("button").textContent')).toBe('Wait')
     // The test tool would pause the popup and its opener.
     await page.context().browser()!.close()
-    asked = []
     await expect.poll(() => asked).toContain('/account')
     page = await connectPage(app.folder)
     await expect.poll(() => address().inputValue()).toBe(`${web}account`)
@@ -207,7 +204,7 @@ test('an agent asks once, then reads and clicks a page, also while another tab i
   expect(await inPage('document.querySelector("#name").value')).toBe('Grace Hopper')
   await writing
   await page.getByRole('button', { name: 'New workspace' }).click()
-  expect(await page.locator('[data-browser-viewport]').isVisible()).toBe(false)
+  await page.locator('[data-browser-viewport]').waitFor({ state: 'hidden' })
   await page.getByRole('button', { name: /^Orvo AI/ }).click()
   const rail = page.getByRole('region', { name: 'Orvo AI' })
   await page.getByRole('textbox', { name: 'Message Orvo…' }).click()
