@@ -10,13 +10,13 @@ import { isAtWork } from './workflow/task-workflow.ts'
 
 export interface PullListener {
   opened: (cwd: string, pull: TaskPullRequestRef) => void
-  /** May be called more than once for the same pull request. */
+  /** Called when a pull request was merged. That can happen more than once for the same one. */
   merged: (pull: TaskPullRequestRef) => void
 }
 
 const isInReview = ({ status }: Task) => roleOfStatus(TASK_STATUSES, status) === 'humanReview'
 
-/** Links tasks to the pull requests of their worktrees, and completes tasks in review once these are merged. */
+/** Links tasks to the pull requests of their worktrees. A task in review is completed once its pull request is merged. */
 export function followPulls(
   records: TaskRecords,
   completion: Pick<TaskCompletion, 'complete'>,
@@ -29,7 +29,7 @@ export function followPulls(
         if (task.envId === WORKTREE + cwd)
           records.edit(task.projectId, edit => {
             linkPull(edit, task.id, pull, 'system')
-            // An open pull request puts its task into review; merging it completes the task.
+            // An open pull request puts its task into review. Merging it then completes the task.
             if (!isAtWork(task) && !isDoneStatus(TASK_STATUSES, task.status) && !isInReview(task))
               moveAndReset(edit, task.id, statusOfRole(TASK_STATUSES, 'humanReview')!.id)
           })
@@ -37,7 +37,7 @@ export function followPulls(
     merged(pull) {
       for (const task of listTasks()) {
         const { pullRequests } = task
-        // With several pull requests, others may still be open.
+        // If a task has several pull requests, it isn't completed, because others may still be open.
         const isIts = pullRequests?.length === 1 && isSamePull(pullRequests[0]!, pull)
         if (!isIts || !isInReview(task)) continue
         completion

@@ -11,7 +11,7 @@ interface Neighbours {
   beforeTaskId?: string | null
   afterTaskId?: string | null
 }
-/** Puts a task between two others of a column, or at its end. */
+/** Puts a task into a column of the board: between two others there, or at the end. */
 export function putInStatus(
   edit: TaskEdit,
   taskId: string,
@@ -25,7 +25,7 @@ export function putInStatus(
   if (from === status) return
   const isDone = isDoneStatus(TASK_STATUSES, status)
   edit.update(taskId, { status, closedAt: isDone ? Date.now() : null })
-  // Work that begins now isn't merged yet.
+  // Work that begins now isn't merged yet, so an earlier merge no longer counts.
   if (edit.get(taskId).isMerged && roleOfStatus(TASK_STATUSES, status) === 'implementing')
     edit.update(taskId, { isMerged: false })
   if (isDoneStatus(TASK_STATUSES, from)) rejoinParts(edit, taskId)
@@ -34,7 +34,7 @@ export function putInStatus(
   edit.event(taskId, author, { kind: 'statusChanged', from, to: status })
 }
 
-/** Moves a task and resets its workflow state, which belongs to the old column. */
+/** Moves a task to another column. What its agents were doing belongs to the old column, so that state is reset. */
 export function moveAndReset(edit: TaskEdit, taskId: string, status: string, neighbours?: Neighbours): void {
   const { status: from, workflow } = edit.get(taskId)
   putInStatus(edit, taskId, status, 'user', neighbours)

@@ -3,7 +3,10 @@ import type { TaskOverridesPatch } from '@shared/contract/tasks.ts'
 import { mapWorkflowPhases } from '@shared/task-sizes.ts'
 import { dropAbsentFields } from '@shared/value-coercers.ts'
 
-/** Null removes a field. Maps of steps change only in the steps that the patch contains. */
+/**
+ * Changes the settings that a task has in place of the project's. Null removes a setting. If a setting has a value for each step,
+ * only the steps in the patch change.
+ */
 export function patchOverrides(
   overrides: TaskOverrides | undefined,
   patch: TaskOverridesPatch,

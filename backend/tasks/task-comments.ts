@@ -1,7 +1,7 @@
 import type { TaskTimelineAuthor, TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import type { TaskRecords } from './task-records.ts'
 
-/** Refuses to replace a text that has changed since the caller read it. */
+/** Throws if a text was changed by somebody else since the caller read it, because saving would replace that change. */
 export function requireSeen(stands: string, over: string | undefined, text: string | undefined): void {
   if (over !== undefined && stands !== over && stands !== text)
     throw new Error('Somebody else changed it meanwhile. Save again to see what stands there now.')

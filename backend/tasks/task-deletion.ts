@@ -3,11 +3,11 @@ import type { TaskEdit, TaskRecords } from './task-records.ts'
 import { keepPlaces, rejoinParts, withDescendants } from './task-relations.ts'
 import { isAtWork } from './workflow/task-workflow.ts'
 
-/** Deleted tasks are purged after this time. */
+/** How long a deleted task can be restored. After that, it is removed from the database. */
 const KEEP_MS = 24 * 60 * 60 * 1000
 const GONE = 'Too late to undo: the change is already final.'
 
-/** Removes a task. Sub-tasks that aren't deleted move to its parent. */
+/** Removes a task. Its sub-tasks are either removed as well, or move up to its parent. */
 export function removeTask(
   edit: TaskEdit,
   taskId: string,
@@ -25,11 +25,14 @@ export function removeTask(
   return { taskIds, left }
 }
 
-/** Deletes and restores tasks and comments. Deleted records stay hidden in the database until they are purged. */
+/**
+ * Deletes tasks and comments, and restores them if the person undoes that. Until they are removed for good, they stay hidden in
+ * the database.
+ */
 export class TaskDeletion {
   constructor(private readonly records: TaskRecords) {}
 
-  /** Purges deletions whose page was closed before it could do so. */
+  /** Removes what was deleted long ago for good. Usually the page does that, but it may have been closed before. */
   purgeOld(): void {
     this.records.store.purgeBefore(Date.now() - KEEP_MS)
   }
@@ -54,7 +57,7 @@ export class TaskDeletion {
         edit.put(task)
         if (!isAtWork(task)) continue
         const { step } = task.workflow
-        // The deletion has stopped the task's agent.
+        // The agent of the task was stopped when the task was deleted.
         edit.update(task.id, { workflow: { ...task.workflow, state: 'stopped', reason: null } })
         edit.event(task.id, 'user', { kind: 'stepStopped', step: step! })
       }

@@ -11,7 +11,9 @@ export const NO_FACTS: TaskFacts = {
   childFailed: false,
 }
 
-/** Computes what follows from other tasks, such as open blockers. Tasks without a change keep their identity. */
+/**
+ * Adds to each task what follows from others, for example if something blocks it. A task without a change stays the same object.
+ */
 export function withFacts(tasks: ReadonlyMap<string, Task>): Map<string, Task> {
   const isDone = (task: Task | undefined) => !task || isDoneStatus(TASK_STATUSES, task.status)
   const children = new Map<string, Task[]>()

@@ -23,7 +23,10 @@ function hasFinishedStep(before: Task, task: Task): boolean {
   return isAtWork(before) && isOver && !['error', 'stopped'].includes(task.workflow.state)
 }
 
-/** The notification for a changed task, or null where none is due or wanted. */
+/**
+ * Returns the notification for a task that has changed. Null if there is nothing to report, or if the person doesn't want to
+ * know.
+ */
 export function resolveTaskNotification(
   { notifications }: Partial<AppSettings>,
   before: Task,

@@ -5,7 +5,7 @@ import { isSameForge, nonDefaultForgeFields } from '@shared/forge-refs.ts'
 import type { Handlers } from '../service.ts'
 import type { TaskEdit, TaskRecords } from './task-records.ts'
 
-/** Leaves out the default forge, as the page does. */
+/** Returns a reference to a pull request in the form in which pages store it: without the forge if that is the usual one. */
 function toRef(given: TaskPullRequestRef): TaskPullRequestRef {
   const fields = nonDefaultForgeFields(given) as Pick<TaskPullRequestRef, 'forge' | 'instance'>
   return { ...fields, repoFullName: given.repoFullName.trim(), number: given.number }
@@ -13,7 +13,7 @@ function toRef(given: TaskPullRequestRef): TaskPullRequestRef {
 export const isSamePull = (a: TaskPullRequestRef, b: TaskPullRequestRef) =>
   isSameForge(a, b) && a.number === b.number && a.repoFullName.toLowerCase() === b.repoFullName.toLowerCase()
 
-/** Folders for repositories with several templates. */
+/** Folders in which a repository can have several templates for pull requests. */
 const TEMPLATE_FOLDERS = ['.github/PULL_REQUEST_TEMPLATE', '.gitlab/merge_request_templates']
 const TEMPLATE = /^(pull|merge)_request_template\.(md|txt)$/i
 
@@ -29,7 +29,7 @@ export async function listTemplates(root: string): Promise<{ path: string }[]> {
   return (await Promise.all(lists)).flat()
 }
 
-/** Links a pull request to a task, unless it is linked already. */
+/** Links a pull request to a task. Does nothing if it is linked already. */
 export function linkPull(
   edit: TaskEdit,
   taskId: string,

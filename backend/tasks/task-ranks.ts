@@ -1,6 +1,9 @@
 import type { Task } from '@shared/contract/task-records.ts'
 
-/** Smallest distance of two ranks. Below it the column is renumbered, as halving would run out of precision. */
+/**
+ * Smallest distance between the ranks of two tasks. A new task gets a rank half-way between its neighbours, and below this
+ * distance numbers aren't exact enough. The whole column is then numbered anew.
+ */
 const MIN_GAP = 1e-6
 
 interface Place {
@@ -9,7 +12,10 @@ interface Place {
   afterTaskId?: string | null
 }
 
-/** The new ranks that put a task in its place: usually only its own, otherwise those of the whole column. */
+/**
+ * Returns the new ranks that bring a task to its place in a column. Usually that is only its own. If there is no room, it is
+ * those of the whole column.
+ */
 export function placeTask(
   tasks: ReadonlyMap<string, Task>,
   taskId: string,
@@ -20,7 +26,7 @@ export function placeTask(
   const neighbour = (id: string | null | undefined) => column.findIndex(task => task.id === id)
   const above = neighbour(place.afterTaskId)
   const below = neighbour(place.beforeTaskId)
-  // If other tasks were moved between the two neighbours meanwhile, they stay above.
+  // Other tasks may have been moved between the two neighbours meanwhile. These stay above.
   const index = below >= 0 ? below : above >= 0 ? above + 1 : column.length
   const low = column[index - 1]?.rank
   const high = column[index]?.rank

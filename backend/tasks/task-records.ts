@@ -17,10 +17,10 @@ import { TaskStore } from './task-store.ts'
 type Tasks = ReadonlyMap<string, Task>
 type Entry = TaskTimelineEntry & { taskId: string }
 
-/** Changes to a project's tasks, stored together or not at all. */
+/** A set of changes to the tasks of a project. All of them are stored together, or none. */
 export interface TaskEdit {
   readonly tasks: Tasks
-  /** Throws if the task doesn't exist. */
+  /** Returns a task. Throws if it doesn't exist. */
   get(taskId: string): Task
   put(task: Task): void
   update(taskId: string, patch: Partial<Task>): Task
@@ -86,13 +86,13 @@ function beginEdit(before: Tasks) {
   return { edit, tasks, entries, removedEntries, reviews, proposals }
 }
 
-/** All tasks in memory. Changes go through `edit`, which stores them and notifies the pages. */
+/** Keeps all tasks in memory. Changes are made with `edit`, which stores them and tells the pages. */
 export class TaskRecords {
   readonly store: TaskStore
   private readonly cache = new Map<string, Tasks>()
   private cached: object | undefined
   private readonly interest = new Interests()
-  /** Identifies this run of the backend, because revisions start at zero again. */
+  /** Changes with each start of the backend. Pages need it, because revisions begin at zero again. */
   private readonly epoch = Date.now()
   private readonly revisions = new Map<string, number>()
   private readonly listeners: ((projectId: string, changed: readonly Task[], before: Tasks) => void)[] = []
@@ -124,7 +124,7 @@ export class TaskRecords {
     const projectId = this.store.projectOf(taskId)
     return projectId === undefined ? undefined : this.tasksOf(projectId).get(taskId)
   }
-  /** Throws if the task doesn't exist. */
+  /** Returns a task. Throws if it doesn't exist. */
   get(taskId: string): Task {
     const task = this.find(taskId)
     if (!task) throw new Error('This task no longer exists.')

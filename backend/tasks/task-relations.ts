@@ -5,10 +5,10 @@ import { TASK_STATUSES } from './task-statuses.ts'
 
 const reference = ({ id, number }: Task) => ({ id, number })
 
-/** Whether following `next` from `start` reaches `wanted`. */
+/** Tells if `wanted` can be reached from `start`, going from each task to those that `next` names. Used to refuse circles. */
 function leadsTo(start: string, wanted: string, next: (id: string) => readonly string[]): boolean {
   const seen = new Set([start])
-  // A set's loop also visits entries that are added during it.
+  // The loop also visits tasks that are added to the set while it runs.
   for (const id of seen) {
     if (id === wanted) return true
     for (const further of next(id)) seen.add(further)
@@ -97,8 +97,8 @@ export function withDescendants(tasks: ReadonlyMap<string, Task>, taskId: string
 export const isOpen = ({ status }: Task): boolean => !isDoneStatus(TASK_STATUSES, status)
 
 /**
- * The task whose merge includes the work of this one: the topmost ancestor in an unbroken line of open tasks. A completed task
- * merges nothing more, so sub-tasks that continue after it are merged on their own.
+ * Returns the task whose merge will include the work of this one. That is the topmost of its parents, as long as all in between
+ * are open. A completed task merges nothing more, so sub-tasks that continue after it are merged on their own.
  */
 export function wholeOf(tasks: ReadonlyMap<string, Task>, task: Task): Task {
   const seen = new Set<string>()
@@ -111,7 +111,7 @@ export function wholeOf(tasks: ReadonlyMap<string, Task>, task: Task): Task {
   }
   return current
 }
-/** The task whose environment this one uses: its own, or that of the nearest ancestor with one. */
+/** Returns the task whose folder this one uses. That is the task itself, or its nearest parent that has a folder. */
 function findPlaced(tasks: ReadonlyMap<string, Task>, task: Task): Task | null {
   const seen = new Set<string>()
   let current: Task | undefined = task
@@ -126,8 +126,8 @@ export const nearestEnv = (tasks: ReadonlyMap<string, Task>, task: Task): string
   findPlaced(tasks, task)?.envId ?? null
 
 /**
- * Sub-tasks share an ancestor's worktree, which is merged when that is completed. If it is completed already, the worktree passes
- * to the task with which the remaining work will be merged.
+ * Gives a worktree to another task if its owner was completed. Sub-tasks work in a parent's worktree, which is merged when the
+ * parent is completed. If some of them still have work to do, the worktree goes to the task with which they will be merged.
  */
 export function takeOverWorktree(edit: TaskEdit, part: Task): void {
   const placed = findPlaced(edit.tasks, part)
@@ -136,7 +136,10 @@ export function takeOverWorktree(edit: TaskEdit, part: Task): void {
   if (!whole.envId && !whole.slice && findPlaced(edit.tasks, whole) === placed)
     edit.update(whole.id, { envId: placed.envId })
 }
-/** Keeps begun sub-tasks in their worktree while a change affects their ancestors. */
+/**
+ * Makes a change that affects the parents of tasks, for example by moving them. Sub-tasks whose work has begun keep their
+ * worktree.
+ */
 export function keepPlaces(edit: TaskEdit, change: () => void): void {
   const places = [...edit.tasks.values()]
     .filter(task => task.parentId && !task.envId && !task.slice && isBegun(task))
@@ -144,14 +147,14 @@ export function keepPlaces(edit: TaskEdit, change: () => void): void {
   change()
   for (const [id, envId] of places) {
     const task = edit.tasks.get(id)
-    // The change itself has given this task another environment.
+    // The change itself has given this task another folder, so nothing has to be kept.
     if (!task || task.envId || !envId?.startsWith('wt:') || nearestEnv(edit.tasks, task) === envId) continue
     edit.update(id, { envId })
-    // Sub-tasks of this one may have been given the worktree earlier in this loop.
+    // Its own sub-tasks may have been given the worktree earlier in this loop. They get it from this task now.
     rejoinParts(edit, id)
   }
 }
-/** Drops a task's own worktree if it is the one that the open parent uses, so that it is inherited again. */
+/** Removes the worktree from a sub-task if its parent uses the same one. The sub-task then has it through the parent. */
 export function rejoinWhole(edit: TaskEdit, part: Task): void {
   const above = part.parentId ? edit.tasks.get(part.parentId) : undefined
   if (above && isOpen(above) && !part.slice && part.envId?.startsWith('wt:'))

@@ -30,7 +30,10 @@ interface Level {
 const read = (values: object | undefined, key: string): unknown =>
   (values as Record<string, unknown> | undefined)?.[key]
 
-/** The effective value and the level that it comes from. Repeating an inherited value doesn't count as setting it. */
+/**
+ * Finds the value of a setting, and the level (global, project, task) that it comes from. If a level only repeats the value of
+ * the one above, it doesn't count as the source.
+ */
 function pick<T>(
   levels: readonly Level[],
   key: string,
@@ -41,7 +44,7 @@ function pick<T>(
   for (const { source, values } of levels) {
     const value = step ? read(read(values, key) as object | undefined, step) : read(values, key)
     if (value === undefined || value === null) continue
-    // Global settings are stored with all defaults, so a default value doesn't count as set.
+    // Global settings are stored with all usual values, so having one there doesn't mean that the person has set it.
     if (source === 'global' && isDeepStrictEqual(value, result.value)) continue
     result = { value: value as T, source }
   }
@@ -51,7 +54,10 @@ const perStep = <T>(make: (step: TaskWorkflowPhase) => T) =>
   Object.fromEntries(TASK_WORKFLOW_PHASES.map(step => [step, make(step)])) as Record<TaskWorkflowPhase, T>
 
 const AI_KEYS = ['agentId', 'model', 'effort', 'speed'] as const
-/** The global choice of agents for task steps is stored with the app's other AI settings. */
+/**
+ * Returns which agents the person has chosen for the steps of tasks, for all projects. That is stored with the other settings for
+ * agents.
+ */
 function globalAi(settings: Partial<AppSettings>): Record<TaskWorkflowPhase, AgentSelection> {
   return perStep(step => {
     const purpose = `task${step[0]!.toUpperCase()}${step.slice(1)}`
@@ -103,7 +109,7 @@ export function resolveTaskSettings(
       ai: aiValues(own, task && sizeId, own?.sizes?.[sizeId], overrides),
     }
   }
-  /** Agents for each step, for one task size or in general. */
+  /** Returns the agents for each step, either for tasks of one size or for all. */
   function aiValues(
     own: TaskProjectOverride | undefined,
     sizeId: string | undefined,
@@ -129,7 +135,9 @@ export function resolveTaskSettings(
     })
   }
 
-  /** A size's own values take precedence over general ones of any level. */
+  /**
+   * Returns the settings for tasks of one size. They take precedence over those for all sizes, whatever level these come from.
+   */
   function sizeValues(
     size: TaskSize,
     own: TaskSizeSettings | undefined,
@@ -161,7 +169,7 @@ export function resolveTaskSettings(
   }
 
   const effective = valuesOf(project, task?.overrides)
-  // A task inherits from its project, and a project from the global settings.
+  // A task inherits its settings from the project, and a project from the global ones.
   const inherited = task ? valuesOf(project, undefined) : valuesOf(undefined, undefined)
   return {
     effective,
@@ -181,7 +189,10 @@ export function resolveTaskSettings(
   }
 }
 
-/** Caches results for the current moment: every change asks for the settings of all tasks, and most have the same. */
+/**
+ * Returns a function that finds a task's settings. It remembers results for a moment, because every change asks for the settings
+ * of all tasks, and most have the same.
+ */
 export function createTaskSettings(
   settings: () => Partial<AppSettings>,
 ): (task: Task) => EffectiveTaskSettings {
@@ -189,7 +200,7 @@ export function createTaskSettings(
   return task => {
     if (!known) {
       known = { settings: settings(), answers: new Map() }
-      // Settings may change at any time, so the cache is dropped right after.
+      // The results are forgotten right afterwards, because settings may change at any time.
       queueMicrotask(() => (known = null))
     }
     const key = JSON.stringify([task.projectId, task.size, task.overrides])

@@ -8,7 +8,10 @@ import type {
 import type { Database } from '../storage/database.ts'
 import type { Migration } from '../storage/migration.ts'
 
-/** Tasks, timeline entries, reviews and proposals are rows. Deleted rows keep their deletion's batch id until they are purged. */
+/**
+ * Tables for tasks, comments, reviews and proposals. What the person deletes together belongs to one batch. Its rows stay, with
+ * the batch's id, until they can no longer be restored.
+ */
 export const taskTables: Migration[] = [
   {
     name: 'tasks',
@@ -33,11 +36,11 @@ type PartKind = keyof TaskParts
 export interface DeletedBatch {
   taskIds: string[]
   entryIds: string[]
-  /** Sub-tasks whose parent was deleted. */
+  /** Sub-tasks that were kept although their parent was deleted. */
   orphans: { id: string; parentId: string }[]
 }
 
-/** Prepared statements belong to one connection, which a repair replaces. */
+/** Prepares the SQL statements. They belong to one connection to the database, and a repair replaces that connection. */
 function prepare({ sql }: Database) {
   return {
     sql,
@@ -79,13 +82,13 @@ function prepare({ sql }: Database) {
   }
 }
 
-/** Reads and writes the tables. `TaskRecords` adds computed facts. */
+/** Reads and writes the tables. What follows from other tasks is added by `TaskRecords`. */
 export class TaskStore {
   private prepared: ReturnType<typeof prepare> | undefined
 
   constructor(private readonly database: () => Database) {}
 
-  /** Changes after a repair of the database. Records in memory must be read again then. */
+  /** The connection to the database. It is another after a repair, and then all records have to be read again. */
   get connection(): object {
     return this.statements.sql
   }
@@ -110,7 +113,7 @@ export class TaskStore {
   listProjects(): string[] {
     return this.statements.projects.all() as string[]
   }
-  /** Numbers of deleted tasks aren't used again. */
+  /** Returns the number for a new task. That of a deleted task is never used again. */
   takeNumber(projectId: string): number {
     return this.statements.nextNumber.get(projectId) as number
   }
@@ -135,7 +138,7 @@ export class TaskStore {
     this.statements.putPart.run(part.id, kind, taskId, JSON.stringify(part))
   }
 
-  /** Hides the records until they are restored or purged. */
+  /** Hides what was deleted together, until it is restored or removed for good. */
   deleteBatch(deleted: DeletedBatch): string {
     const id = randomUUID()
     for (const taskId of deleted.taskIds) this.statements.markTask.run(id, taskId)
@@ -146,7 +149,7 @@ export class TaskStore {
   projectOfBatch(batchId: string): string | undefined {
     return this.statements.projectOfBatch.get(batchId) as string | undefined
   }
-  /** Returns the restored tasks; null when the batch was purged or restored already. */
+  /** Restores what was deleted together. Null if it was removed for good or restored already. */
   restoreBatch(id: string): { deleted: DeletedBatch; tasks: Task[] } | null {
     const body = this.statements.batch.get(id) as string | undefined
     if (!body) return null
@@ -157,7 +160,7 @@ export class TaskStore {
     this.statements.dropBatch.run(id)
     return { deleted, tasks }
   }
-  /** The batch in which an entry was deleted. */
+  /** Returns the id of the batch in which a comment was deleted. */
   batchOfEntry(entryId: string): string | null {
     const row = this.statements.part.get(entryId, 'entry') as { batch: string | null } | undefined
     return row?.batch ?? null

@@ -14,7 +14,7 @@ const SHAPES: Record<string, string> = {
   slices: 'too large for one piece of work',
 }
 
-/** The request for a task's title and size; null when no agent is available. */
+/** Prepares the question by which an agent suggests a task's title and size. Null if there is no agent to ask. */
 export function prepareTaskSuggestion(
   settings: Partial<AppSettings>,
   cwd: string,

@@ -35,13 +35,13 @@ interface TasksService extends Service {
   useForge: (forge: TaskForge) => void
   pulls: PullListener
   useAutomations: (automations: WorkflowAutomations) => void
-  /** The line for commit messages that refers to the task of this worktree. */
+  /** Returns a line for commit messages that names the task of this worktree. Null if there is none. */
   commitTrailerIn: (cwd: string) => string | null
-  /** A new folder for a task whose worktree is gone; null for a deleted task. */
+  /** Returns a new folder for a task whose worktree is gone. Null if the task was deleted. */
   goOn: TaskPlaces['goOn']
   leaveWorktree: (path: string, reason: string) => void
   noteMerged: (path: string) => void
-  /** Adds a comment that is marked as written by AI. */
+  /** Adds a comment that is marked as written by an agent. */
   comment: (taskId: string, body: string) => TaskTimelineEntry
 }
 
@@ -65,7 +65,7 @@ export function createTasksService(
   engine.onProposal = proposalId => void slicePlans.accept(proposalId, [])
   const completion = new TaskCompletion(records, places, work, settingsOf, settings)
   const isDone = (task: Task) => isDoneStatus(TASK_STATUSES, task.status)
-  /** Tasks that complete automatically keep their unread marks. */
+  /** Tells if the person has completed a task themselves. Otherwise, its threads still count as unread. */
   function wasEndedByPerson({ id }: Task): boolean {
     const moves = records.store.listParts('entry', id).filter(({ event }) => event?.kind === 'statusChanged')
     return moves.at(-1)?.author === 'user'
@@ -75,7 +75,7 @@ export function createTasksService(
       const former = before.get(task.id)
       if (former && !isDone(former) && isDone(task) && wasEndedByPerson(task)) work.settleTask(task.id)
       const told = former && resolveTaskNotification(settings(), former, task)
-      // An automatically accepted plan needs no notification.
+      // A plan that is accepted automatically needs no notification.
       const isSettled =
         task.workflow.reason === 'proposalPending' && settingsOf(task).effective.autoAcceptSlicePlans.value
       if (told && !isSettled) backend.emit('task:notification', { projectId, taskId: task.id, ...told })
@@ -96,7 +96,7 @@ export function createTasksService(
     })
   }
 
-  /** Moves that wait for their agent to end, by task. The next move of the task waits for them. */
+  /** Tasks that are moved as soon as their agent has ended. The next move of the same task has to wait for that. */
   const stopping = new Map<string, Promise<void>>()
 
   function findTaskIn(cwd: string): Task | null {
@@ -113,7 +113,7 @@ export function createTasksService(
 
   const pulls = followPulls(records, completion)
   let hasBegun = false
-  /** Begins with the first request or event, because the database may need a repair before that. */
+  /** Starts the service. That happens with the first request or event, because the database may have to be repaired before. */
   function begin(): void {
     if (hasBegun) return
     hasBegun = true
@@ -156,7 +156,7 @@ export function createTasksService(
         },
         get_effective_task_settings({ taskId }) {
           const task = records.get(taskId)
-          // The page also asks again after a change of settings, which may let waiting tasks continue.
+          // The page also asks for this after settings have changed, and waiting tasks may be able to continue now.
           engine.look(task.projectId)
           return settingsOf(task)
         },
@@ -293,7 +293,8 @@ export function createTasksService(
             completion.requireReview(edit.get(taskId))
             const fresh = { state: 'idle', step: null, reason: null, completion: null, fixRounds: 0 } as const
             edit.update(taskId, { workflow: { ...workflow, ...fresh, fixes: findings } })
-            // Findings by agents are stored in their reviews, but the person's own are only in this request.
+            // What agents have found is stored in their reviews. The person's own wishes are only in this request, so they are
+            // added as comments.
             for (const { body, severity } of findings)
               if (!severity) edit.entry(taskId, 'user', { kind: 'comment', body, attachments: [] })
             putInStatus(edit, taskId, statusOfRole(TASK_STATUSES, 'implementing')!.id, 'user')
@@ -326,7 +327,7 @@ export function createTasksService(
     useAutomations(automations) {
       workflows = new TaskWorkflows(automations, settings)
       engine.useAutomations(workflows, automations)
-      // Tasks continue even if no page shows a board.
+      // Starts even if no page shows a board, so that agents continue with the tasks.
       automations.onChange(begin)
     },
     goOn: (taskId, inPlaceOf) => places.goOn(taskId, inPlaceOf),

@@ -9,7 +9,7 @@ import { openBackend, type RunningBackend } from '../service.ts'
 import { createTasksService } from './tasks-service.ts'
 
 let settled: string[] = []
-/** Agents that never answer. */
+/** Agents that never finish. */
 const idleAgents: AgentWork = {
   run: () => new Promise(() => {}),
   stop() {},
@@ -198,7 +198,7 @@ it('completes a task that was never begun without asking git', async () => {
   const { id: taskId } = add('Buy milk')
   const tasks = { noEnvOverrides: true, noEnvPostCompletionAction: 'openPullRequest' }
   backend.database.documents.put('settings', 'app', { tasks })
-  // The project folder isn't a repository.
+  // Nothing has to be merged, because the project's folder isn't a repository.
   await expect(run('preview_task_completion', { taskId })).resolves.toMatchObject({ skipped: true })
 })
 

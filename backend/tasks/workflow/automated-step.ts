@@ -15,7 +15,7 @@ import {
 } from './steps.ts'
 import type { WorkflowHandler } from './task-workflows.ts'
 
-/** The task as data for the automation's nodes, with a text for agents. */
+/** Returns the variables that an automation gets about its task, including a description for agents. */
 function seedOf(run: StepRun, records: TaskRecords): Record<string, unknown> {
   const { task, brief } = run
   const fixes = run.step === 'implementation' ? findFixes(run, records) : []
@@ -35,7 +35,7 @@ function seedOf(run: StepRun, records: TaskRecords): Record<string, unknown> {
   }
 }
 
-/** Runs a custom automation for a step. Results that its agents hand in count as in the built-in workflow. */
+/** Runs one of the person's automations in place of a built-in step. Results that its agents hand in count as they do there. */
 export async function runAutomatedStep(
   run: StepRun,
   { automation, trigger }: WorkflowHandler,
@@ -49,7 +49,9 @@ export async function runAutomatedStep(
   let asksForChanges = false
   let lastThread = ''
 
-  /** Tracks an agent as part of the step, even if the automation doesn't wait for it. */
+  /**
+   * Makes an agent a part of the step, so that the step doesn't end before it. The automation itself may not wait for the agent.
+   */
   function attend(threadId: string, begin: () => Promise<WorkEnd>): Promise<WorkEnd> {
     lastThread = threadId
     const end = run.attend(threadId, step, async desk => {
@@ -76,7 +78,7 @@ export async function runAutomatedStep(
     run(given, prompt) {
       const { agent, cwd, pictureIds = [], workstream } = given
       const usual = run.settings.ai[step]
-      // The settings' model only fits the settings' agent.
+      // The model from the settings is only used for the agent from the settings, because others don't know it.
       const isUsual = !agent.agentId || agent.agentId === usual.agentId.value
       const choice = (key: 'model' | 'effort' | 'speed') => agent[key] ?? (isUsual ? usual[key].value : null)
       if (workstream !== undefined) setProgress(workstream)
@@ -132,7 +134,7 @@ export async function runAutomatedStep(
     work: own,
     setProgress,
   })
-  // The run was cancelled in the list of runs.
+  // The person has cancelled the run in the list of the automation's runs, so the step ends as well.
   if (!result) run.stop()
   await Promise.allSettled(busy)
   if (!result || run.isStopped) throw new StepStopped()

@@ -15,7 +15,7 @@ import {
 } from './step-prompts.ts'
 
 const PREFIX = 'builtin:task-'
-/** Raised with every change of the workflows below, so that people with a customized copy are informed. */
+/** Increase this with every change of the workflows below. People who have made a copy are told then. */
 const VERSION = 1
 const STEP_NAMES: Record<TaskWorkflowStep, string> = {
   planning: 'Planning',
@@ -31,7 +31,7 @@ export function parseBuiltinWorkflowId(id: string): { step: TaskWorkflowStep; si
   return step ? { step, size: id.slice(PREFIX.length + step.length + 1) } : null
 }
 
-/** Placeholders for the values of a run. */
+/** Stands for the task's description. The placeholders are replaced when the automation runs. */
 const BRIEF: TaskBrief = {
   number: '{{task.number}}',
   title: '{{task.title}}',
@@ -40,7 +40,7 @@ const BRIEF: TaskBrief = {
 }
 const PART = { title: '{{part.title}}', scope: '{{part.scope}}', files: [] }
 
-/** The built-in workflow for a step and size, as an automation that a person can copy and change. */
+/** Returns a built-in workflow in the form of an automation, which the person can copy and change. */
 export function builtinWorkflow(
   projectId: string,
   step: TaskWorkflowStep,
@@ -51,7 +51,7 @@ export function builtinWorkflow(
   const nodes: AutomationNode[] = []
   const edges: Automation['graph']['edges'] = []
   let last = ''
-  /** Adds a node after the last one, connected to the named output. */
+  /** Adds a node and connects it to the last one. `way` is the name of the output that leads to it. */
   function add(
     id: string,
     type: AutomationNodeType,

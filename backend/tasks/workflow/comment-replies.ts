@@ -8,7 +8,7 @@ import type { TaskRecords } from '../task-records.ts'
 import { briefOf, discussPrompt } from './step-prompts.ts'
 import type { TaskPlaces } from './task-places.ts'
 
-/** Lets an agent reply to a comment. It may read files, but change nothing. */
+/** Lets an agent reply to a comment on a task. It may read files, but change nothing. */
 export async function replyToComment(
   {
     records,
@@ -32,9 +32,9 @@ export async function replyToComment(
   const brief = briefOf(task, comments)
   const end = await work.run(
     {
-      // The page recognises the thread by this prefix.
+      // The beginning of the id tells the page that the thread is a discussion.
       threadId: `task-discussion-${entryId}-${randomUUID()}`,
-      // A task may have several discussions, so the title contains the comment's first line.
+      // The title contains the beginning of the comment, because a task may have several discussions.
       title: `#${task.number} Discussion: ${shortenTitle(asked) || task.title}`,
       ...(await places.prepare(task.id, false, false)),
       agent: { agentId: agentId.value, model: model.value, effort: effort.value, speed: speed.value },

@@ -7,7 +7,8 @@ import type { TaskRecords } from '../task-records.ts'
 import { setRelations } from '../task-relations.ts'
 
 /**
- * The tasks on which agents would begin automatically after a change: the task itself, tasks that it blocks, and its ancestors.
+ * Finds the tasks on which agents would begin by themselves after a change. That can be the changed task, those that it blocks,
+ * and its parents.
  */
 export function findTaskStarts(
   records: TaskRecords,
@@ -28,7 +29,7 @@ export function findTaskStarts(
     const former = before.get(task.id)!
     if (task === former) return []
     const when = whenStarts(task)
-    // In another column, another step begins.
+    // If the task moves to another column, another step begins, so it counts even if agents had been about to start.
     const formerly = task.status === former.status ? whenStarts(former) : null
     const isNew = when && ![when, 'now'].includes(formerly ?? '')
     return isNew ? [{ taskId: task.id, number: task.number, when }] : []

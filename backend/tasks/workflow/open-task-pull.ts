@@ -6,27 +6,30 @@ import { MAX_TEMPLATE } from '../../pull-requests/git/new-pull.ts'
 import { readPlainFile } from '../../read-plain-file.ts'
 
 export interface TaskForge {
-  /** The repository's name at its forge; null if it has none. */
+  /** Returns the name of a folder's repository at its forge. Null if it has none. */
   findRepo(cwd: string): Promise<string | null>
-  /** Pushes the branch, then opens a pull request or returns the existing one. */
+  /** Pushes the branch and opens a pull request. If there is one already, returns that. */
   open(wanted: {
     cwd: string
     head: string
     base: string | null
     title: string
-    /** Called with the repository's template. */
+    /** Returns the pull request's text. Gets the template that the repository has for it. */
     body: (template: string) => Promise<string>
     draft: boolean
     signal: AbortSignal
   }): Promise<{ repoFullName: string; number: number; alreadyExisted: boolean }>
-  /** Writes a summary of the branch's changes. */
+  /** Lets an agent write a summary of the branch's changes. */
   describe(
     wanted: { projectId: string; cwd: string; head: string; base: string | null; about: string },
     ask: AgentWork['ask'],
   ): Promise<string | null>
 }
 
-/** Puts references and mentions into code marks, so that they close no issues and notify nobody. */
+/**
+ * Puts references such as #1 and names such as @somebody into code marks. Otherwise, the forge would close issues and notify
+ * people.
+ */
 export const neutralize = (text: string): string =>
   text
     .split(/(```[\s\S]*?```|`[^`\n]*`)/)
@@ -42,7 +45,7 @@ export const neutralize = (text: string): string =>
 
 interface TaskWork {
   task: Task
-  /** A folder of the repository that has the branch. */
+  /** A folder of the repository that has the branch. It may be the worktree or the project's own. */
   cwd: string
   projectCwd: string
   branch: string
@@ -68,7 +71,7 @@ export async function openTaskPull(
       .filter(Boolean)
       .join('\n\n')
     const wanted = { projectId: task.projectId, cwd, head: branch, base, about }
-    // Open the pull request even if the summary fails.
+    // If the summary fails, the pull request is still opened, without one.
     const summary = settings.pullRequestBodyAiSummary.value
       ? await forge.describe(wanted, request => work.ask(request)).catch(() => null)
       : null

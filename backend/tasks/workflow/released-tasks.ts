@@ -6,16 +6,16 @@ import type { TaskRecords } from '../task-records.ts'
 import type { TaskPlaces } from './task-places.ts'
 import type { TaskEngine } from './task-workflow.ts'
 
-/** Whether other tasks must be completed first. */
+/** Tells if a task has to wait until others are completed. */
 const isHeld = ({ facts, workflow }: Task): boolean =>
   facts.blocked || (workflow.state === 'waitingOnChildren' && facts.childDone < facts.childTotal)
 
 /**
- * Tasks that began because a blocker was completed or deleted. If the person undoes that, these tasks wait again, unless somebody
- * has worked on them since.
+ * Remembers tasks whose agents began because a blocking task was completed or deleted. If the person undoes that, these tasks
+ * wait again, unless somebody has worked on them since.
  */
 export class ReleasedTasks {
-  /** Each task as it was before its agents began. */
+  /** For each of these tasks, its record from before its agents began. */
   private readonly released = new Map<string, { former: Task; at: number }>()
 
   constructor(
@@ -33,7 +33,7 @@ export class ReleasedTasks {
     })
   }
 
-  /** Called after the person has undone a move or a deletion. */
+  /** Called when the person has undone a move or a deletion. Stops agents that shouldn't have begun. */
   holdAgain(projectId: string): void {
     for (const task of this.records.tasksOf(projectId).values()) {
       const { at, former } = this.released.get(task.id) ?? {}
@@ -47,8 +47,8 @@ export class ReleasedTasks {
     }
   }
   /**
-   * Cleans up after an agent that was started by mistake: removes the worktree made for it and archives its threads. Both stay if
-   * the person wrote in a thread or the agent left changes.
+   * Cleans up after an agent that was started by mistake. Removes the worktree that was made for it, and archives its threads.
+   * Both stay if the person has written in a thread, or if the agent has left changes.
    */
   async clearUp(taskId: string): Promise<void> {
     const task = this.records.get(taskId)
@@ -65,8 +65,8 @@ export class ReleasedTasks {
   private async putBack({ id, projectId }: Task, former: Task): Promise<void> {
     const { records } = this
     const stopping = this.engine.stop(id)
-    // The task stays stopped until its agent and worktree are gone, or another agent would begin in a worktree that is being
-    // removed.
+    // The task counts as stopped until its agent and its worktree are gone. Otherwise, another agent would begin in a worktree
+    // that is being removed.
     records.edit(projectId, edit => {
       putInStatus(edit, id, former.status, 'user')
       edit.update(id, { rank: former.rank })
@@ -75,17 +75,18 @@ export class ReleasedTasks {
     const known = Object.values(former.workflow.threads).flat()
     for (const threadId of Object.values(records.get(id).workflow.threads).flat())
       if (!known.includes(threadId)) this.work.archive(threadId)
-    // This worktree was created after the release. A new one will include the blocker's work.
+    // The worktree was made after the task began by mistake, so it is removed. A new one will include the work of the blocking
+    // task.
     if (!former.envId && records.get(id).envId)
       await this.places.removeUnused(records.get(id), 'deleted').catch(console.error)
     const task = records.find(id)
-    // The task may have been moved meanwhile.
+    // The person may have moved the task meanwhile. Then it is left as it is.
     if (task?.status === former.status)
       records.edit(projectId, edit =>
         edit.update(id, { workflow: { ...former.workflow, threads: task.workflow.threads } }),
       )
   }
-  /** Whether the person has used the task since, or its agents have finished a step. */
+  /** Tells if the person has done something with the task since, or if its agents have finished a step. */
   private isTaken({ id, workflow }: Task, since: number): boolean {
     const news = this.records.store.listParts('entry', id).filter(({ createdAt }) => createdAt > since)
     const isGoing = ['queued', 'running', 'awaitingInput'].includes(workflow.state)

@@ -6,7 +6,10 @@ import type { WorkEnd } from '../../ai/work-threads.ts'
 const show = createDebugValues({})
 const NOTHING = show({})
 
-/** Records the prompts and answers of a step, in the format of automation runs. */
+/**
+ * Records what agents were asked in a step, and what they answered. Has the form of an automation's run, so that it can be shown
+ * like one.
+ */
 export class RunLog {
   private readonly record: AutomationDebugRun
 

@@ -30,7 +30,10 @@ export class SlicePlans {
     return { task, proposal: found.part }
   }
 
-  /** Creates sub-tasks from the slices. They replace those of an earlier plan that weren't begun. */
+  /**
+   * Accepts a plan: makes a sub-task of each of its slices (parts). They replace those of an earlier plan on which nobody has
+   * begun.
+   */
   accept(proposalId: string, edits: readonly SliceEdit[]): Task {
     const { task, proposal } = this.find(proposalId)
     const slices = applyEdits(proposal.slices, edits)
@@ -58,7 +61,7 @@ export class SlicePlans {
             ...newTask(edit, this.records.store.takeNumber(task.projectId), task.projectId, id, status),
             ...content,
             chain: task.chain,
-            // Agents chosen for the task also apply to its sub-tasks.
+            // If the person has chosen other agents for the task, they also work on its sub-tasks.
             ...(task.overrides?.ai && { overrides: { ai: task.overrides.ai } }),
           })
           setParent(edit, id, task.id, 'ai')
@@ -88,7 +91,7 @@ export class SlicePlans {
     return this.records.get(task.id)
   }
 
-  /** Rejects the plan with the person's wishes, so that an agent makes a new one. */
+  /** Refuses a plan. The person's wishes are passed on, and an agent makes a new plan. */
   reject(proposalId: string, comment: string, edits: readonly SliceEdit[]): Task {
     const { task, proposal } = this.find(proposalId)
     const slices = applyEdits(proposal.slices, edits)
@@ -110,7 +113,7 @@ export class SlicePlans {
 const isUntouched = (task: Task): boolean =>
   !isAtWork(task) && !task.workflow.threads.implementation.length && !isDoneStatus(TASK_STATUSES, task.status)
 
-/** A slice that the person has edited is no longer replaced by new plans. */
+/** Marks a sub-task as the person's own, because they have edited it. A new plan no longer replaces it. */
 export function releaseSlice(edit: TaskEdit, taskId: string): void {
   const { slice } = edit.get(taskId)
   if (!slice || slice.released) return

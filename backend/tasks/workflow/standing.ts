@@ -14,7 +14,7 @@ import {
 import type { EffectiveSizeValues } from '@shared/tasks/effective-settings.ts'
 import { TASK_STATUSES } from '../task-statuses.ts'
 
-/** The settings for the task's size; null if no built-in workflow handles that. */
+/** Returns the settings for tasks of this size. Null if no built-in workflow is meant for that size. */
 export function sizeValuesOf(task: Task, settings: EffectiveTaskSettings): EffectiveSizeValues | null {
   const size = resolveTaskSize(task, flattenEffectiveTaskSettings(settings))
   return (size && settings.sizes[size]?.effective) || null
@@ -23,11 +23,11 @@ export function sizeValuesOf(task: Task, settings: EffectiveTaskSettings): Effec
 export type Standing = Pick<TaskWorkflow, 'state' | 'step' | 'reason'>
 const IDLE: Standing = { state: 'idle', step: null, reason: null }
 
-/** The workflow state that follows from the column of a task without a running agent. */
+/** Returns what happens next with a task on which no agent works. That follows from its column and the settings. */
 export function standingOf(
   task: Task,
   settings: EffectiveTaskSettings,
-  /** Whether a custom automation handles the step. */
+  /** Tells if one of the person's automations carries out a step. */
   isAutomated: (step: TaskWorkflowStep | null) => boolean,
 ): Standing {
   const project = inheritedTaskSettings(settings)

@@ -9,9 +9,9 @@ import type {
 export interface TaskBrief {
   number: number | string
   title: string
-  /** Description, discussion and plan. */
+  /** What agents are told about the task: its description, the discussion and the plan. */
   about: string
-  /** Images in the texts of `about`. */
+  /** Ids of the images that belong to these texts. */
   pictureIds: string[]
 }
 const join = (...parts: (string | false | null | undefined)[]) => parts.filter(Boolean).join('\n\n')
@@ -25,7 +25,7 @@ export function briefOf(task: Task, comments: readonly TaskTimelineEntry[]): Tas
     lines.length > 0 && `## Discussion\n\n${lines.join('\n\n')}`,
     task.plan && `## Plan\n\n${task.plan.markdown.trim()}`,
   )
-  // The line separates the brief from the instructions, because people read the prompt in the thread.
+  // People read the prompt in the thread, so a line separates the task's description from the instructions.
   const about = known && `${known}\n\n---`
   const pictureIds = [...(task.attachments ?? []), ...said.flatMap(({ attachments }) => attachments ?? [])]
   return { number: task.number, title: task.title, about, pictureIds: [...new Set(pictureIds)] }
@@ -42,7 +42,10 @@ export const planPrompt = (brief: TaskBrief, workstreams: readonly [number, numb
   )
 export const describeWishes = (wishes: string): string =>
   `The person wants your last proposal changed:\n\n${wishes}`
-/** Contains the rejected proposal, because the agent may not know it, and the person has corrected it. */
+/**
+ * Describes what the person wants changed in a refused plan. Contains the plan itself, because the agent may not know it, and
+ * because the person has corrected it.
+ */
 export const describeSliceWishes = (
   wishes: string,
   slices: readonly ProposedSlice[],
@@ -144,6 +147,6 @@ export const recapPrompt = (brief: TaskBrief): string =>
     `Recap ${nameOf(brief)}`,
     'The person looks at the work now. Tell them in a few short lines what was done, what they should try, and what is open. No headings.',
   )
-/** Sent to agents that ended without handing in a result. */
+/** Text for an agent that has ended without handing in a result. */
 export const remind = (tool: string): string =>
   `Remember to hand in the result with the tool ${tool}. If you don't have it, answer only with its arguments as JSON.`

@@ -42,7 +42,10 @@ export function parsePlan({ markdown, workstreams }: Record<string, unknown>): T
   }
 }
 
-/** A slice may only depend on earlier ones, so no cycles are possible. */
+/**
+ * Reads a plan's slices (parts) from what an agent has handed in. Each can only depend on earlier ones, so that there are no
+ * circles.
+ */
 export function parseSlices({ slices }: Record<string, unknown>, sizes: readonly string[]): ProposedSlice[] {
   const known = new Set<string>()
   const result = records(slices)
@@ -86,7 +89,10 @@ export function parseVerification({ passed, notes }: Record<string, unknown>): V
   return { passed, notes: trimmedText(notes) }
 }
 
-/** Finds the JSON result in an answer of an agent without tools: in the last code block, or in the whole text. */
+/**
+ * Finds the result in an agent's answer, for agents that have no tools to hand it in. It is JSON, either in the last code block
+ * or in the whole text.
+ */
 export function findRecord(answer: string): Record<string, unknown> | null {
   const blocks = [...answer.matchAll(/```\w*\n([\s\S]*?)\n```/g)].map(([, text]) => text!)
   for (const text of [...blocks.toReversed(), answer]) {
@@ -94,7 +100,7 @@ export function findRecord(answer: string): Record<string, unknown> | null {
       const value: unknown = JSON.parse(text)
       if (isPlainRecord(value)) return value
     } catch {
-      // Not JSON; try the next block.
+      // This block isn't JSON. Maybe the next one is.
     }
   }
   return null

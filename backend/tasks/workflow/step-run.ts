@@ -8,7 +8,7 @@ import { briefOf, remind, type TaskBrief } from './step-prompts.ts'
 import { findRecord, parsePlan, type StepReports } from './step-reports.ts'
 import type { StepDesk } from './step-tools.ts'
 
-/** Thrown when a step was stopped. It isn't reported as an error. */
+/** Thrown when a step was stopped. That isn't shown as an error. */
 export class StepStopped extends Error {}
 
 export interface StepPlace {
@@ -18,12 +18,12 @@ export interface StepPlace {
 export interface Question {
   prompt: string
   readOnly: boolean
-  /** A thread that knows the task already, to continue in. */
+  /** A thread in which to continue, because its agent knows the task already. */
   threadId?: string | null
-  /** Added to the thread's title. */
+  /** Text that is added to the thread's title. */
   label?: string
   workstream?: number
-  /** The step that the thread belongs to, if it isn't the running one. */
+  /** The step that the thread belongs to, if that isn't the running one. */
   step?: TaskWorkflowStep
 }
 export interface Answer extends WorkEnd {
@@ -36,7 +36,7 @@ const STEP_NAMES: Record<TaskWorkflowStep, string> = {
   implementation: 'Implement',
   review: 'Review',
 }
-/** Results that an agent may fail to hand in, in words for the person. */
+/** What an agent may fail to hand in, in the words of an error message. */
 const RESULTS: Record<keyof StepReports, string> = {
   plan: 'a plan',
   slices: 'a proposal',
@@ -51,10 +51,13 @@ export class StepRun {
   /** Resolves when all agents of the step have ended. */
   ended: Promise<void> = Promise.resolve()
   place: StepPlace | undefined
-  /** Records the agents' work. Missing if an automation runs the step, as that has its own record. */
+  /** Records what the agents do. Missing if an automation carries out the step, because that has a record of its own. */
   log: RunLog | undefined
   onStop: (() => void) | undefined
-  /** A thread that already works on the step, after the person answered its question from before a restart. */
+  /**
+   * A thread in which an agent works on this step already. It continued because the person answered its question from before a
+   * restart.
+   */
   takenUp: string | undefined
   private readonly atWork = new Set<Promise<unknown>>()
 
@@ -82,7 +85,9 @@ export class StepRun {
       entries.filter(({ kind }) => kind === 'comment'),
     )
   }
-  /** Stops all agents, and waits for them. After a failure, no other step may begin beside them. */
+  /**
+   * Stops all agents of the step and waits until they have ended. After a failure, no other step may begin while they still work.
+   */
   async halt(): Promise<void> {
     this.stop()
     await Promise.allSettled(this.atWork)
@@ -95,10 +100,10 @@ export class StepRun {
     for (const threadId of this.threads) this.work.stop(threadId)
   }
 
-  /** Properties that all threads of the step have. */
+  /** Returns what all threads of the step have in common. */
   describeThread(step: TaskWorkflowStep, label = STEP_NAMES[step], workstream?: number) {
     const { task } = this
-    // A single thread for all steps isn't named after one of them.
+    // If one thread is used for all steps, its title doesn't name one of them.
     const prefix = this.size.shape === 'singleThread' ? '' : `${label}: `
     const { chain, id: taskId, number: taskNumber, projectId, title } = task
     return {
@@ -116,7 +121,7 @@ export class StepRun {
       source: { kind: 'taskStep' as const, taskRef: `#${taskNumber} ${title}`, step, chain },
     }
   }
-  /** Registers an agent's thread with the step: it can hand in results, and is stopped with the step. */
+  /** Makes a thread a part of the step: its agent can hand in results, and is stopped with the step. */
   async attend<T>(
     threadId: string,
     step: TaskWorkflowStep,
@@ -135,11 +140,11 @@ export class StepRun {
     return await end
   }
 
-  /** Sends a prompt to an agent. Throws if the agent fails. */
+  /** Sends a prompt to an agent and waits for the answer. Throws if the agent fails. */
   async ask(question: Question): Promise<Answer> {
     const step = question.step ?? this.step
     const { label, prompt, readOnly, workstream } = question
-    // A thread can't change its folder, so another folder needs a new thread.
+    // Continues in the given thread only if it works in the right folder, because a thread can't change that.
     const isHere = question.threadId && this.work.folderOf(question.threadId) === this.place!.cwd
     const { takenUp } = this
     this.takenUp = undefined
@@ -156,7 +161,7 @@ export class StepRun {
       this.attend(threadId, step, async ({ reports }) => {
         const end = await (takenUp ? this.work.end(takenUp) : this.work.run(details, prompt))
         if (this.isStopped) throw new StepStopped()
-        // The person stopped the agent in its thread.
+        // The person has stopped the agent in its thread, so the whole step is stopped.
         if (end.outcome === 'stopped') {
           this.stop()
           throw new StepStopped()
@@ -170,7 +175,7 @@ export class StepRun {
     return await this.log.note({ label: label ?? STEP_NAMES[step], nodeId, prompt, threadId }, work)
   }
 
-  /** Asks for a result. An agent that forgets to hand it in is reminded once. Without tools, it can answer with JSON. */
+  /** Asks an agent for a result. If it forgets to hand it in, it is reminded once. Without tools, it can answer with JSON. */
   async askFor<K extends keyof StepReports>(
     question: Question,
     kind: K,
@@ -187,7 +192,7 @@ export class StepRun {
     if (!report) throw new Error(`The agent ended without ${RESULTS[kind]}. Retry, or choose another agent.`)
     return { report, threadId }
   }
-  /** Plain text doesn't count as a plan: it may be the reason why there is none. */
+  /** Asks for a plan. A plain text isn't taken for one, because it may say why there is none. */
   askForPlan(question: Question): Promise<{ report: TaskPlan; threadId: string }> {
     return this.askFor(question, 'plan', 'write_task_plan', parsePlan)
   }
@@ -214,7 +219,7 @@ function readAnswer<T>({ answer }: WorkEnd, parse: (record: Record<string, unkno
   }
 }
 
-/** Runs `work` for each item, at most `atOnce` at the same time. */
+/** Runs `work` for each item. No more than `atOnce` run at the same time. */
 export async function forEachOf<T>(
   items: readonly T[],
   atOnce: number,

@@ -27,7 +27,7 @@ export type StepEnd = { message?: string } & (
   | { kind: 'reviewed'; approved: boolean }
 )
 
-/** The thread of a small task, where one agent does all steps. */
+/** Returns the thread of a small task, in which a single agent does all steps. */
 const ownThread = ({ size, task }: StepRun): string | null => {
   if (size.shape !== 'singleThread') return null
   const { planning, implementation, review } = task.workflow.threads
@@ -54,7 +54,7 @@ export function keepPlan({ projectId, taskId }: StepRun, records: TaskRecords, p
   })
 }
 
-/** One agent splits the task, then others plan the slices. */
+/** Lets an agent split a task into slices (parts). Others then plan each of them. */
 async function proposeSlices(run: StepRun, records: TaskRecords): Promise<StepEnd> {
   const { size, task, brief } = run
   const range = [size.minSlices.value, size.maxSlices.value] as const
@@ -65,7 +65,7 @@ async function proposeSlices(run: StepRun, records: TaskRecords): Promise<StepEn
   )
   return await planSlices(run, records, report)
 }
-/** Lets agents plan each slice. The proposal then waits for the person. */
+/** Lets agents plan each slice of a task. The whole plan then waits for the person. */
 export async function planSlices(
   run: StepRun,
   records: TaskRecords,
@@ -106,7 +106,7 @@ export async function planSlices(
   return { kind: 'proposed', proposalId: proposal.id }
 }
 
-/** Changes that the last review or the person asked for. */
+/** Returns the changes that the last review or the person has asked for. */
 export function findFixes({ task }: StepRun, records: TaskRecords): ReviewFinding[] {
   if (task.workflow.fixes) return task.workflow.fixes
   if (!task.workflow.fixRounds) return []
@@ -123,7 +123,7 @@ async function implement(run: StepRun, records: TaskRecords): Promise<StepEnd> {
     )
   const fixes = findFixes(run, records)
   if (fixes.length) {
-    // Continue in the thread that did the work, because its agent knows it best.
+    // Corrections are made in the thread that did the work, because its agent knows it best.
     const threadId = task.workflow.threads.implementation.at(-1) ?? null
     await run.ask({ prompt: fixPrompt(brief, fixes), readOnly: false, threadId, label: 'Fix' })
     return { kind: 'done' }
@@ -146,7 +146,7 @@ async function implement(run: StepRun, records: TaskRecords): Promise<StepEnd> {
   keepVerification(run, records, report)
   return { kind: 'done' }
 }
-/** Throws when the checks fail. */
+/** Stores the result of the checks. Throws if they have failed. */
 export function keepVerification(
   { projectId, taskId }: StepRun,
   records: TaskRecords,

@@ -51,10 +51,10 @@ const NO_FORGE =
 const BEING_COMPLETED = 'This task is being completed.'
 const INTERRUPTED = 'Orvo ended while the task was being completed.'
 const STOPPED = 'it was stopped'
-/** Longest time that a request waits for a remote. A later result is sent as a change of the task. */
+/** How long completing a task waits for a remote. If that takes longer, the result is sent later, as a change of the task. */
 const PATIENCE_MS = 1000
 
-/** The remaining work at a remote, after all local work is done. */
+/** What is still to be done at a remote, once everything is done here. */
 interface Delivery {
   reason: 'pushing' | 'openingPullRequest'
   /** A folder of the repository that has the branch. */
@@ -87,7 +87,7 @@ export class TaskCompletion {
     const action = effectivePostCompletionAction(task, inheritedTaskSettings(this.settingsOf(task)))
     return action === 'unknown' || action === null ? 'nothing' : action
   }
-  /** Files that the agents changed. Only these are committed from the project's own folder. */
+  /** Returns the files that the task's agents have changed. In the project's own folder, only these are committed. */
   private changedFiles({ workflow: { threads } }: Task): string[] {
     return [...new Set(threads.implementation.flatMap(id => this.work.changedFiles(id)))]
   }
@@ -95,7 +95,7 @@ export class TaskCompletion {
     const name = slugify(`${task.number} ${task.title}`).slice(0, MAX_BRANCH_NAME).replace(/-$/, '')
     return `${this.settingsOf(task).effective.branchPrefix.value}${name || task.number}`
   }
-  /** The line for commit messages that refers to the task; null if it is turned off. */
+  /** Returns a line for commit messages that names the task. Null if the person doesn't want it. */
   trailerOf(task: Task): string | null {
     const isWanted = this.settingsOf(task).effective.commitReference.value === 'trailer'
     return isWanted ? `Refs: task#${task.number}` : null
@@ -104,7 +104,10 @@ export class TaskCompletion {
     return [task.title, this.trailerOf(task)].filter(Boolean).join('\n\n')
   }
 
-  /** The branch from a failed attempt that had already committed the files. The project folder no longer has these changes. */
+  /**
+   * Returns the branch of an earlier try that failed after the files were committed. The project's folder no longer has these
+   * changes, so the branch is used.
+   */
   private leftToDeliver(task: Task): MadeBranch | null {
     const { postCompletion: last } = task.workflow
     if (this.places.worktreeOf(task) || last?.outcome !== 'failed') return null
@@ -112,7 +115,7 @@ export class TaskCompletion {
     return branch && committedFiles ? { branch, branchCheckout, committedFiles, targetBranch } : null
   }
 
-  /** Refuses a forge where the person has no account, too. */
+  /** Explains why no pull request can be opened, for example because the person has no account at the forge. Null if it can. */
   private async findForgeRefusal(cwd: string): Promise<string | null> {
     if (!this.forge) return NO_FORGE
     return await this.forge.findRepo(cwd).then(name => (name ? null : NO_FORGE), toErrorMessage)
@@ -141,12 +144,12 @@ export class TaskCompletion {
       refusal: null,
     }
     const leaves = action === 'nothing'
-    // Sub-tasks are merged with their parent.
+    // A sub-task is merged with its parent. So there is nothing to show if its changes stay.
     const hasOwn = !task.slice && task.envId?.startsWith(WORKTREE)
     if (leaves && !hasOwn) return { preview }
-    // A task that nobody has begun has no changes, so neither git nor a remote is asked.
+    // Nobody has begun with this task, so there are no changes, and neither git nor a remote has to be asked.
     if (!isBegun(task)) return { preview: { ...preview, skipped: true } }
-    // The task can still be completed without a git action.
+    // Nothing can be merged, because the worktree is gone. The task can still be completed without that.
     if (!leaves && worktreePath && !existsSync(worktreePath))
       return {
         preview: {
@@ -162,7 +165,7 @@ export class TaskCompletion {
       if (leaves) return null
       throw error
     })
-    // A missing worktree doesn't matter if no git action follows.
+    // A worktree that is missing doesn't matter if nothing is to be merged.
     if (!found) return { preview }
     const { files } = found
     const { blockedBy, checkedOut, conflict, missing, ...rest } = found
@@ -176,7 +179,7 @@ export class TaskCompletion {
         left,
       }
     }
-    // With the action "nothing", the preview offers to merge what would stay in the worktree.
+    // If the person has chosen to do nothing, they are still offered to merge what would stay in the worktree.
     const migrates = action === 'migrateToProject' || leaves
     const merges = migrates && preview.migrateMode === 'merge'
     const refused: Failure | false | '' | null =
@@ -233,7 +236,7 @@ export class TaskCompletion {
     } else this.settle(taskId, made)
     return this.records.find(taskId) ?? task
   }
-  /** Runs the remote part without blocking the person. */
+  /** Does the work that needs a remote. The person doesn't have to wait for it. */
   private deliver(task: Task, made: PostCompletionResult, delivery: Delivery): Promise<void> {
     const { branch, cwd, reason, run } = delivery
     const { id: taskId } = task
@@ -243,7 +246,7 @@ export class TaskCompletion {
     })
     if (this.records.find(taskId))
       this.change(task, { state: 'completing', reason }, edit => {
-        // The result can't name a pull request that doesn't exist yet, so it names the branch for now.
+        // Names only the branch for now, because the pull request doesn't exist yet.
         const action = made.committedFiles === undefined ? 'createBranch' : 'commitToBranch'
         edit.update(taskId, {
           workflow: { ...edit.get(taskId).workflow, postCompletion: { ...made, action } },
@@ -266,16 +269,16 @@ export class TaskCompletion {
     this.deliveries.set(taskId, { stop, ended })
     return ended
   }
-  /** Stops waiting for the remote. Local commits stay, and can be pushed later. */
+  /** Stops waiting for the remote. Commits that were made here stay, and can be pushed later. */
   async stop(taskId: string): Promise<void> {
     const delivery = this.deliveries.get(taskId)
     delivery?.stop()
     await delivery?.ended
     const task = this.records.get(taskId)
-    // A restored task may still be marked as completing, if it was deleted during that.
+    // The task may have been deleted during its completion and restored since. Then it is still marked as being completed.
     if (task.workflow.completion?.reason) this.interrupt(task, STOPPED)
   }
-  /** Stores the result. After a failure the task isn't completed, and shows the reason. */
+  /** Stores the result of a completion. If it failed, the task stays open and shows the reason. */
   private settle(taskId: string, result: PostCompletionResult): void {
     const now = this.records.find(taskId)
     if (!now) return
@@ -296,7 +299,7 @@ export class TaskCompletion {
     })
     return this.records.get(taskId)
   }
-  /** Marks completions as failed that the app's end interrupted, because their progress is unknown. */
+  /** Marks completions as failed that were interrupted when Orvo ended, because nobody knows how far they got. */
   settleInterrupted(): void {
     for (const id of this.records.store.listCompleting()) this.interrupt(this.records.get(id), INTERRUPTED)
   }
@@ -309,7 +312,7 @@ export class TaskCompletion {
     })
   }
 
-  /** Does everything that needs no remote. */
+  /** Does everything that needs no remote, such as committing and merging. */
   private async workHere(task: Task, action: PostCompletionAction): Promise<LocalWork> {
     const { left, preview } = await this.plan(this.records.get(task.id))
     if (preview.refusal) throw new Error(preview.refusal)
@@ -320,11 +323,11 @@ export class TaskCompletion {
     const { targetBranch } = preview
     if (action === 'migrateToProject') {
       const mode = effective.migrateMode.value
-      // Uses the same message as a merge by hand.
+      // Uses the same message as a merge that the person makes.
       const message = `Merge task#${task.number}: ${this.messageOf(task)}`
       const work = { projectCwd, worktreePath: worktreePath!, mode, message, into: targetBranch }
       await gitClient.run('migrateWorktree', work)
-      // The merge succeeded, even if the worktree can't be removed.
+      // The merge has succeeded, even if the worktree can't be removed.
       const kept =
         mode === 'merge' ? await this.places.removeUnused(task, 'merged').catch(toErrorMessage) : null
       const stays = kept && { message: `the worktree stays, as ${kept}` }
@@ -340,9 +343,9 @@ export class TaskCompletion {
     if (action === 'openPullRequest') {
       const run = async (signal: AbortSignal): Promise<PostCompletionResult> => {
         const about = { task, ...place, projectCwd, base: targetBranch, settings: effective, signal }
-        // The forge pushes the branch itself, because that may need the account's credentials.
+        // The branch isn't pushed here. The forge's adapter does that, because it may need the account's login.
         const opened = await openTaskPull(this.forge!, this.work, about)
-        // The stop came too late, so link the pull request that was opened.
+        // The person has stopped this, but the pull request was opened already. So it is linked to the task.
         if (signal.aborted && opened.pullRequest && this.records.find(task.id))
           this.records.edit(task.projectId, edit => linkPull(edit, task.id, opened.pullRequest!, 'system'))
         return { ...result, pushed: true, ...opened }
@@ -372,7 +375,10 @@ export class TaskCompletion {
   }
 
   private readonly committing = new Map<string, Promise<Task>>()
-  /** Concurrent calls share one commit, because an agent needs time to write the message. */
+  /**
+   * Commits the changes of a task. Calls at the same time make a single commit, because an agent needs a while to write the
+   * message.
+   */
   commitChanges(taskId: string): Promise<Task> {
     const running =
       this.committing.get(taskId) ??
@@ -380,7 +386,7 @@ export class TaskCompletion {
     this.committing.set(taskId, running)
     return running
   }
-  /** Commits the changes that the agents left in the project's own folder, with a generated message. */
+  /** Commits what the agents have left in the project's own folder. An agent writes the message. */
   private async commitLeftovers(taskId: string): Promise<Task> {
     const task = this.records.get(taskId)
     const cwd = this.places.rootOf(task.projectId)
@@ -428,7 +434,7 @@ export class TaskCompletion {
   }
 }
 
-/** Some agents answer with JSON. */
+/** Returns the message from an agent's answer, which may be JSON. */
 function readMessage(raw: string): string {
   try {
     const { message } = JSON.parse(raw) as { message?: unknown }

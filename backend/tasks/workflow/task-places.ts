@@ -29,32 +29,32 @@ export class TaskPlaces {
   rootOf(projectId: string): string {
     return findProject(this.backend.database.documents, projectId).path
   }
-  /** The worktree of a task or of its nearest ancestor with one. */
+  /** Returns the worktree of a task, or that of its nearest parent that has one. */
   worktreeOf(task: Task): string | null {
     const envId = nearestEnv(this.records.tasksOf(task.projectId), task)
     return envId?.startsWith(WORKTREE) ? envId.slice(WORKTREE.length) : null
   }
-  /** The branch into which the worktree will be merged; null if unknown. */
+  /** Returns the branch into which a worktree will be merged. Null if that isn't known. */
   findOrigin(worktreePath: string): string | null {
     return findTargetBranch(this.backend.database.documents, worktreePath)
   }
   hasPlace(task: Task): boolean {
     return nearestEnv(this.records.tasksOf(task.projectId), task) !== null
   }
-  /** The task that gets a new worktree: the topmost open ancestor, so that all sub-tasks share it. */
+  /** Returns the task that gets a new worktree. It is the topmost open parent, so that all sub-tasks work in the same one. */
   ownerOf(task: Task): Task {
     return wholeOf(this.records.tasksOf(task.projectId), task)
   }
-  /** The folder that a task uses, to detect tasks that would work in the same one. */
+  /** Returns the folder in which a task is worked on. By this, two tasks are noticed that would use the same one. */
   folderOf(task: Task): string {
     return this.worktreeOf(task) ?? this.rootOf(task.projectId)
   }
 
-  /** The task's former worktree, if it was deleted. A new one continues with what is left of it. */
+  /** Returns the task's earlier worktree if it was deleted. A new one continues with what is left of it. */
   private findFormer({ id }: Task): string | undefined {
     const events = this.records.store.listParts('entry', id).map(({ event }) => event)
     const last = events.findLast(event => event?.kind === 'envAssigned')
-    // If the person unlinked the worktree themselves, they want to start anew.
+    // If the person has removed the worktree from the task themselves, they want to begin anew.
     if (last?.envId !== null || !last.reason || !last.from?.startsWith(WORKTREE)) return undefined
     return last.from.slice(WORKTREE.length)
   }
@@ -70,8 +70,8 @@ export class TaskPlaces {
     })
   }
   /**
-   * Removes a task's worktree if the app created it, it has no unsaved work, and no other task uses it. Otherwise returns why it
-   * stays.
+   * Removes a task's worktree. That is done only if Orvo has created it, if nothing would be lost, and if no other task uses it.
+   * Otherwise, returns why it stays.
    */
   async removeUnused(task: Task, reason: 'merged' | 'deleted'): Promise<string | null> {
     const path = this.worktreeOf(task)
@@ -82,7 +82,7 @@ export class TaskPlaces {
     )
     if (other) return `#${other.number} is worked on there`
     if (!(await this.worktrees.isOurs(projectCwd, path))) return 'it is one of your own'
-    // Checked last, because work may have begun there meanwhile.
+    // This is checked last, because somebody may have begun to work there meanwhile.
     const worker = this.findWorkerIn(path)
     if (worker) return `“${worker}” works there`
     if (this.isTerminalUsedIn(path)) return TERMINAL_IS_USED
@@ -104,7 +104,7 @@ export class TaskPlaces {
     }
   }
 
-  /** Creates a task's worktree. Agents that begin on several sub-tasks at once share one creation. */
+  /** Creates the worktree of a task. If agents begin on several of its sub-tasks at the same time, it is created only once. */
   private makeFor(owner: Task, allowLowDisk: boolean, inPlaceOf?: string): Promise<void> {
     const make = async () => {
       const { path } = await this.create(owner, allowLowDisk, inPlaceOf)
@@ -118,7 +118,7 @@ export class TaskPlaces {
     this.making.set(owner.id, making)
     return making
   }
-  /** Returns a new folder to continue in after the worktree is gone, for example after its merge. */
+  /** Returns a folder in which to continue after the task's worktree is gone, for example because it was merged. */
   async goOn(taskId: string, inPlaceOf: string): Promise<StepPlace | null> {
     const task = this.records.find(taskId)
     if (!task) return null
@@ -126,14 +126,14 @@ export class TaskPlaces {
     if (path && !existsSync(path)) this.leave(path, 'deleted')
     return await this.prepare(taskId, true, false, inPlaceOf)
   }
-  /** The folder for a step's agents. Creates the task's worktree if it should have one. */
+  /** Returns the folder in which agents work on a task. If the task should have a worktree, it is created first. */
   async prepare(
     taskId: string,
     makesOwn: boolean,
     allowLowDisk: boolean,
     inPlaceOf?: string,
   ): Promise<StepPlace> {
-    // Read again each time, because creating the worktree and the person may change the record.
+    // Reads the task again each time, because it may be changed while the worktree is created.
     const task = () => this.records.get(taskId)
     const projectRootPath = this.rootOf(task().projectId)
     const canMake = makesOwn && (await gitClient.run('hasCommit', { cwd: projectRootPath }))
@@ -143,9 +143,9 @@ export class TaskPlaces {
     if (!this.ownerOf(task()).envId)
       this.records.edit(task().projectId, edit => takeOverWorktree(edit, task()))
     if (!existsSync(path)) {
-      // Agents that began in the deleted folder can't continue there.
+      // Agents that were started in the deleted folder can't continue there, even after it is restored.
       await this.endIdleAgentsIn(path)
-      // A worktree that was deleted by hand is restored from its branch.
+      // If the worktree was deleted by hand, it is restored from its branch.
       if (!(await this.worktrees.restore(projectRootPath, path)))
         throw new Error(`The worktree ${path} is gone. Choose another environment for the task, and retry.`)
     }

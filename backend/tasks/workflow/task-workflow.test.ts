@@ -27,12 +27,12 @@ let automations: ReturnType<typeof createAutomationsService>
 let asked: Asked[]
 let takeUp: (threadId: string) => void
 let endTakenUp: () => void
-/** Threads in which the person wrote last. */
+/** Threads that the person has taken over by writing in them. */
 const led = new Set<string>()
 const archived = new Set<string>()
 const projectId = 'p'
 
-/** Agents that the test controls. */
+/** Agents whose answers the test decides. */
 function puppets(): AgentWork {
   let tools: readonly AgentTool[] = []
   const end = (more: Partial<WorkEnd> = {}): WorkEnd => ({
@@ -122,7 +122,7 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'orvo-steps-'))
   process.env.ORVO_DATA = join(folder, 'data')
   mkdirSync(join(folder, 'shop'))
-  // The project isn't in a repository.
+  // Git reports that the project isn't in a repository.
   vi.spyOn(gitClient, 'run').mockResolvedValue(null as never)
   start()
   backend.database.documents.put('project', projectId, {
@@ -160,7 +160,7 @@ it('runs plan, implementation, review and fixes, and stops where a person decide
   expect(fixer.work.threadId).toBe(builder.work.threadId)
   expect(fixer.prompt).toContain('Sign them.')
   fixer.end()
-  // An agent without tools answers with JSON.
+  // This agent has no tools, so it answers with JSON.
   ;(await next(5)).end({ answer: 'Good.\n```json\n{"verdict":"approve"}\n```' })
   await expect.poll(() => stands(task)).toBe('humanReview idle')
 
@@ -192,7 +192,7 @@ it('begins no task that a person has only put into "Planned"', async () => {
   await move(task, 'planned', { cancelRunningStep: true, isWayBack: true })
   await expect.poll(() => stands(task)).toBe('planned idle planning')
   expect(asked).toHaveLength(1)
-  // From now on planned tasks begin automatically, but not those that were there before.
+  // Agents begin on planned tasks by themselves from now on, but not on those that were planned before.
   set({ reviewPlans: false })
   await move(add('At once', 'backlog'), 'planned')
   expect((await next(2)).prompt).toContain('At once')
@@ -211,7 +211,7 @@ it('continues with an agent whose question is answered after a restart', async (
   const { end, work } = await next()
   const { threadId } = work
   await expect.poll(() => stands(task)).toBe('implementing running implementation')
-  // The app ends, and its agents with it. That doesn't count as a failure.
+  // Orvo ends, and its agents with it. The step must not count as failed.
   void service.close!()
   end({ outcome: 'failed', error: 'The agent was closed.' })
   await new Promise(done => setTimeout(done, 20))
@@ -258,7 +258,7 @@ it('asks before a running agent is stopped, and never runs a step twice', async 
   const { timeline } = run('get_task', { taskId: task.id })!
   expect([stands(task), timeline.at(-1)?.event?.kind]).toEqual(['todo stopped planning', 'stepStopped'])
 
-  // A delayed "Stop" for an earlier run must not stop the current one.
+  // The person may have pressed "Stop" for an earlier run. That must not stop the current one.
   run('retry_task_step', { taskId: task.id })
   await next(2)
   const { runId } = get(task).workflow
@@ -399,12 +399,12 @@ it('uses one worktree for all sub-tasks, linked to their parent', async () => {
   expect(create).toHaveBeenCalledOnce()
   expect([whole, ...parts].map(task => get(task).envId)).toEqual([`wt:${path}`, null, null])
 
-  // The first step of a task without a parent runs in its worktree too.
+  // A task without a parent works in its own worktree from the first step on.
   await move(add('Alone', 'backlog'), 'todo')
   await next(3)
   expect(asked.map(({ work }) => work.cwd)).toEqual([path, path, path])
 
-  // Undoing the move removes the worktree, unless it holds work.
+  // Undoing the move removes the worktree, unless it contains work.
   const own = join(folder, 'own')
   mkdirSync(own)
   create.mockResolvedValue({ path: own } as never)
@@ -460,7 +460,7 @@ it('lets a custom automation carry out a step, like the built-in workflow that i
   const fixer = await next(2)
   expect(fixer.prompt).toContain('Sign them.')
 
-  // Steps of the built-in workflow are shown as runs too.
+  // The steps of a built-in workflow can be read like the runs of an automation.
   const fixing = run('get_automation_debug_run', { executionId: get(task).workflow.runId! })
   expect(fixing?.steps).toMatchObject([{ label: 'Fix', status: 'running' }])
   fixer.end()
@@ -542,7 +542,7 @@ it('keeps a worktree with the open ancestor, unless the person chooses another f
   await move(middle, 'done')
   await move(part, 'implementing')
   expect((await next()).work.cwd).toBe(folder)
-  // With the worktree as its own, the sub-task would merge the ancestor's unfinished work.
+  // The sub-task doesn't get the worktree as its own. It would otherwise merge the unfinished work of its parents.
   expect(get(part).envId).toBeNull()
   run('set_task_env', { taskId: part.id, envId: 'wt:/other' })
   expect(get(part).envId).toBe('wt:/other')
@@ -553,7 +553,7 @@ it.each([true, false])(
   async isBegun => {
     vi.spyOn(LinkedWorktrees.prototype, 'list').mockResolvedValue([])
     set({ maxParallel: { planning: 4, implementation: 4, review: 4 } })
-    // Older tasks are checked first.
+    // Tasks are checked in the order in which they were created.
     const [part, middle, whole] = ['Part', 'Middle', 'Whole'].map(title => add(title, 'backlog')) as [
       Task,
       Task,

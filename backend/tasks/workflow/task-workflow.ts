@@ -32,7 +32,7 @@ import { type StepEnd, STEPS } from './steps.ts'
 import type { TaskPlaces } from './task-places.ts'
 import type { TaskWorkflows } from './task-workflows.ts'
 
-/** Time until a folder with uncommitted changes is checked again. */
+/** How long to wait before looking again if a folder still has uncommitted changes. */
 const DIRTY_MS = 10_000
 const STOP_MS = 5000
 
@@ -42,15 +42,15 @@ const haveChildrenEnded = ({ facts, workflow }: Task) =>
   workflow.state === 'waitingOnChildren' && facts.childTotal > 0 && facts.childDone === facts.childTotal
 
 /**
- * Runs agents for tasks in columns that have a step. The next action follows from a task's record alone, so after a change or a
- * restart it is enough to check all tasks again.
+ * Runs agents for tasks, depending on the column that a task is in. What happens next follows from the task's record alone. So
+ * after a change or a restart, it is enough to look at all tasks again.
  */
 export class TaskEngine {
   private readonly runs = new Map<string, StepRun>()
   private readonly desks = new Map<string, StepDesk>()
   private readonly lowDiskAllowed = new Set<string>()
   private readonly dirtyUntil = new Map<string, number>()
-  /** Threads that already work on their task's next step, by task. */
+  /** Threads in which an agent works on the next step already, by task. */
   private readonly takenUp = new Map<string, string>()
   private readonly toLookAt = new Set<string>()
   private isLooking = false
@@ -83,7 +83,7 @@ export class TaskEngine {
     return this.automations.choice.find(task.projectId, step, size)
   }
 
-  /** Starts the engine, and continues tasks that waited when the app ended. */
+  /** Starts the engine. It continues with tasks that were waiting when Orvo ended. */
   wake(): void {
     if (this.isAwake) return
     this.isAwake = true
@@ -92,13 +92,13 @@ export class TaskEngine {
   private lookEverywhere(): void {
     for (const projectId of this.records.store.listProjects()) this.look(projectId)
   }
-  /** Schedules a check of the project. Changes of the same moment share one. */
+  /** Looks at a project's tasks a moment later. Several changes at the same time need that only once. */
   look(projectId: string): void {
     if (!this.isAwake) return
     this.toLookAt.add(projectId)
     if (!this.isLooking) void this.lookInTurn()
   }
-  /** Yields between projects, because they may have thousands of tasks. */
+  /** Looks at one project after the other. Lets other work run in between, because a project may have thousands of tasks. */
   private async lookInTurn(): Promise<void> {
     this.isLooking = true
     try {
@@ -134,7 +134,7 @@ export class TaskEngine {
       if (this.runs.has(task.id)) continue
       const { state, step } = task.workflow
       if (isAtWork(task)) {
-        // The agent ended with the app.
+        // The agent has ended with Orvo, so the step was interrupted.
         this.change(task, { state: 'stopped', reason: null }, edit =>
           edit.event(task.id, 'system', { kind: 'stepInterrupted', step: step! }),
         )
@@ -162,7 +162,7 @@ export class TaskEngine {
   private getsAiReview(task: Task): boolean {
     return stepModeOf(inheritedTaskSettings(this.settingsOf(task))!, task, 'review') === 'ai'
   }
-  /** Whether an agent would begin on the task automatically, now or when its sub-tasks are completed. */
+  /** Tells if an agent would begin on the task by itself, either now or once its sub-tasks are completed. */
   whenStarts(task: Task): 'now' | 'later' | null {
     const { state } = task.workflow
     if (isAtWork(task) || state === 'stopped' || state === 'error') return null
@@ -206,7 +206,7 @@ export class TaskEngine {
     if (step === 'review' || this.places.hasPlace(task)) return false
     return this.settingsOf(this.places.ownerOf(task)).effective.autoCreateEnv.value
   }
-  /** Identifies the folder of a task, even if its worktree isn't created yet. */
+  /** Returns a text that stands for the folder in which a task will be worked on, even if its worktree doesn't exist yet. */
   private placeOf(task: Task, step: TaskWorkflowStep): string {
     return this.getsWorktree(task, step)
       ? `new for ${this.places.ownerOf(task).id}`
@@ -236,7 +236,7 @@ export class TaskEngine {
         return
       }
       const isResumed = run.task.workflow.threads[step].length > 0 && !run.task.workflow.fixRounds
-      // End open requests of earlier agents. If they were answered later, two agents would work on the step.
+      // Withdraws the open questions of earlier agents. If the person answered one later, two agents would work on the same step.
       run.takenUp = this.takenUp.get(taskId)
       this.takenUp.delete(taskId)
       for (const threadId of run.task.workflow.threads[step])
@@ -251,7 +251,7 @@ export class TaskEngine {
       const begun = { state: 'running', reason: null, error: null, runId } as const
       this.change(run.task, begun, edit => {
         edit.event(taskId, 'ai', { kind: 'stepStarted', step, resume: isResumed })
-        // Work that begins now isn't merged yet.
+        // Work that begins now isn't merged yet, so an earlier merge no longer counts.
         if (step === 'implementation' && edit.get(taskId).isMerged) edit.update(taskId, { isMerged: false })
         if (roleOfStatus(TASK_STATUSES, edit.get(taskId).status) === 'planned')
           putInStatus(edit, taskId, statusFor('implementing'), 'ai')
@@ -267,7 +267,7 @@ export class TaskEngine {
       run.log?.end('succeeded')
       this.finish(run, end, base)
     } catch (error) {
-      // The app is closing. The next start marks the step as interrupted.
+      // Orvo is closing. Its next start marks the step as interrupted.
       if (!this.isAwake) run.log?.end('canceled')
       else if (error instanceof StepStopped || run.isStopped) this.noteStopped(run)
       else {
@@ -277,7 +277,7 @@ export class TaskEngine {
       await run.halt()
     }
   }
-  /** Whether uncommitted changes in the project's folder would get mixed with the task's. */
+  /** Tells if uncommitted changes in the project's folder would get mixed up with those of the task. */
   private async wouldMix(task: Task, settings: EffectiveTaskSettings): Promise<boolean> {
     if (
       this.getsWorktree(task, 'implementation') ||
@@ -294,7 +294,7 @@ export class TaskEngine {
     if (!isCommitted && !isLeftThere) return false
     return await gitClient.run('isDirty', { cwd: this.places.rootOf(task.projectId) }).catch(() => false)
   }
-  /** The current commit, if the task is worked on in the project's own folder. */
+  /** Returns the current commit if the task is worked on in the project's own folder. Null otherwise. */
   private async baseOf({ task }: StepRun): Promise<string | null> {
     if (this.places.worktreeOf(task)) return null
     const cwd = this.places.rootOf(task.projectId)
@@ -303,13 +303,13 @@ export class TaskEngine {
   private archiveEarlier({ task, step }: StepRun): void {
     const { threads } = task.workflow
     const order: TaskWorkflowStep[] = ['planning', 'implementation', 'review']
-    // Fixes continue in the implementation thread, so that isn't archived.
+    // Corrections are made in the thread that did the work, so that thread isn't archived.
     const earlier =
       step === 'implementation'
         ? ['planning' as const, 'review' as const]
         : order.slice(0, order.indexOf(step))
     const kept = new Set(threads[step])
-    // A thread that is open stays in the list.
+    // A thread that the person has open isn't archived.
     for (const id of earlier.flatMap(other => threads[other]))
       if (!kept.has(id) && !this.work.isShown(id)) this.work.archive(id)
   }
@@ -336,7 +336,7 @@ export class TaskEngine {
             wishes: null,
           })
         else {
-          // `step: 'planning'` makes the task wait. Without it, the implementation begins at once.
+          // With `step: 'planning'`, the task waits until the person has seen the plan. Without it, the work begins at once.
           this.setWorkflow(edit, taskId, {
             ...idle,
             step: settings.effective.reviewPlans.value ? 'planning' : null,
@@ -361,10 +361,10 @@ export class TaskEngine {
     if (end.kind === 'proposed' && settings.effective.autoAcceptSlicePlans.value)
       this.onProposal?.(end.proposalId)
   }
-  /** Called with slice plans that are accepted automatically. */
+  /** Called with each plan that is accepted automatically. */
   onProposal: ((proposalId: string) => void) | undefined
 
-  /** Moves a task to AI review or human review. Returns true if the person is next. */
+  /** Moves a task to a review, either by an agent or by the person. Returns true if the person is next. */
   private toReview(edit: TaskEdit, taskId: string): boolean {
     const task = edit.get(taskId)
     const settings = this.settingsOf(task)
@@ -374,7 +374,7 @@ export class TaskEngine {
     return false
   }
   private toPerson(edit: TaskEdit, taskId: string, settings: EffectiveTaskSettings): boolean {
-    // By default, slices are reviewed together with their parent.
+    // The person usually reviews sub-tasks together with their parent, so these are completed at once.
     const isDone = Boolean(edit.get(taskId).slice) && !settings.effective.sliceHumanReview.value
     putInStatus(edit, taskId, statusFor(isDone ? 'done' : 'humanReview'), 'ai')
     return !isDone
@@ -419,7 +419,7 @@ export class TaskEngine {
     if (task && isAtWork(task)) this.change(task, { state: isWaiting ? 'awaitingInput' : 'running' })
   }
 
-  /** Continues an interrupted step, after the person answered its agent's question from before a restart. */
+  /** Continues an interrupted step, because the person has answered its agent's question from before a restart. */
   private takeUp(threadId: string): void {
     const task = this.records.store
       .listProjects()
@@ -432,7 +432,8 @@ export class TaskEngine {
     const settings = this.settingsOf(task)
     const { step } = task.workflow
     const shape = sizeValuesOf(task, settings)?.shape
-    // With several agents in parallel or an automation, the thread's part in the step is unknown.
+    // If several agents or an automation work on the step, it isn't known which part this thread has done. Then the step isn't
+    // continued.
     const isAlone = shape !== 'slices' && (shape !== 'workstreams' || step !== 'review')
     if (!isAlone || this.handlerOf(task, step, settings)) return
     this.takenUp.set(task.id, threadId)
@@ -442,7 +443,10 @@ export class TaskEngine {
   listAgentsOf(taskId: string): string[] {
     return [...(this.runs.get(taskId)?.threads ?? [])]
   }
-  /** With `runId`, stops only that run: the person may not have seen a newer one. */
+  /**
+   * Stops the agents of a task. With `runId`, only that run is stopped, because the person may not have seen that a newer one has
+   * begun.
+   */
   async stop(taskId: string, runId?: string): Promise<void> {
     const run = this.runs.get(taskId)
     if (runId && run?.runId !== runId) return
@@ -458,10 +462,10 @@ export class TaskEngine {
   }
   retry(taskId: string, allowLowDisk: boolean): void {
     const task = this.records.get(taskId)
-    // Ignore a double click; the step runs already.
+    // The step runs already, for example after a double click.
     if (task.workflow.state !== 'stopped' && task.workflow.state !== 'error') return
     if (allowLowDisk) this.allowLowDisk(taskId)
-    // The person's retry resets the limit for chains of automations.
+    // The person has started this again themselves, so it no longer counts as a chain of automations that start each other.
     this.change(task, { state: 'idle', reason: null, error: null }, edit =>
       edit.update(taskId, { chain: undefined }),
     )
@@ -469,7 +473,7 @@ export class TaskEngine {
   allowLowDisk(taskId: string): void {
     this.lowDiskAllowed.add(taskId)
   }
-  /** Starts nothing more. The next start marks running steps as interrupted. */
+  /** Starts nothing more, because Orvo is closing. The next start marks running steps as interrupted. */
   close(): void {
     this.isAwake = false
   }

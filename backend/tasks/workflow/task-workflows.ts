@@ -25,7 +25,10 @@ const handles = ({ data }: AutomationNode, step: string, size: string) =>
   (data.steps as string[]).includes(step) && (data.sizes as string[]).includes(size)
 const triggersOf = ({ graph }: Automation) => graph.nodes.filter(isTaskWorkflowTrigger)
 
-/** Decides whether the built-in workflow or a custom automation handles a step, by project and size. */
+/**
+ * Decides who carries out a step: the built-in workflow, or one of the person's automations. That depends on the project and on
+ * the task's size.
+ */
 export class TaskWorkflows {
   constructor(
     private readonly automations: WorkflowAutomations,
@@ -35,7 +38,7 @@ export class TaskWorkflows {
   private sizes(): TaskSize[] {
     return normalizeTaskSizes(this.settings().tasks?.sizes ?? defaultTaskSettings().sizes)
   }
-  /** If several automations fit, the last changed one is used. */
+  /** Finds the automation for a step. If there are several, the one that was changed last is used. */
   find(projectId: string, step: TaskWorkflowStep, size: string | null): WorkflowHandler | null {
     if (!size) return null
     const found = this.automations.list().flatMap(automation => {
@@ -82,13 +85,13 @@ export class TaskWorkflows {
     const { id, name, system } = builtin
     const automation: Automation = {
       ...copyAutomationRecord(builtin, { name }),
-      // The copy does the same as the built-in workflow, so it can be enabled at once.
+      // The copy does the same as the built-in workflow, so it is turned on at once.
       enabled: true,
       customizedFrom: { builtinId: id, automationId: id, version: system!.version },
     }
     return { change: this.automations.save([automation]), automation }
   }
-  /** Returns a step to the built-in workflow. Automations that do nothing else are disabled. */
+  /** Lets the built-in workflow carry out a step again. Automations that did nothing else are turned off. */
   reset(projectId: string, step: TaskWorkflowStep, size: string): AppDataChange {
     const updatedAt = new Date().toISOString()
     const changed = this.automations
@@ -119,7 +122,7 @@ function release(automation: Automation, step: TaskWorkflowStep, size: string): 
     const withData = (data: object) => ({ ...node, data: { ...node.data, ...data } })
     if (!steps.length) return sizes.length ? [withData({ sizes })] : []
     if (!sizes.length) return [withData({ steps })]
-    // The remaining combinations of steps and sizes need two triggers.
+    // The trigger stands for several steps and sizes. Without one of these combinations, the rest needs two triggers.
     const id = createPrefixedId('trigger')
     const position = { x: node.position.x, y: node.position.y + 120 }
     added.push({ ...withData({ steps: [step], sizes }), id, position })
