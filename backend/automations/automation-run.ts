@@ -18,25 +18,25 @@ import { runNode } from './nodes/run-node.ts'
 import type { NodeContext, NodeResult, Surroundings } from './run-context.ts'
 import { type GraphWalk, planWalk, runWalk, type WayOut } from './run-graph.ts'
 
-/** A step that doesn't end within this time after a stop is abandoned, so that the run can end. */
+/** How long a run waits for a step that should have stopped. After that, the run ends without it. */
 const GIVE_UP_MS = 5000
-/** Steps that never wait would block the backend, so the run yields after this time. */
+/** Time after which a run lets other work go on. Steps that never wait would otherwise block the backend. */
 const AT_A_STRETCH_MS = 15
-/** Limit for recorded steps. In long loops the oldest ones are dropped. */
+/** How many steps of a run are recorded. In long loops, the oldest ones are dropped. */
 const MAX_STEPS = 5000
 const OMITTED_AT_ONCE = 1000
 const READS_PROJECTS = /\b(?:currentProject|projects)\b/
 
-/** Variables of a run or of one loop iteration, which has its own copy. */
+/** The variables of a run. Each pass of a loop has a copy of its own. */
 type Variables = Record<string, unknown>
 interface Place {
   variables: Variables
-  /** The indexes of the enclosing loop iterations, such as "2.0". */
+  /** The numbers of the loop passes in which a step runs, from the outermost in. For example "2.0". */
   path: string
 }
 export interface RunRequest {
   automation: Automation
-  /** Given if the caller has announced the id already. */
+  /** Id of the run. Given if the caller has already announced it. */
   executionId?: string
   triggerNodeId: string
   seeds: Variables
@@ -60,7 +60,7 @@ export class AutomationRun {
   private resumedAt = 0
   private readonly kills = new Map<string, () => void>()
   private readonly show: ReturnType<typeof createDebugValues>
-  /** Nodes whose fields mention the projects. Reading these takes longer than many a step, so other nodes do without. */
+  /** Nodes that read the list of projects. Making that list takes longer than many a step, so other nodes do without. */
   private readonly readsProjects: ReadonlySet<string>
   private readonly known: Variables
 
@@ -70,7 +70,7 @@ export class AutomationRun {
     private readonly changed: (run: AutomationDebugRun) => void,
   ) {
     const { automation, executionId = randomUUID(), globals, triggerNodeId } = request
-    // Every running step listens to this signal, so turn off Node's leak warning.
+    // Every running step listens to this signal. Node.js takes many listeners for an error, so that warning is turned off.
     setMaxListeners(0, this.ending.signal)
     this.show = createDebugValues(
       Object.fromEntries(Object.entries(globals).map(([name, value]) => [name, formatValue(value)])),
@@ -150,7 +150,7 @@ export class AutomationRun {
     try {
       const result = await this.orGivenUp(this.work(node, step, place))
       if (result?.output !== undefined) step.output = { value: result.output, truncated: false }
-      // A killed step may still return a result.
+      // A step that was stopped may still return a result, but it counts as cancelled.
       step.status = this.ending.signal.aborted ? 'canceled' : 'succeeded'
       if (result?.way) step.outHandle = result.way
       return result?.way ?? null
@@ -166,7 +166,7 @@ export class AutomationRun {
       const changes = Object.entries(place.variables).filter(([name, value]) => before[name] !== value)
       step.variablesAfter = changes.length ? this.show(place.variables) : step.variablesBefore
       step.variableChanges = this.show(Object.fromEntries(changes))
-      // The clock may have been set back.
+      // The computer's clock may have been set back during the step.
       step.finishedAtMs = Math.max(step.startedAtMs, Date.now())
       step.durationMs = step.finishedAtMs - step.startedAtMs
       this.changed(this.record)
@@ -218,7 +218,7 @@ export class AutomationRun {
     if (node.type === 'forEachAction') return await this.loop(node, step, place, scope())
     const { askPage, backend, chain, commentOnTask, environment, invoke, runShell, taskStep, work } =
       this.surroundings
-    // Listed one by one: spreading the whole object for each step would be the slowest part of a run.
+    // The fields are listed one by one, because copying the whole object for each step would be the slowest part of a run.
     const context: NodeContext = {
       askPage,
       backend,
@@ -240,7 +240,7 @@ export class AutomationRun {
       },
       projects: () => projects,
       noteInput: (field, value) => {
-        // Environment variables may be secret.
+        // Leaves out environment variables, because they may be secret.
         if (/\benv\b/.test(String(node.data[field]))) return
         const shown = this.show(value)
         ;(step.inputs.value as Record<string, unknown>)[field] = shown.value
@@ -251,7 +251,7 @@ export class AutomationRun {
     return await runNode(context)
   }
 
-  /** Runs the nodes behind "each" for every item, several at a time. */
+  /** Runs the nodes behind the output "each" for every item of a list. Several items are handled at the same time. */
   private async loop(
     node: AutomationNode,
     step: AutomationDebugStep,

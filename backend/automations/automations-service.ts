@@ -33,10 +33,13 @@ import { Triggers } from './triggers.ts'
 import type { WorkflowAutomations } from './workflow-automations.ts'
 
 const UNDO_MS = 60_000
-/** An automation that keeps failing is reported once in this time. */
+/** How often the person is told about an automation that keeps failing. */
 const FAILURE_MS = 60 * 60_000
 
-/** Keeps nodes of newer versions: the page doesn't show them, so the saved graph lacks them. */
+/**
+ * Keeps nodes that this version doesn't know, because a newer one has made them. The page doesn't show them, so they are missing
+ * in the graph that it saves.
+ */
 function keepUnknownNodes(stored: AutomationGraph, changed: AutomationGraph): AutomationGraph {
   const unknown = stored.nodes.filter(({ type }) => !currentNodeType(type))
   const unknownIds = new Set(unknown.map(({ id }) => id))
@@ -49,7 +52,7 @@ function keepUnknownNodes(stored: AutomationGraph, changed: AutomationGraph): Au
   const { unavailableNodeTypes } = stored
   return { ...changed, nodes, edges: [...changed.edges, ...links], unavailableNodeTypes }
 }
-/** Compares graphs without the position of the view, which doesn't change what they do. */
+/** Tells if two graphs do the same. How the page shows them doesn't matter. */
 const sameSteps = (one: AutomationGraph, other: AutomationGraph) =>
   JSON.stringify([one.nodes, one.edges]) === JSON.stringify([other.nodes, other.edges])
 
@@ -65,7 +68,7 @@ export function createAutomationsService(
   around: Around,
 ): Service & { workflows: WorkflowAutomations } {
   const listeners: (() => void)[] = []
-  /** Deleted automations, kept for a while for undo. */
+  /** Deleted automations. They are kept for a while, so that the person can undo that. */
   const deleted = new Map<string, { automation: Automation; forget: NodeJS.Timeout }>()
   const actions = new PageActions(backend)
   const runs = new Runs(backend, () => line.next())
@@ -99,7 +102,7 @@ export function createAutomationsService(
     },
   )
   const toldAt = new Map<string, number>()
-  /** Notifies the person about failures of automations that started by themselves. */
+  /** Tells the person if an automation has failed that started by itself. */
   function tellFailure(automation: Automation, { error, status }: AutomationDebugRun): void {
     const { id } = automation
     if (status === 'succeeded') toldAt.delete(id)
@@ -108,7 +111,7 @@ export function createAutomationsService(
     tell(automation, 'failed', error ?? '')
   }
 
-  /** Reports runs that the app's end interrupted, because they don't continue. */
+  /** Tells the person about runs that were interrupted when Orvo ended, because they aren't continued. */
   function tellInterrupted(): void {
     for (const automation of live())
       if (runs.endInterrupted(automation.id))
@@ -117,7 +120,7 @@ export function createAutomationsService(
 
   const stored = () => readPart(backend.database.documents, 'automations')
   const projects = () => listProjects(backend.database.documents)
-  /** Automations with their projects. Those of a removed project are disabled. */
+  /** Returns all automations. Those whose project was removed are turned off. */
   const live = () => readAppData(backend.database.documents).automations
 
   function globals(): Record<string, unknown> {
@@ -266,7 +269,7 @@ export function createAutomationsService(
         return change(automationId, () => ({ name: name.trim() }))
       },
       set_automation_enabled({ automationId, enabled }) {
-        // An automation of a removed project moves to the project where it is shown.
+        // If the automation's project was removed, it now belongs to the project in which it is shown.
         const projectId = live().find(({ id }) => id === automationId)?.projectId
         return change(automationId, () => ({ enabled, ...(projectId && { projectId }) }))
       },
@@ -294,7 +297,7 @@ export function createAutomationsService(
         return null
       },
       continue_automation_chain({ chainId }) {
-        // The automation may have been disabled or deleted since.
+        // The person may have turned the automation off or deleted it since.
         const isOn = ({ automation }: Start) =>
           live().some(({ enabled, id }) => enabled && id === automation.id)
         for (const start of chains.take(chainId).filter(isOn)) line.add(start)

@@ -46,7 +46,7 @@ afterEach(async () => {
 })
 
 type Step = [id: string, type: AutomationNodeType, data: Record<string, unknown>]
-/** Edges are written as "a>b", or "a:true>b" for a named output. */
+/** Runs an automation with these steps. Connections are written as "a>b", or as "a:true>b" if they begin at a named output. */
 async function runThrough(steps: readonly Step[], edges: string): Promise<AutomationDebugRun> {
   const nodes = [['start', 'manualTrigger', {}] as Step, ...steps].map(([id, type, data]) => {
     const node = createAutomationNode(type, { x: 0, y: 0 }, id)
@@ -84,7 +84,7 @@ it('follows the output of a condition, and joins both branches', async () => {
   )
   expect(result).toMatchObject({ status: 'succeeded' })
   expect(result.steps.map(({ nodeId }) => nodeId)).toEqual(['log', 'is', 'yes', 'last'])
-  // Global variables may be secrets.
+  // The value of a global variable may be secret, so its name is shown instead.
   expect(valueOf(result, 'last')).toBe('yes •token•')
 })
 
@@ -183,7 +183,7 @@ it('shows an interrupted run after a restart, with its completed steps', async (
   )
   await vi.advanceTimersByTimeAsync(2500)
   vi.useRealTimers()
-  // A second backend on the same database, as after a crash.
+  // Opens the same database a second time, as if the backend had crashed.
   const later = createAutomationsService(backend, {} as never)
   const shown = await later.handlers.get_automation_debug_run!({ executionId })
   expect(shown).toMatchObject({ status: 'canceled', error: 'Orvo ended while this ran.' })
@@ -290,13 +290,13 @@ it('merges a saved graph with changes that were made elsewhere meanwhile', () =>
   const [trigger, action] = base.nodes
   const label = (node: typeof action, text: string) => ({ ...node!, data: { ...node!.data, label: text } })
   const note = { ...action!, id: 'note' }
-  // On the phone, a script is chosen and a step added.
+  // On the phone, the person chooses a script and adds a step.
   const script = { ...action!, data: { ...action!.data, scriptId: 'lint' } }
   run('update_automation_graph', {
     automationId: automation.id,
     graph: { ...base, nodes: [trigger!, script, note] },
   })
-  // On the computer, which still shows the old graph, two steps are renamed.
+  // The computer still shows the old graph. There, the person gives two steps new names.
   const graph = { ...base, nodes: [label(trigger, 'Now'), label(action, 'Check')] }
   run('update_automation_graph', { automationId: automation.id, graph, base })
   expect(readAppData(backend.database.documents).automations[0]!.graph.nodes).toMatchObject([

@@ -3,7 +3,9 @@ import { forEachChild, parse } from 'unbash'
 type Node = Parameters<typeof forEachChild>[0]
 type Command = Extract<Node, { type: 'Command' }>
 type Word = Extract<Node, { type: 'Word' }>
-/** The syntax around a value, which decides how it is written. */
+/**
+ * Where a value stands in a shell command, such as in quotation marks or in a calculation. That decides how it has to be written.
+ */
 type Place = 'ansi' | 'bare' | 'code' | 'double' | 'number' | 'pattern' | 'single' | 'text' | 'word'
 
 export interface CommandValue {
@@ -17,14 +19,14 @@ interface Edit {
 }
 
 const MARK = /ORVO_VALUE_(\d+)_/g
-/** Placeholder for a value while the command is parsed. */
+/** Stands for a value while the command is being parsed. */
 export const markOf = (number: number): string => `ORVO_VALUE_${number}_`
 const nameOf = (number: number): string => `ORVO_VALUE_${number}`
 
 const SHELL = /^(?:ash|bash|dash|ksh|sh|zsh)$/
 const INTERPRETER = /^(?:bun|deno|flock|node|perl|php|python[\d.]*|ruby|runuser|su)$/
 const TEXT_TOOL = /^(?:[gmn]?awk|g?sed)$/
-/** Commands that only run their arguments as a command. */
+/** Matches commands that only run their arguments as another command. */
 const BEFORE_COMMAND = /^(?:builtin|command|exec)$/
 const REMOTE = /^(?:rsh|ssh)$/
 const PLACES: Readonly<Partial<Record<Node['type'], Place>>> = {
@@ -41,7 +43,7 @@ const PLACES: Readonly<Partial<Record<Node['type'], Place>>> = {
   ArithmeticUnary: 'number',
   ArithmeticWord: 'number',
 }
-/** Nodes that start a new command context, even inside of quotes. */
+/** Parts of a command in which another command begins, even within quotation marks. */
 const COMMANDS: readonly Node['type'][] = [
   'ArithmeticCommandExpansion',
   'CommandExpansion',
@@ -65,7 +67,10 @@ const quote = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`
 const wordsOf = ({ name, suffix }: Command): Word[] =>
   [name, ...suffix].filter((part): part is Word => part?.type === 'Word')
 
-/** The scripts of `sed` and `awk`, which can run other programs: the first argument that is no option, or those after `-e`. */
+/**
+ * Finds the scripts of `sed` and `awk`, because these can start other programs. A script is the first argument that is no option,
+ * or one that follows `-e`.
+ */
 function findPatterns(command: Command): readonly Word[] {
   const words = wordsOf(command)
   const tool = words.findIndex(word => TEXT_TOOL.test(baseName(word)))
@@ -85,7 +90,7 @@ function findPatterns(command: Command): readonly Word[] {
   }
   return found
 }
-/** Arguments that another program runs as code. */
+/** Finds arguments that another program runs as code. */
 function findCode(command: Command): {
   words: readonly Word[]
   isShell: boolean
@@ -107,18 +112,18 @@ function findCode(command: Command): {
     const runsFile = words.slice(at + 1).some(({ value }) => /^[^-]/.test(value))
     return { words: [], isShell, isOwnShell: false, runsInput: !runsFile }
   }
-  // Programs such as `sudo` may not pass on environment variables.
+  // The value is written into the code itself, because programs such as `sudo` may not pass on environment variables.
   return { words: words.slice(option + 1, option + 2), isShell, isOwnShell: isShell && !at, runsInput: false }
 }
 
-/** Text that can't break out of a quoted place in code. A shell allows whole sentences. */
+/** Match texts that can't end the quotation marks around them. In a shell, these may be whole sentences. */
 const STAYS_IN_SHELL = /^[^'"`$\\;|&<>\r\n]*$/
 const STAYS_IN_CODE = /^[\p{L}\p{N}_ .:@%+,-]*$/u
-/** Text that is harmless in any language, even without quotes. */
+/** Matches texts that do no harm in any language, even without quotation marks. */
 const STAYS_ANYWHERE = /^[\p{L}\p{N}_./:=@%+,-]*$/u
 /**
- * Finds values that reach code through shell variables, such as `x=…; eval "print $x"`, with the pattern that they must match.
- * Output of commands isn't followed.
+ * Finds values that become code by way of a shell variable, as in `x=…; eval "print $x"`. Returns the pattern that each has to
+ * match. What commands print isn't followed.
  */
 function findSpelled(script: Node): Map<Node, RegExp> {
   const held = new Map<string, Node[]>()
@@ -135,7 +140,7 @@ function findSpelled(script: Node): Map<Node, RegExp> {
     const name = node.type === 'ParameterExpansion' ? node.parameter : ''
     const read = node.type === 'SimpleExpansion' ? node.text.slice(1) : name
     for (const value of held.get(read) ?? []) {
-      // If the value is the whole program, it is meant to be run.
+      // If the value is the whole program, the person wants it to be run.
       const isMeant = isProgram && value.type === 'Word' && /^ORVO_VALUE_\d+_$/.test(value.value)
       if (isMeant || [STAYS_IN_CODE, allowed].includes(found.get(value)!)) continue
       found.set(value, allowed)
@@ -189,8 +194,8 @@ function write(value: CommandValue, number: number, place: Place): string {
 }
 
 /**
- * Writes values into a command so that the shell never interprets them. The command reads them from environment variables; how
- * these are written depends on the quotes, texts and calculations around them.
+ * Writes values into a command in such a way that the shell never runs them as code. The command reads them from environment
+ * variables. How these are written depends on the quotation marks, texts and calculations around them.
  */
 function fill(text: string, values: readonly CommandValue[]): string {
   const marks = [...text.matchAll(MARK)].map(({ 0: { length }, 1: number, index }) => ({
@@ -206,13 +211,18 @@ function fill(text: string, values: readonly CommandValue[]): string {
   const put = (range: { pos: number; end: number }, place: Place) => {
     for (const mark of within(range)) mark.place = place
   }
-  /** A here-document's text lies after its command, so visit the children too. */
+  /**
+   * Writes the values in a part of the command. Its children are visited, too, because the text of a here-document comes after
+   * the command that reads it.
+   */
   function putAll(node: Node, place: Place): void {
     put(node, place)
     forEachChild(node, child => putAll(child, place))
   }
 
-  /** Variables that calculations read. Some shells evaluate brackets in their text, so they may only contain numbers. */
+  /**
+   * Variables that are used in calculations. Some shells run code in brackets there, so these variables may only contain numbers.
+   */
   const counted = new Set<string>()
   function findCounted(node: Node): void {
     if (PLACES[node.type] === 'number')
@@ -221,7 +231,7 @@ function fill(text: string, values: readonly CommandValue[]): string {
   }
   function visit(node: Node, around: Place): void {
     const isNew = COMMANDS.includes(node.type) || node.type === 'CompoundList'
-    // Quotes have no effect in a calculation.
+    // In a calculation, quotation marks have no effect.
     const isCounted = node.type === 'Assignment' && counted.has(node.name ?? '')
     const own = isNew ? 'bare' : around === 'number' || isCounted ? 'number' : (PLACES[node.type] ?? around)
     const place = node.type === 'Word' && own === 'bare' ? 'word' : own
@@ -237,7 +247,7 @@ function fill(text: string, values: readonly CommandValue[]): string {
         if (index && next.type === 'Command' && findCode(next).runsInput)
           for (const before of node.commands.slice(0, index)) guardPrinted(before)
   }
-  /** A literal here-document gets an end marker that no value contains. */
+  /** If a text is taken literally up to an end marker (a here-document), that gets a marker which no value contains. */
   function keepText(
     delimiter: { pos: number; end: number },
     { body, closing }: Extract<Node, { type: 'HereDoc' }>,
@@ -253,7 +263,7 @@ function fill(text: string, values: readonly CommandValue[]): string {
     for (const word of findPatterns(command)) if (!/^ORVO_VALUE_\d+_$/.test(word.value)) put(word, 'pattern')
     const { isOwnShell, runsInput, words } = findCode(command)
     for (const word of words) {
-      // If the value is the whole program, it is meant to be run.
+      // If the value is the whole program, the person wants it to be run.
       const isWhole = words.length === 1 && /^ORVO_VALUE_\d+_$/.test(word.value)
       if (isWhole || !within(word).length) continue
       if (isOwnShell && isPlain(word))
@@ -308,14 +318,14 @@ function fill(text: string, values: readonly CommandValue[]): string {
 
 export interface FilledCommand {
   command: string
-  /** The environment variables that the command reads its values from. */
+  /** The environment variables from which the command reads its values. */
   env: Record<string, string>
 }
 export function fillCommand(text: string, values: readonly CommandValue[]): FilledCommand {
   const env = values.map((value, index) => [nameOf(index + 1), value.text.replaceAll('\0', '')])
   return { command: fill(text, values), env: Object.fromEntries(env) as Record<string, string> }
 }
-/** The command as a single text that sets its variables itself, for a shell that is started elsewhere. */
+/** Returns the command as a single text that sets its variables itself. For a shell that is started somewhere else. */
 export function withOwnVariables({ command, env }: FilledCommand): string {
   const variables = Object.entries(env).map(([name, value]) => `${name}=${quote(value)}`)
   return variables.length ? `export ${variables.join(' ')}\n${command}` : command

@@ -5,7 +5,7 @@ const MAX_TEXT = 4000
 const MAX_ITEMS = 50
 const MAX_DEPTH = 6
 
-/** Makes values ready to be stored in a run's record: shortened, with secrets replaced by their names. */
+/** Returns a function that prepares values for a run's record. They are shortened, and secrets are replaced by their names. */
 export function createDebugValues(secrets: Readonly<Record<string, string>>) {
   const hidden = Object.entries(secrets).filter(([, text]) => text.length >= 4)
   return function show(value: unknown): DebugValue {

@@ -46,7 +46,7 @@ const unquote = (text: string) =>
 
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null
-/** Reads own properties only, so an expression can't reach prototypes or functions. */
+/** Reads a field of a value. Inherited fields are left out, so that an expression can't get at the functions behind them. */
 function member(target: unknown, key: unknown): unknown {
   if (typeof target === 'string' || Array.isArray(target)) {
     if (key === 'length') return target.length
@@ -59,7 +59,7 @@ const INSTANT = /^\d{4}-\d\d-\d\dT[\d:.]+(?:Z|[+-]\d\d:\d\d)$/
 const instantOf = (value: unknown) =>
   typeof value === 'string' && INSTANT.test(value) ? Date.parse(value) : null
 const UNITS: Readonly<Record<string, number>> = { ms: 1, s: 1000, m: 60_000, h: 3_600_000 }
-/** Converts "1h30m" to milliseconds. */
+/** Turns a duration such as "1h30m" into milliseconds. */
 function durationOf(text: string): number {
   const parts = [...text.matchAll(/(\d+(?:\.\d+)?)(ms|[smh])/g)]
   if (!parts.length || parts.map(([part]) => part).join('') !== text.replace(/^-/, ''))
@@ -112,7 +112,7 @@ const FUNCTIONS: Readonly<Record<string, (...args: unknown[]) => unknown>> = {
   timestamp: value => new Date(textOf(value)).toISOString(),
   duration: value => durationOf(textOf(value)),
 }
-/** Functions that evaluate an expression for each item, as in `tasks.filter(t, t.size == 's')`. */
+/** Functions that evaluate an expression for each item of a list, as in `tasks.filter(t, t.size == 's')`. */
 const MACROS: Readonly<
   Record<string, (list: readonly unknown[], evaluate: (item: unknown) => unknown) => unknown>
 > = {
@@ -139,7 +139,7 @@ function isIn(item: unknown, target: unknown): boolean {
   if (Array.isArray(target)) return target.some(known => isSame(known, item))
   return isRecord(target) && Object.hasOwn(target, String(item))
 }
-/** Durations can be added to timestamps. */
+/** Adds two values. That can also be a point in time and a duration. */
 function add(a: unknown, b: unknown): unknown {
   if (Array.isArray(a) && Array.isArray(b)) return [...(a as unknown[]), ...(b as unknown[])]
   if (typeof b !== 'number') return textOf(a) + textOf(b)
@@ -331,13 +331,13 @@ class Parser {
   }
 }
 
-/** Throws if the source is invalid. Expressions can only read the given variables. */
+/** Prepares an expression. Throws if it isn't valid. It can read the given variables, and nothing else. */
 export function compileExpression(source: string): Evaluate {
   if (source.length > MAX_SOURCE) throw new Error('This expression is too long.')
   return new Parser(source).parse()
 }
 
-/** Functions whose run time may grow faster than the expression's length. They run with a timeout. */
+/** Matches functions that may take very long even in a short expression. Such expressions are run with a time limit. */
 const CAN_TAKE_LONG = /\b(?:matches|filter|map|all|exists|exists_one|sortBy)\s*\(/
 const MOST_MS = 1000
 const watched = createContext({ work: null as (() => unknown) | null })
@@ -361,7 +361,7 @@ export function formatValue(value: unknown): string {
   if (typeof value === 'string') return value
   return isRecord(value) ? JSON.stringify(value) : String(value as number)
 }
-/** If the text is a single expression, the result keeps its type. */
+/** Fills in the expressions of a text. If the text is a single one, the result keeps its type, for example that of a list. */
 export function resolveTemplate(text: string, scope: Scope): unknown {
   const [span, ...more] = templateSpans(text)
   const isWhole =
@@ -371,7 +371,7 @@ export function resolveTemplate(text: string, scope: Scope): unknown {
     /^\s*\}\}\s*$/.test(text.slice(span.to))
   return isWhole ? evaluateExpression(span.source, scope) : renderTemplate(text, scope)
 }
-/** `insert` formats a value for its place in the text. */
+/** Fills in the expressions of a text. `insert` turns each value into text that fits its place. */
 export function renderTemplate(
   text: string,
   scope: Scope,

@@ -1,4 +1,4 @@
-/** The end of the list or object that begins at `start`. Ignores brackets in strings. */
+/** Returns where the list or object ends that begins at `start`. Brackets in strings don't count. */
 function findEnd(text: string, start: number): number {
   let depth = 0
   const tokens = /"(?:\\.|[^"\\])*"|[[\]{}]/gs
@@ -10,14 +10,14 @@ function findEnd(text: string, start: number): number {
   return -1
 }
 export function findJson(answer: string): unknown {
-  // Limited, because every opening bracket may need a search through the whole text.
+  // Tries only the first brackets, because each may need a search through the whole text.
   for (const start of [...answer.matchAll(/[[{]/g)].slice(0, 100)) {
     const end = findEnd(answer, start.index)
     if (end < 0) continue
     try {
       return JSON.parse(answer.slice(start.index, end)) as unknown
     } catch {
-      // An ordinary bracket in the text, as in "[1]: …" or "{name}".
+      // This was an ordinary bracket in the text, as in "[1]: …" or "{name}".
     }
   }
   return undefined

@@ -8,7 +8,7 @@ interface Waiting {
   resolve: (result: unknown) => void
   reject: (error: Error) => void
 }
-/** Asks the page to do something for a run, such as opening a terminal. */
+/** Asks the page to do something for an automation, such as opening a terminal. */
 export class PageActions {
   private readonly waiting = new Map<string, Waiting>()
 

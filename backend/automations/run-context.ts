@@ -13,18 +13,18 @@ import type { Backend } from '../service.ts'
 import { type CommandValue, type FilledCommand, fillCommand, markOf } from './command-values.ts'
 import type { ShellRequest, ShellResult } from './shell.ts'
 
-/** Calls a command of any backend service, as the page does. */
+/** Calls a command of any service in the backend, just as the page does. */
 export type Invoke = <N extends CommandName>(name: N, payload: CommandPayload<N>) => Promise<CommandResult<N>>
 
-/** The result of a run that was started for a task's step. */
+/** The result of an automation that was started for a step of a task. */
 export interface TaskStepResult {
   outcome: (typeof TASK_STEP_OUTCOMES)[number]
   message: string
 }
-/** Reports results of a run to the task's step. */
+/** Reports an automation's results to the step of the task. */
 export interface TaskStepDesk {
   complete: (result: TaskStepResult) => void
-  /** Number of finished parts of the plan. */
+  /** Reports how many parts of the task's plan are finished. */
   setProgress: (count: number) => void
 }
 export interface Surroundings {
@@ -32,31 +32,34 @@ export interface Surroundings {
   invoke: Invoke
   work: AgentWork
   runShell: (request: ShellRequest) => Promise<ShellResult>
-  /** The person's environment variables for commands, as of the run's start. */
+  /** The environment variables for commands, as they were when the run began. */
   environment: Readonly<Record<string, string>>
   commentOnTask: (taskId: string, body: string) => TaskTimelineEntry
   askPage: (kind: 'openShellPane' | 'runCommandPalette', payload: Record<string, unknown>) => Promise<unknown>
   taskStep?: TaskStepDesk
-  /** The automations that led to this run, including its own. */
+  /** The automations that led to this run. Its own is the last. */
   chain: AutomationChain
-  /** The person started the run and waits for it, so panes that it opens get the focus. */
+  /** Set if the person has started the automation and waits for it. Panes that it opens then get the focus. */
   focus?: boolean
 }
 
-/** A running node with the values and services that it can use. An error ends the run, or the current iteration of a loop. */
+/**
+ * What a node gets when it runs: its values, and the services that it can use. An error ends the run, or the current pass of a
+ * loop.
+ */
 export interface NodeContext<Fields extends string = string> extends Surroundings {
   automation: Automation
-  /** Only the fields that the node's type declares. */
+  /** The node, with only those fields that its type has. */
   node: Omit<AutomationNode, 'data'> & { data: Readonly<{ label: string } & Record<Fields, unknown>> }
   executionId: string
   step: AutomationDebugStep
-  /** Aborted when the run ends. A step that takes more than five seconds after that is abandoned. */
+  /** Aborted when the run ends. If a step needs more than five seconds after that, the run no longer waits for it. */
   signal: AbortSignal
   scope: () => Scope
-  /** Sets a variable of the run. Ignored if the name is invalid or empty. */
+  /** Sets a variable of the run. Does nothing if the name is empty or not allowed. */
   set: (name: unknown, value: unknown) => void
   projects: () => readonly Project[]
-  /** Records a field's value after variables were inserted. */
+  /** Records the value of a field, after variables were filled in. */
   noteInput: (field: string, value: unknown) => void
   /** Sets the function that ends only this step. It is also called when the run ends. */
   onKill: (kill: () => void) => void
@@ -66,7 +69,7 @@ export const fieldText = <F extends string>({ node }: NodeContext<F>, name: NoIn
   const value: unknown = node.data[name]
   return typeof value === 'string' ? value : ''
 }
-/** The id of the thread that a variable refers to: from an earlier step, or the id itself. */
+/** Returns the id of the thread that a variable stands for. The variable may contain the id, or the result of an earlier step. */
 export function findThread<F extends string>(context: NodeContext<F>, field: NoInfer<F>): string {
   const text = fieldText(context, field)
   const name = parseSessionRef(text)?.variableName ?? ''
@@ -81,7 +84,7 @@ export function filledText<F extends string>(context: NodeContext<F>, name: NoIn
   if (text !== source) context.noteInput(name, text)
   return text
 }
-/** A field whose value may have any type. */
+/** Returns the value of a field. It may have any type. */
 export function filledValue<F extends string>(context: NodeContext<F>, name: NoInfer<F>): unknown {
   const source = fieldText(context, name)
   const value = resolveTemplate(source, context.scope())
@@ -90,8 +93,8 @@ export function filledValue<F extends string>(context: NodeContext<F>, name: NoI
 }
 
 /**
- * The command, with values inserted so that the shell doesn't interpret them. Only a value that is the whole field is run as a
- * command.
+ * Returns the node's command. Values are written into it in such a way that the shell doesn't run them as code. Only if a value
+ * is the whole field, it is run as a command.
  */
 export function filledCommand(context: NodeContext<'command'>): FilledCommand {
   const name = 'command'
@@ -108,14 +111,14 @@ export function filledCommand(context: NodeContext<'command'>): FilledCommand {
   })
   return fillCommand(marked, values)
 }
-/** The field's label on the page. */
+/** Returns the name that a field has on the page. */
 export const labelOf = ({ node: { type } }: Pick<NodeContext, 'node'>, name: string): string =>
   AUTOMATION_NODES[type].fields[name]?.label ?? name
-/** Whether the end of a JSON text lies within a string. */
+/** Tells if a JSON text ends in the middle of a string. */
 function isInString(before: string): boolean {
   return before.replace(/\\./gs, '').split('"').length % 2 === 0
 }
-/** Parses a JSON field. Inserted values keep their type, and can't end the string that contains them. */
+/** Reads a field that contains JSON. Values that are filled in keep their type, and can't end the string in which they stand. */
 export function filledJson<F extends string>(context: NodeContext<F>, name: NoInfer<F>): unknown {
   const text = fieldText(context, name)
   const value = /^\s*\{\{/.test(text) ? filledValue(context, name) : jsonText(context, name)
@@ -142,7 +145,7 @@ export function projectOf(context: NodeContext<'projectId'>): Project {
   if (!project) throw new Error('The project of this step is no longer known.')
   return project
 }
-/** A step's output, and the node's output edge to follow. */
+/** What a step returns: its result, and the name of the output at which the run continues. */
 export interface NodeResult {
   output?: unknown
   way?: string
@@ -150,7 +153,7 @@ export interface NodeResult {
 export type RunNode<Fields extends string = string> = (
   context: NodeContext<Fields>,
 ) => Promise<NodeResult | void> | NodeResult | void
-/** The functions that the backend has to provide for a group of node types. */
+/** Type for the functions of a group of nodes. Makes sure that each type of node has one. */
 export type StepsOf<Room> = {
   readonly [T in Extract<keyof Room, AutomationStepType>]: RunNode<
     Room[T] extends { fields: infer F } ? keyof F & string : never
@@ -165,6 +168,6 @@ export const numberField = <F extends string>({ node }: NodeContext<F>, name: No
   const value: unknown = node.data[name]
   return typeof value === 'number' ? value : null
 }
-/** A missing exit code means that the process was killed. */
+/** Explains how a program has ended. If it has no exit code, it was ended by somebody. */
 export const describeExit = (what: string, exitCode: number | null): string =>
   exitCode === null ? `${what} was ended early.` : `${what} ended with exit code ${exitCode}.`

@@ -1,10 +1,10 @@
 import type { AutomationEdge, AutomationGraph, AutomationNode } from '@shared/automations/records.ts'
 import { groupEdgesBySource, reachableFrom } from '@shared/automations/graph.ts'
 
-/** The output by which a node was left: null for its only one, undefined if it didn't run. */
+/** The output at which a node was left. Null if it has only one, undefined if it didn't run. */
 export type WayOut = string | null | undefined
 
-/** Edges that close a loop. They are ignored, so that every node runs at most once. */
+/** Finds connections that lead back to an earlier node. They are ignored, so that each node runs only once. */
 function findBackEdges(
   starts: readonly string[],
   edges: ReadonlyMap<string, readonly AutomationEdge[]>,
@@ -29,15 +29,15 @@ function findBackEdges(
   return back
 }
 
-/** The plan of a walk through a graph, reused for all iterations of a loop. */
+/** The way through a graph. It is planned once, and used for all passes of a loop. */
 export interface GraphWalk {
   first: readonly AutomationEdge[]
   nodes: ReadonlyMap<string, AutomationNode>
   bySource: ReadonlyMap<string, readonly AutomationEdge[]>
-  /** The number of incoming edges of each node. */
+  /** For each node, how many connections lead to it. */
   waiting: ReadonlyMap<string, number>
 }
-/** Plans the walk from the given edges, limited to the nodes of `area`. */
+/** Plans the way through a graph, beginning with the given connections. With `area`, other nodes are left out. */
 export function planWalk(
   graph: Pick<AutomationGraph, 'edges' | 'nodes'>,
   first: readonly AutomationEdge[],
@@ -61,11 +61,14 @@ export function planWalk(
   return { first: entered, nodes, bySource, waiting }
 }
 
-/** Runs each node once all of its incoming edges are decided, and only if at least one of them was followed. */
+/**
+ * Runs the nodes of a graph. A node has to wait until it is clear for each connection to it whether the run comes that way. It
+ * runs if at least one does.
+ */
 export async function runWalk(
   { bySource, first, nodes, waiting }: GraphWalk,
   run: (node: AutomationNode) => Promise<WayOut>,
-  /** Called at the first failure. Parallel nodes are still waited for. */
+  /** Called as soon as one node fails. Others that run at the same time are still waited for. */
   onFailure?: () => void,
 ): Promise<void> {
   const left = new Map(waiting)
@@ -76,7 +79,7 @@ export async function runWalk(
     const way = hasFired.has(id) ? await run(nodes.get(id)!) : undefined
     for (const edge of bySource.get(id)!) settle(edge, edge.sourceHandle === way)
   }
-  /** Marks an edge as followed or not followed. */
+  /** Notes whether the run follows a connection. */
   function settle({ target }: AutomationEdge, fires: boolean): void {
     if (fires) hasFired.add(target)
     const count = left.get(target)! - 1
@@ -89,7 +92,7 @@ export async function runWalk(
     pending.push(entered)
   }
   for (const edge of first) settle(edge, true)
-  // Nodes add further ones while they run.
+  // The list grows during this loop, because nodes that end start others.
   for (let next = 0; next < pending.length; next++) await pending[next]
   if (failures.length) throw failures[0]
 }

@@ -2,7 +2,7 @@ import type { AutomationDebugRun, AutomationDebugRunSummary } from '@shared/auto
 import type { Backend } from '../service.ts'
 
 const MAX_RUNS = 50
-/** Interrupted runs older than this aren't reported. */
+/** Age from which an interrupted run is no longer reported. */
 const NEWS_MS = 7 * 24 * 60 * 60_000
 const INDEX = 'automation-runs'
 const RUN = 'automation-run'
@@ -22,7 +22,7 @@ export class RunRecords {
     documents.put(RUN, run.executionId, run)
     const all = this.stored(run.automationId)
     const at = all.findIndex(({ executionId }) => executionId === run.executionId)
-    // Ordered by start, not by time stamp, because the clock may have been changed.
+    // New runs are put first. They aren't sorted by time, because the computer's clock may have been changed.
     if (at < 0) all.unshift(summarize(run))
     else all[at] = summarize(run)
     for (const { executionId } of all.splice(MAX_RUNS)) documents.delete(RUN, executionId)
@@ -37,7 +37,10 @@ export class RunRecords {
       .slice(0, limit)
       .map(run => this.settle(run))
   }
-  /** Marks runs as ended that the app's end interrupted. Returns whether there were any that weren't started by a task. */
+  /**
+   * Marks runs as ended that were interrupted when Orvo ended. Returns true if the person should know, which isn't so for runs
+   * that belong to a task.
+   */
   endInterrupted(automationId: string): boolean {
     const left = this.stored(automationId).filter(
       ({ executionId, status }) => status === 'running' && !this.isRunning(executionId),
@@ -51,7 +54,7 @@ export class RunRecords {
   private stored(automationId: string): AutomationDebugRunSummary[] {
     return this.backend.database.documents.get<AutomationDebugRunSummary[]>(INDEX, automationId) ?? []
   }
-  /** Shows an interrupted run as cancelled at the time of its last record. */
+  /** Shows an interrupted run as cancelled. Its end is the time of its last record. */
   private settle<R extends AutomationDebugRun | AutomationDebugRunSummary>(run: R): R {
     if (run.status !== 'running') return run
     if (this.isRunning(run.executionId)) return { ...run, finishedAtMs: undefined }

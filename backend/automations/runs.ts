@@ -5,15 +5,15 @@ import { AutomationRun, type RunRequest } from './automation-run.ts'
 import type { Surroundings } from './run-context.ts'
 import { RunRecords } from './run-records.ts'
 
-/** Interval for sending a run's progress. Each event contains the whole run, so long runs are sent less often. */
+/** How often the page is told about a run's progress. Each time, the whole run is sent, so long ones are sent less often. */
 const TELL_MS = { least: 100, most: 2000 }
-/** Interval for storing a running run, which is the most that a crash can lose. */
+/** How often a run is stored while it is running. A crash can lose no more than this. */
 const KEEP_MS = 2000
 
 export class Runs {
   private readonly records: RunRecords
   private readonly running = new Map<string, AutomationRun>()
-  /** Steps of built-in task workflows, which are shown like runs. */
+  /** Steps of a task's built-in workflow. They are shown like the runs of automations. */
   private readonly shown = new Map<string, { run: AutomationDebugRun; cancel: () => void }>()
   private readonly telling = new Map<string, NodeJS.Timeout>()
   private readonly keeping = new Map<string, NodeJS.Timeout>()
@@ -73,7 +73,7 @@ export class Runs {
     this.records.put(record)
     return record
   }
-  /** Records a start that was refused as a failed run. */
+  /** Records that an automation wasn't started. It is shown as a run that has failed. */
   refuse(automationId: string, triggerNodeId: string, error: string): void {
     const now = Date.now()
     const times = { startedAtMs: now, finishedAtMs: now }
@@ -104,7 +104,7 @@ export class Runs {
       this.telling.set(executionId, setTimeout(send, wait))
     }
   }
-  /** Stores and shows a run that no automation has made. */
+  /** Stores and shows something as a run that isn't one, for example a step of a task. */
   show(run: AutomationDebugRun, cancel: () => void): void {
     const { executionId, status } = run
     const isKnown = this.shown.has(executionId)
@@ -127,7 +127,7 @@ export class Runs {
   forget(automationId: string): void {
     this.records.drop(automationId)
   }
-  /** Resolves when all runs have ended and are stored. */
+  /** Cancels all runs. Resolves when they have ended and are stored. */
   async close(): Promise<void> {
     for (const run of this.running.values()) run.cancel()
     await Promise.allSettled(this.ends)

@@ -4,9 +4,9 @@ import { type OwnProcess, startOwnProcess } from '../own-process.ts'
 import { ShellServer } from './shell-server.ts'
 import { runShell, type ShellCommand, type ShellRequest, type ShellResult } from './shell.ts'
 
-/** Argument that starts the app's own program as a process for shell commands. */
+/** Command-line argument that starts Orvo's own program as a process for shell commands. */
 export const SHELL_PROCESS = 'shell-process'
-/** Time for commands to end when the backend has ended. */
+/** How long commands may take to end after the backend has ended. */
 const LAST_END_MS = 2500
 
 type Command = ShellCommand & Pick<ShellRequest, 'timeoutMs'>
@@ -34,7 +34,7 @@ export function serveShell(): void {
     else void run(request)
   })
   process.stdin.on('data', chunk => lines.push(chunk))
-  // The backend has ended, so end its commands.
+  // The backend has ended, so its commands are ended as well.
   process.stdin.on('end', () => {
     isOver = true
     if (!running.size) process.exit(0)
@@ -44,7 +44,7 @@ export function serveShell(): void {
   process.stdout.on('error', () => {})
 }
 
-/** A process for shell commands, with the calls that wait for it. */
+/** The process that runs shell commands, with the calls that wait for it. */
 class ShellProcess {
   readonly waiting = new Map<number, (reply: Omit<Reply, 'id'>) => void>()
   private readonly process: OwnProcess
@@ -78,13 +78,16 @@ class ShellProcess {
   }
 }
 
-/** On other systems, `python3` may only be a stub that offers to install it. */
+/**
+ * Whether the Python program in `shell-server.ts` is used. On other systems, `python3` may only be a placeholder that offers to
+ * install it.
+ */
 const SERVER_RUNS = process.platform === 'linux'
 
-/** Runs shell commands outside of the backend process, which starting a process would block. */
+/** Runs shell commands in another process, because starting them here would block the backend. */
 export class ShellClient {
   private server: ShellServer | undefined
-  /** Used where the Python server can't run. */
+  /** Process that is used where the Python program can't run. */
   private process: ShellProcess | undefined
   private lastId = 0
 

@@ -3,11 +3,11 @@ import type { ShellCommand, ShellResult, StartedShell } from './shell.ts'
 
 const PYTHON = '/usr/bin/python3'
 /**
- * Node takes several times as long to start a process as a quick command runs, because all of its memory is copied. This small
- * Python program starts commands without that. A request is a line with an action, an id and the sizes of its parts in bytes,
- * followed by the parts. "run" has the folder, the command and its variables ("NAME=VALUE"); "environment" has the variables for
- * all commands; "TERM" and "KILL" signal a command's process group. The answer to a command is a line with its id, its exit
- * status and the sizes of both outputs, followed by the end of each output.
+ * Program that starts shell commands. When Node.js starts a process, all of its memory is copied, which takes several times as
+ * long as a quick command. This small Python program does without that. A request is a line with an action, an id and the sizes
+ * of its parts in bytes, followed by the parts. "run" has the folder, the command and its variables ("NAME=VALUE"). "environment"
+ * has the variables for all commands. "TERM" and "KILL" send a signal to a command and its processes. The answer to a command is
+ * a line with its id, its exit status and the sizes of both outputs, followed by the end of each output.
  */
 const SERVER = String.raw`
 import os, select, signal, time
@@ -147,10 +147,10 @@ const toVariables = (env: Readonly<Record<string, string | undefined>>): string[
 type Settle = (result: ShellResult | Error) => void
 
 export class ShellServer {
-  /** Whether the program can run on this system. */
+  /** Resolves to true if the program can run on this system. */
   readonly isThere: Promise<boolean>
   private readonly child = spawn(PYTHON, ['-I', '-S', '-c', SERVER], {
-    // A new session, so that commands have no terminal to ask for input.
+    // The program gets a session of its own. Its commands then have no terminal in which they could ask for input.
     detached: true,
     stdio: ['pipe', 'pipe', 'ignore'],
   })
@@ -173,7 +173,7 @@ export class ShellServer {
         this.ask('environment', '0', toVariables(process.env))
         resolve(true)
         child.stdout.on('data', (chunk: Buffer) => this.take(chunk))
-        // The first chunk may contain an answer already.
+        // The first output may already contain an answer.
         this.take(first.subarray(first.indexOf('\n') + 1))
       })
     })
@@ -212,7 +212,7 @@ export class ShellServer {
       const settle = this.waiting.get(id)
       this.waiting.delete(id)
       if (status === 'none') settle?.(new Error(`It can’t be started: ${text.stderr}`))
-      // The lower byte holds the signal that ended the process.
+      // If a signal has ended the process, its number is in the lower byte.
       else settle?.({ ...text, exitCode: Number(status) & 127 ? null : Number(status) >> 8 })
     }
   }

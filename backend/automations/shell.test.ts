@@ -15,7 +15,7 @@ afterAll(() => {
   server.close()
   rmSync(folder, { recursive: true, force: true })
 })
-/** A zombie process doesn't count as alive. */
+/** Tells if a process still runs. A zombie, which has ended but is still listed, doesn't count. */
 const isAlive = (pid: string) => {
   const { stdout } = spawnSync('ps', ['-o', 'stat=', '-p', pid.trim()], { encoding: 'utf8' })
   return /^[^Z]/.test(stdout.trim())
@@ -47,10 +47,10 @@ describe.each([
     [`printf 'é\n%s' "1 0 0 0\nrun 2 0 0"`, { stdout: 'é\n1 0 0 0\nrun 2 0 0', exitCode: 0 }],
     ['kill -9 $$', { exitCode: null }],
     ['if', { stdout: '', stderr: expect.stringContaining('yntax'), exitCode: expect.any(Number) }],
-    // The command has no terminal to read from.
+    // The command has no terminal from which it could read.
     ['(read answer </dev/tty) 2>/dev/null || echo none', { stdout: 'none\n' }],
     ['echo "$A,$B"', { stdout: '1=2\n,"x"\n' }],
-    // Background processes are waited for as long as they hold the output open.
+    // A process in the background is waited for as long as it can still print something.
     ['(sleep 0.2; echo late) & echo soon', { stdout: 'soon\nlate\n' }],
   ])('%j', async (command, result) => {
     expect(await run(command)).toMatchObject(result)

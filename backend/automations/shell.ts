@@ -13,22 +13,22 @@ export interface ShellResult {
 export interface ShellCommand {
   command: string
   cwd: string
-  /** Added to the app's own environment. */
+  /** Variables that are added to Orvo's own environment. */
   env?: Readonly<Record<string, string>>
 }
 export interface ShellRequest extends ShellCommand {
   timeoutMs: number | null
   signal: AbortSignal
-  /** Called with a function that ends the command early. */
+  /** Called when the command has started, with a function that ends it early. */
   onStart?: (kill: () => void) => void
 }
 
 export interface StartedShell {
   done: Promise<ShellResult>
-  /** Signals the command and its child processes. After SIGKILL, remaining output is dropped. */
+  /** Sends a signal to the command and its processes. After SIGKILL, what they still print is ignored. */
   signal: (name: 'SIGTERM' | 'SIGKILL') => void
 }
-/** Starts a command without a terminal, so it gets no input. */
+/** Starts a command. It has no terminal, so it can't ask for input. */
 function startShell({ command, cwd, env }: ShellCommand): StartedShell {
   const { file, args, verbatim } = byPlainShell(command)
   const child = spawn(file, args, {
@@ -42,7 +42,7 @@ function startShell({ command, cwd, env }: ShellCommand): StartedShell {
   for (const name of ['stdout', 'stderr'] as const)
     child[name].setEncoding('utf8').on('data', (text: string) => {
       output[name] += text
-      // Of a long output, the end is the most useful part.
+      // Of a long output, only the end is kept, because that is the most useful part.
       if (output[name].length > 2 * MAX_OUTPUT) output[name] = output[name].slice(-MAX_OUTPUT)
     })
   const done = new Promise<ShellResult>((resolve, reject) => {
@@ -57,14 +57,14 @@ function startShell({ command, cwd, env }: ShellCommand): StartedShell {
     signal(name) {
       signalTree(child, name)
       if (name === 'SIGTERM') return
-      // Processes outside of the group may keep the output open for ever.
+      // Stops reading, because processes that have left the group may keep the output open for ever.
       child.stdout.destroy()
       child.stderr.destroy()
     },
   }
 }
 
-/** Runs a command until it ends, times out or is cancelled. */
+/** Runs a command, until it ends, takes too long or is cancelled. */
 export async function runShell(request: ShellRequest, start = startShell): Promise<ShellResult> {
   const { onStart, signal, timeoutMs } = request
   signal.throwIfAborted()

@@ -3,7 +3,7 @@ import type { Automation, AutomationNode } from '@shared/automations/records.ts'
 
 const MAX_RUNNING = 20
 const MAX_WAITING = 500
-/** An automation that starts more often than this in a minute may be starting itself. */
+/** How often an automation may start in a minute. If it starts more often, it may be starting itself. */
 const MOST_A_MINUTE = 100
 const MINUTE = 60_000
 
@@ -18,11 +18,11 @@ interface LeftOut {
   start: Start
   reason: string
   count: number
-  /** While this timer runs, further dropped starts are only counted. */
+  /** As long as this timer runs, starts that are refused are only counted. */
   timer: NodeJS.Timeout | null
 }
 
-/** Queue for automations that triggers have started. */
+/** Automations that were started by a trigger wait here until they can run. */
 export class StartLine {
   private readonly waiting: Start[] = []
   private readonly starts = new Map<string, number[]>()
@@ -32,7 +32,7 @@ export class StartLine {
   constructor(
     private readonly countRunning: () => number,
     private readonly start: (start: Start) => void,
-    /** Records the refused start as a failed run. */
+    /** Refuses to start an automation, which is shown as a run that has failed. */
     private readonly refuse: (start: Start, reason: string) => void,
   ) {}
 
@@ -55,7 +55,7 @@ export class StartLine {
     this.waiting.push(start)
     this.next()
   }
-  /** Starts queued automations. Called whenever a run has ended. */
+  /** Starts automations that wait. Called whenever a run has ended. */
   next(): void {
     while (this.waiting.length && !this.isFull) {
       const start = this.waiting.shift()!
@@ -80,8 +80,8 @@ export class StartLine {
     this.refuse(start, reason + outlook)
   }
   /**
-   * Reports the number of dropped starts after the queued ones have begun. Any earlier, those would push the report out of the
-   * list of runs.
+   * Reports how many starts were refused. That happens after the waiting ones have begun, because they would otherwise push the
+   * report out of the list of runs.
    */
   private sumUp(id: string): void {
     const left = this.leftOut.get(id)

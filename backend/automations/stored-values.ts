@@ -15,7 +15,7 @@ const kindOf = (collection: string) => `automation-row:${collection}`
 const at = (row: unknown, path: string): unknown =>
   path.split('.').reduce<unknown>((value, key) => (isPlainRecord(value) ? value[key] : undefined), row)
 
-/** Data that automations keep between runs: single values by key, and documents in collections. */
+/** Data that automations keep from one run to the next. These are single values, each with a name, and collections of records. */
 export function openStoredValues(documents: Documents) {
   const findRows = (collection: string, filter: Fields, limit = MAX_ROWS): StoredRow[] =>
     documents
@@ -45,7 +45,7 @@ export function openStoredValues(documents: Documents) {
       for (const row of changed) documents.put(kindOf(collection), row.id, row)
       return changed
     },
-    /** An empty filter would delete the whole collection. */
+    /** Throws if the filter is empty, because that would delete the whole collection. */
     deleteRows(collection: string, filter: Fields, limit?: number): StoredRow[] {
       if (!Object.keys(filter).length)
         throw new Error('A delete needs a filter naming at least one field (a filter is required).')

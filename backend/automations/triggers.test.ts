@@ -66,7 +66,7 @@ afterEach(() => {
 
 it('starts missed schedules when the machine wakes up, each once', () => {
   open('a')
-  // Timers stop while the machine sleeps.
+  // While the computer sleeps, timers stand still. So the clock jumps ahead here.
   vi.setSystemTime(at('10:05:00'))
   vi.advanceTimersByTime(20_000)
   expect(names()).toEqual(['nine', 'half', 'often'])
@@ -139,9 +139,9 @@ it('lets an automation react to a thread, but not to its own prompts', () => {
   prompters = ['answers']
   finishTurn()
   expect(names()).toEqual(['answers', 'notifies', 'notifies'])
-  // A stopped turn doesn't count as finished.
+  // A turn that was stopped doesn't count as finished.
   finishTurn({ lastTurnStopped: true })
-  // A turn that the person interrupted with another prompt doesn't count either.
+  // Neither does a turn that the person has interrupted with another prompt.
   finishTurn({ lastTurnSteered: true })
   expect(names()).toHaveLength(3)
 })

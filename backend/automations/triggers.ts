@@ -12,11 +12,11 @@ import { newChain } from './chains.ts'
 import type { Start } from './start-line.ts'
 import { findFolderProject } from '../workspace/templates/binding-project.ts'
 
-/** Timers stop while the machine sleeps, so the clock is checked at this interval. */
+/** How often the clock is checked. Timers stand still while the computer sleeps, so a single long one would be late. */
 const LOOK_MS = 20_000
-/** A restarted backend catches up on schedules of this time. */
+/** If the backend was restarted, schedules from this time before the start are made up for. */
 const RESTART_MS = 2 * 60_000
-/** If the clock goes back by more than this, it was wrong before. */
+/** If the clock was set back by more than this, it had been wrong before. */
 const MOST_BACK_MS = 60 * 60_000
 const LAUNCH = 'automation-launch'
 
@@ -33,17 +33,17 @@ interface Known {
   automations: () => readonly Automation[]
   projects: () => readonly Project[]
   task: (taskId: string) => Promise<Task | null>
-  /** Automations whose prompts led to the thread's current work. */
+  /** Returns the automations whose prompts led to what a thread does now. */
   promptersOf: (threadId: string) => readonly string[]
   chainOf: (threadId: string) => AutomationChain | undefined
-  /** Whether the trigger has started a run since a time. */
+  /** Tells if a trigger has started a run since then. */
   hasRunSince: (automationId: string, triggerNodeId: string, since: number) => boolean
 }
 
 export class Triggers {
   private timer: NodeJS.Timeout | undefined
   private isStarted = false
-  /** Schedules up to this time have been started. */
+  /** Schedules before this time have been dealt with. */
   private checkedUntil = 0
   private readonly statuses = new Map<string, string>()
   private readonly busy = new Map<string, boolean>()
@@ -77,12 +77,12 @@ export class Triggers {
         automation.projectId === projectId ? { pullRequest } : null,
       ),
     )
-    // The backend may restart while the app keeps running. Then "app start" triggers must not fire again.
+    // If the backend was restarted while Orvo kept running, triggers for the start of the app must not fire again.
     const launch = process.env.ORVO_LAUNCH
     const { documents } = backend.database
     const isBack = !!launch && documents.get<string>(LAUNCH, 'last') === launch
     this.checkedUntil = Date.now() - (isBack ? RESTART_MS : 0)
-    // Schedules shortly before the restart may have run already.
+    // Schedules from shortly before the restart may have run already, which is checked.
     this.runDue(this.known.hasRunSince)
     this.plan()
     if (!launch || isBack) return
@@ -96,7 +96,7 @@ export class Triggers {
   private each(
     type: AutomationNodeType,
     matches: (node: AutomationNode, automation: Automation) => Record<string, unknown> | null,
-    // All automations that one event starts share a chain.
+    // All automations that are started by the same event belong to the same chain.
     chain = newChain(),
   ): void {
     for (const automation of this.known.automations())
@@ -107,7 +107,7 @@ export class Triggers {
         }
   }
 
-  /** Sets the timer for the next schedule. Called after every change of automations. */
+  /** Sets the timer for the next schedule. Called whenever an automation has changed. */
   plan(): void {
     if (!this.isStarted) return
     clearTimeout(this.timer)
@@ -116,7 +116,7 @@ export class Triggers {
     for (const { enabled, graph } of this.known.automations())
       for (const { data, type } of enabled ? graph.nodes : [])
         if (type === 'cronTrigger') dates.push(nextCronRun(String(data.cron), since)?.getTime() ?? Infinity)
-    // The timer runs even without schedules, because a new project may bring automations.
+    // The timer also runs if there are no schedules, because a new project may bring automations.
     const wait = Math.min(LOOK_MS, Math.max(0, Math.min(...dates) - Date.now()))
     this.timer = setTimeout(() => {
       this.runDue()
@@ -125,8 +125,8 @@ export class Triggers {
     this.timer.unref()
   }
   /**
-   * Starts due schedules, each once even if it was missed several times. Also called before automations change, so that a new
-   * schedule isn't taken for a missed one.
+   * Starts automations whose time has come. If one was missed several times, it is started once. Also called before automations
+   * are changed, so that a new schedule isn't taken for a missed one.
    */
   runDue(hasRunSince?: Known['hasRunSince']): void {
     if (!this.isStarted) return
@@ -155,7 +155,8 @@ export class Triggers {
     const hasEnded = wasBusy && !busy && !summary.lastTurnSteered
     const ended = hasEnded ? (isDone ? 'turnFinished' : 'turnFailed') : null
     if (!project || (!ended && !isNew)) return
-    // Threads of automations don't trigger others: an automation could restart itself for ever, or two could restart each other.
+    // Threads that belong to an automation start no others. An automation could otherwise start itself again for ever, or two
+    // could start each other.
     if (threadId.startsWith('automation-')) return
     const prompters = this.known.promptersOf(threadId)
     const thread = { id: threadId, threadId, title, status, error }

@@ -9,10 +9,10 @@ export interface TaskStepRequest {
   trigger: AutomationNode
   executionId: string
   taskId: string
-  /** The automations that led to the task's current work. */
+  /** The automations that led to what is being done for the task now. */
   chain: AutomationChain | undefined
   task: Record<string, unknown>
-  /** The task's folder, used in place of the project's. */
+  /** The folder in which the task is worked on. The automation uses it in place of the project's. */
   folder: string
   work: AgentWork
   setProgress: (count: number) => void
@@ -20,11 +20,11 @@ export interface TaskStepRequest {
 export interface WorkflowAutomations {
   list(): readonly Automation[]
   save(automations: readonly Automation[]): AppDataChange
-  /** The listener is also called when the page is ready for automations. */
+  /** Calls the listener when automations have changed, and when the page is ready for them. */
   onChange(listener: () => void): void
-  /** Resolves when the run has ended; null when it was cancelled. */
+  /** Runs an automation. Resolves to its result, or to null if it was cancelled. */
   run(request: TaskStepRequest): Promise<TaskStepResult | null>
   cancel(executionId: string): void
-  /** Stores and shows a run that no automation has made. */
+  /** Stores and shows something as a run that isn't one, for example a step of a task. */
   showRun(run: AutomationDebugRun, cancel: () => void): void
 }

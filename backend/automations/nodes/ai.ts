@@ -20,7 +20,7 @@ import {
 
 type Steps = StepsOf<typeof known>
 
-/** Waits for an agent within the node's time limit. The run's end stops the agent. */
+/** Waits for an agent, but no longer than the node's time limit. If the run ends, the agent is stopped. */
 async function waitFor(
   context: NodeContext<'responseVariable' | 'timeoutMs' | 'waitThroughInput'>,
   threadId: string,
@@ -55,7 +55,9 @@ async function waitFor(
     stopListening()
   }
 }
-/** Library images, given as a list of ids (as in a task) or as text. */
+/**
+ * Finds the images that are sent along. They are given by their ids in the library, either as a list (as in a task) or as text.
+ */
 function findPictureIds(context: NodeContext<'attachments'>): string[] {
   const value = fieldText(context, 'attachments') ? filledValue(context, 'attachments') : []
   const ids = Array.isArray(value) ? value.map(String) : formatValue(value).split(/[\s,"[\]]+/)
@@ -65,13 +67,13 @@ function findPictureIds(context: NodeContext<'attachments'>): string[] {
 const sourceOf = ({ automation: { id, name }, chain }: NodeContext) =>
   ({ kind: 'automation', name, automationId: id, chain }) as const
 
-/** Reads text fields; empty ones are null. */
+/** Returns a function that reads the node's text fields. An empty one is null. */
 const textsOf =
   <F extends string>(context: NodeContext<F>) =>
   (field: F) =>
     filledText<F>(context, field).trim() || null
 
-/** Without a name of its own, a step's thread is titled by its prompt. */
+/** Returns the title for a thread. If the person hasn't given the step a name, it is the beginning of the prompt. */
 function titleOf({ data }: { data: { label: string } }, prompt: string): string {
   const isNamed = data.label !== known.runAiPromptAction.label
   return (!isNamed && prompt.trim().split('\n')[0]!.slice(0, 80)) || data.label
@@ -80,7 +82,7 @@ function titleOf({ data }: { data: { label: string } }, prompt: string): string 
 const runPrompt: Steps['runAiPromptAction'] = async context => {
   const { automation, executionId, invoke, node, work } = context
   const project = projectOf(context)
-  // Threads of task steps need this prefix to get the tools for results.
+  // The beginning of the id decides which tools the agent gets. Agents of a task's step need those for handing in results.
   const threadId = `${context.taskStep ? TASK_THREAD : 'automation-'}${randomUUID()}`
   const text = textsOf(context)
   const prompt = filledText(context, 'prompt')
@@ -120,7 +122,7 @@ const runPrompt: Steps['runAiPromptAction'] = async context => {
   context.step.output = { value: { session }, truncated: false }
   context.set(node.data.sessionVariable, session)
   if (node.data.waitForCompletion === true) return await waitFor(context, threadId, done)
-  // The thread itself shows the failure.
+  // The automation doesn't wait for the agent. If it fails, its thread shows that.
   done.catch(() => {})
   return { output: { session } }
 }
@@ -134,7 +136,7 @@ const continueThread: Steps['continueAiThreadAction'] = async context => {
   return { output: { session: { threadId } } }
 }
 
-/** The parsed schema, with a validator if the schema can be checked here. */
+/** Reads the schema for the answer. If answers can be checked here, also returns a function that does so. */
 function readSchema(text: string) {
   let schema: unknown
   try {

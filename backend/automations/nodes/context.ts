@@ -27,7 +27,7 @@ const readShellOutput: Steps['readShellOutputAction'] = async context =>
   keep(context, await runCommand(context, filledCommand(context), numberField(context, 'timeoutMs')))
 const readGitDiff: Steps['readGitDiffAction'] = async context => {
   const sides = SIDES[fieldText(context, 'mode')] ?? SIDES.all!
-  // Runs through `gitClient`, because plain git would run programs that the repository's settings name.
+  // Uses `gitClient`, because git alone would run programs that the repository's settings name.
   return keep(context, await gitClient.run('readPatch', { cwd: projectOf(context).path, sides }))
 }
 
@@ -45,7 +45,7 @@ const readScriptOutput: Steps['readScriptOutputAction'] = async context => {
 
 const MAX_READ = 50 * 1024 * 1024
 
-/** The full path of a file in the project. Paths outside of it are refused. */
+/** Returns the full path of a file in the project. Throws if it is outside of the project. */
 function fileOfProject(context: NodeContext<'path' | 'projectId'>): string {
   const name = filledText(context, 'path').trim()
   if (!name) throw new Error('There is no path.')

@@ -23,7 +23,7 @@ interface Answer {
   error: string | null
 }
 const MAX_BODY = 20 * 1024 * 1024
-/** Limits the length, because a server may send data without end. */
+/** Reads the text of an answer. Its length is limited, because a server may send data without end. */
 async function readBody(response: Response): Promise<string> {
   const decoder = new TextDecoder()
   const reader = response.body?.getReader()

@@ -9,7 +9,7 @@ import { storageNodes } from './storage.ts'
 import { systemNodes } from './system.ts'
 import { taskNodes } from './tasks.ts'
 
-/** The functions of all nodes except loops, which `AutomationRun` handles. */
+/** The functions of all nodes. Only loops are missing, because `AutomationRun` runs them itself. */
 const NODES: Readonly<Record<AutomationStepType, RunNode>> = {
   ...scriptNodes,
   ...aiNodes,
@@ -22,6 +22,6 @@ const NODES: Readonly<Record<AutomationStepType, RunNode>> = {
 }
 export const runNode: RunNode = context => {
   const { type } = context.node
-  // Triggers in the middle of a graph do nothing.
+  // A trigger in the middle of a graph does nothing.
   return type in NODES ? NODES[type as AutomationStepType](context) : undefined
 }

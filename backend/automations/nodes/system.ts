@@ -69,7 +69,7 @@ const runShellCommand: Steps['runShellCommandAction'] = async context => {
   if (exitCode !== 0) throw new Error(describeExit('The command', exitCode))
   return { output }
 }
-/** Merges with conflicts are refused: nobody would resolve them while an agent or the next step works there. */
+/** Refuses merges with conflicts. Nobody would resolve them, while an agent or the next step works in the folder. */
 const unattended = { news: 'merged' } as const
 const gitOperation: Steps['gitOperationAction'] = async context => {
   const { invoke, node } = context

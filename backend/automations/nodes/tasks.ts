@@ -14,7 +14,7 @@ import {
 
 type Steps = StepsOf<typeof known>
 
-/** The task in the node's field, or the one for which the run was started. */
+/** Returns the task that the node names. If it names none, returns the one for which the automation was started. */
 async function findTask(context: NodeContext<'taskId'>): Promise<Task> {
   const { task } = context.scope()
   const own = isPlainRecord(task) ? String(task.id) : ''

@@ -10,7 +10,7 @@ export async function readLog({ invoke }: NodeContext, key: string): Promise<str
   return plainOutput(Buffer.from(seedBase64, 'base64').toString()).slice(-MAX_LOG)
 }
 
-/** Remembers sessions that have ended, because one may end before anybody waits for it. */
+/** Remembers which programs in terminals have ended, because one may end before anybody waits for it. */
 function listenForExits({ backend }: NodeContext) {
   const exits = new Map<string, number | null>()
   let tell = () => {}
@@ -26,9 +26,12 @@ function listenForExits({ backend }: NodeContext) {
     },
   }
 }
-/** Steps that wait for the same session. Two runs that start the same script share it. */
+/** Steps that wait for the same program. If two runs start the same script, it runs only once. */
 const waiting = new Map<string, Set<NodeContext>>()
-/** If the session is still `formerId`, it ran before, and this run must not stop it. */
+/**
+ * Starts a program in a terminal and waits for its end. If it is the same one as `formerId`, it was running before, and this run
+ * must not stop it.
+ */
 export async function waitForSession(
   context: NodeContext,
   key: string,
@@ -50,7 +53,8 @@ export async function waitForSession(
     const left = new Promise<null>(resolve =>
       context.onKill(() => {
         leave()
-        // Ending only this step stops the session. Cancelling the run does so only if no other run uses it.
+        // If only this step is ended, the program is stopped. If the whole run is cancelled, it is stopped only if no other run
+        // waits for it.
         if (!context.signal.aborted || waiters?.size === 0) void context.invoke('stop_session', { sessionId })
         else resolve(null)
       }),
