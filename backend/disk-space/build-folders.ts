@@ -5,8 +5,8 @@ const NODE = ['package.json']
 const PYTHON = ['pyproject.toml', 'requirements.txt', 'setup.py', 'Pipfile']
 const JVM = ['build.gradle', 'build.gradle.kts', 'pom.xml']
 /**
- * Folder names of build output and caches. People keep data in ignored folders too, so one of the listed files has to be beside
- * the folder; null for names that only tools use.
+ * Names of folders in which tools put build output and caches. People keep data in ignored folders, too, so one of the listed
+ * files has to be beside the folder. Null for names that only tools use.
  */
 const MADE_FOLDERS = new Map<string, readonly string[] | null>([
   ['node_modules', NODE],
@@ -33,7 +33,10 @@ const MADE_FOLDERS = new Map<string, readonly string[] | null>([
 ])
 const MADE_FILES = /^(\.DS_Store|Thumbs\.db|\.(eslint|stylelint|prettier)cache|.*\.(tsbuildinfo|pyc|log))$/
 
-/** Whether a build or tool creates this path again. The path is relative to the checkout's root. */
+/**
+ * Tells if a build or a tool would create this path again, so that nothing is lost when it is deleted. The path is relative to
+ * the checkout's root.
+ */
 export function canBeRebuilt(root: string, path: string): boolean {
   const names = path.split('/').filter(Boolean)
   return (

@@ -5,7 +5,7 @@ import { matchesPattern } from './matches-pattern.ts'
 interface Output {
   ecosystem: DiskEcosystem
   names: Readonly<Record<string, ProjectBuildFolderKind>>
-  /** Files of which one has to be beside the folder, because people keep data in ignored folders, too. */
+  /** One of these files has to be beside the folder, because people keep data in ignored folders, too. */
   marks: readonly string[]
 }
 const OUTPUTS: readonly Output[] = [
@@ -38,16 +38,16 @@ const OUTPUTS: readonly Output[] = [
 
 export interface FoundOutput {
   ecosystem: DiskEcosystem
-  /** Null for folders that only match the person's own patterns. */
+  /** Kind of the folder. Null if it is only known by the person's own patterns. */
   folderKind: ProjectBuildFolderKind | null
 }
-/** The kind of build output, by a folder's name and the files beside it; null for anything else. */
+/** Finds out which kind of build output a folder is, by its name and the files beside it. Null if it is none. */
 export function findOutputKind(name: string, beside: ReadonlySet<string>): FoundOutput | null {
   const found = OUTPUTS.find(
     ({ names, marks }) => Object.hasOwn(names, name) && marks.some(mark => beside.has(mark)),
   )
   return found ? { ecosystem: found.ecosystem, folderKind: found.names[name]! } : null
 }
-/** Whether the person's patterns, which are relative to the checkout, name this folder as build output. */
+/** Tells if the person's own patterns call a folder build output. The patterns are relative to the checkout. */
 export const isCustomOutput = (relativePath: string, patterns: readonly string[]): boolean =>
   patterns.some(pattern => pattern.trim() !== '' && matchesPattern(relativePath, pattern.replace(/\/+$/, '')))

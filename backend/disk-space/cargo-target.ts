@@ -7,7 +7,7 @@ import { readSettings } from '../settings/settings-service.ts'
 import { findGitFolder } from '../workspace/git-folder.ts'
 import { findProjectAround } from '../workspace/project-around.ts'
 
-/** Folders of shared build output in the profile. */
+/** Folders in Orvo's data folder in which Cargo builds for several checkouts. */
 const FOLDERS = { perProject: 'cargo-targets', perTask: 'task-targets' } as const
 export const listSharedCargoTargets = (folder: string): string[] =>
   Object.values(FOLDERS).map(name => join(folder, name, '*'))
@@ -15,8 +15,8 @@ export const listSharedCargoTargets = (folder: string): string[] =>
 const NAME = 'CARGO_TARGET_DIR'
 
 /**
- * Lets Cargo build all checkouts of a project, or of a task, into one folder if the person chose so, because each of them would
- * take gigabytes.
+ * Returns an environment variable that lets Cargo build all checkouts of a project, or of a task, into one folder. That is done
+ * if the person chose so, because otherwise each checkout would take gigabytes.
  */
 export async function sharedCargoTarget(
   { database, folder }: Pick<Backend, 'database' | 'folder'>,
@@ -24,7 +24,7 @@ export async function sharedCargoTarget(
   findTask: (checkout: string) => Promise<Pick<Task, 'id'> | null>,
 ): Promise<Record<string, string>> {
   const { diskSpaceSharedCargoTarget: mode = 'off', globalVariables = [] } = readSettings(database.documents)
-  // The person's own `CARGO_TARGET_DIR` takes precedence.
+  // If the person has set `CARGO_TARGET_DIR` themselves, that is used.
   if (mode === 'off' || process.env[NAME] || globalVariables.some(({ name }) => name === NAME)) return {}
   await whenAnswering(cwd)
   const project = findProjectAround(database.documents, cwd)

@@ -29,9 +29,9 @@ const put = (path: string, text = 'x') => {
 const at = (path: string) => join(repo.cwd, path)
 const shell = (command: string) =>
   execFileSync('bash', ['-c', command], { cwd: repo.cwd, stdio: ['ignore', 'pipe', 'ignore'] }).toString()
-/** Makes all files a day old. */
+/** Makes all files a day old, because new ones aren't cleaned. */
 const age = () => shell(`find . -depth -exec touch -h -d '1 day ago' {} + || true`)
-/** With `speaks`, waits for the program's first output, because it isn't ready before. */
+/** Starts a program. With `speaks`, waits until it has printed something, because it isn't ready before. */
 async function start(program: string, args: string[], cwd = '/', speaks = false): Promise<void> {
   const child = spawn(program, args, { cwd, stdio: ['ignore', 'pipe', 'ignore'] })
   started.push(child)
@@ -167,7 +167,7 @@ describe('leaves', () => {
     await start('sleep', ['60'], at('node_modules/b'))
     const agreed = [{ kind: 'process', name: 'sleep', pid: 1 }] as const
     expect(await clean('node_modules', { agreed })).toMatchObject({ kind: 'process' })
-    // The second program started after the person was asked.
+    // The person has agreed while one program used the folder. A second one was started since, so the folder is kept.
     expect(await clean('node_modules', { agreed: uses })).toMatchObject({ kind: 'process' })
     const { uses: all } = await findOutputHolders(place)
     expect(all.length).toBe(2)

@@ -19,30 +19,30 @@ import { createProtection, findProtection } from './matches-pattern.ts'
 import { joinPlace, listEntries, surveyFolder, walkFolders } from './survey-folder.ts'
 import { deleteTree, takeAway } from './take-away.ts'
 
-/** A build that has just ended may continue soon. */
+/** A folder that was changed within this time may still be needed, because a build that has just ended is often continued. */
 const RECENT_MS = 10 * 60_000
 const MINUTE = 60_000
 
 export interface OutputPlace {
-  /** The checkout. */
+  /** Root folder of the checkout. */
   root: string
-  /** The build output, relative to `root`; empty for a folder outside of a checkout, such as a cache. */
+  /** Path of the build output, relative to `root`. Empty for a folder outside of a checkout, such as a cache. */
   relativePath: string
   /** The person's own patterns for build output. */
   patterns?: readonly string[]
-  /** Patterns of files that are never deleted. */
+  /** Patterns for files that must never be deleted. */
   protect?: readonly string[]
-  /** Time of the newest file that the person knows of. With a newer one the folder is kept. */
+  /** Time of the newest file when the person saw the folder. If there is a newer one by now, the folder is kept. */
   newestMs?: number
-  /** A Cargo target outside of any checkout, which only its content identifies. */
+  /** True for build output of Cargo outside of any checkout. It can only be recognised by its content. */
   isCargoTarget?: boolean
-  /** Whether the project may be in a subfolder of its repository. */
+  /** True if the project may be in a subfolder of its repository. */
   mayLieDeeper?: boolean
-  /** The person wasn't asked, so the folder is kept if its use can't be determined. */
+  /** True if the person wasn't asked. The folder is then kept if nobody can tell whether it is in use. */
   isUnasked?: boolean
-  /** Uses of the folder that the person has seen and accepted. */
+  /** Programs and other reasons to keep the folder that the person has seen and accepted. */
   agreed?: readonly DiskHolder[]
-  /** The folder is moved to this one before it is deleted. Must be on the same disk. */
+  /** The folder is moved in here before it is deleted. Has to be on the same disk. */
   trash?: string
 }
 const guard = (error: string): DiskHolder => ({ kind: 'guard', error })
@@ -50,9 +50,9 @@ const guard = (error: string): DiskHolder => ({ kind: 'guard', error })
 export interface UsedPlace {
   root: string
   folder: string
-  /** The whole checkout is to be removed, so idle shells in it count as well. */
+  /** True if the whole checkout is to be removed. Then even a shell that does nothing counts as a user. */
   isWhole?: boolean
-  /** The person wasn't asked, so the folder counts as used if that can't be determined. */
+  /** True if the person wasn't asked. The folder then counts as used if nobody can tell. */
   isUnasked?: boolean
 }
 function listUsers(
@@ -72,8 +72,8 @@ function listUsers(
   return [...(container ? [{ kind: 'process' as const, ...container }] : []), ...users]
 }
 /**
- * The first program or container that uses each place. Any program that runs in the checkout counts, because it may read the
- * output at any time.
+ * Finds the first program or container that uses each folder. Every program that runs in the checkout counts, because it may read
+ * the build output at any time.
  */
 export function findOutputUsers(places: readonly UsedPlace[]): (DiskHolder | null)[] {
   const [programs, foreign] = [listPrograms(), listForeignMounts()]
@@ -86,7 +86,7 @@ export function findOutputUsers(places: readonly UsedPlace[]): (DiskHolder | nul
 interface Content {
   files: number
   newestMs: number
-  /** A protected file in the folder, in a message with its pattern. */
+  /** Message about a protected file in the folder, with the pattern that protects it. Null if there is none. */
   guarded: string | null
 }
 function countContent(folder: string, protect: readonly string[] = []): Content {
@@ -106,19 +106,19 @@ function countContent(folder: string, protect: readonly string[] = []): Content 
   }
   return content
 }
-/** Uses that can be found after the folder was renamed as well. */
+/** Finds programs that use a folder. That also works after the folder was renamed. */
 function findUses(folder: string, { isUnasked, root }: OutputPlace): DiskHolder[] {
   const programs = listPrograms()
   if (!programs && isUnasked) return [{ kind: 'partialActivity' }]
   return listUsers({ root, folder }, programs ?? [])
 }
-/** Whether two holders are the same. The minutes since a change may differ. */
+/** Tells if two reasons to keep a folder are the same. The number of minutes since its last change may differ. */
 export const isSameHolder = (one: DiskHolder, other: DiskHolder): boolean =>
   one.kind === other.kind && (!('pid' in one) || !('pid' in other) || one.pid === other.pid)
 const withoutAgreed = (holders: readonly DiskHolder[], agreed: readonly DiskHolder[] = []) =>
   holders.filter(holder => !agreed.some(known => isSameHolder(known, holder)))
 
-/** Why a folder may never be deleted, even if the person asks for it. */
+/** Finds a reason why a folder may never be deleted, even if the person asks for it. Null if there is none. */
 async function findBlock(place: OutputPlace): Promise<DiskHolder | null> {
   const { root, relativePath } = place
   const isAlone = relativePath === ''
@@ -140,7 +140,7 @@ async function findBlock(place: OutputPlace): Promise<DiskHolder | null> {
   if (repositories.length || existsSync(join(path, '.git'))) return { kind: 'dirty' }
   return foreign ? guard(`${foreign} belongs to another user.`) : null
 }
-/** Why a folder in a checkout isn't mere build output. */
+/** Finds a reason why a folder in a checkout isn't mere build output, for example because git tracks files in it. */
 async function findOwner({
   mayLieDeeper,
   patterns = [],
@@ -162,15 +162,15 @@ async function findOwner({
     '--',
     relativePath,
   ])
-  // `check-ignore` prints nothing for a path that isn't ignored.
+  // If the path isn't ignored, git prints nothing.
   const ignored = await runGit(root, ['check-ignore', '--', `${relativePath}/`], { goodCodes: [1] })
   return tracked || !ignored ? { kind: 'dirty' } : null
 }
 
 export interface OutputHolders {
-  /** Why the folder can't be deleted, even if the person wants it. */
+  /** Why the folder can't be deleted, even if the person wants it. Null if it can. */
   block: DiskHolder | null
-  /** Programs and other reasons why it may still be needed. */
+  /** Programs that use the folder, and other reasons why it may still be needed. */
   uses: DiskHolder[]
   files: number
 }
@@ -183,7 +183,7 @@ async function look(place: OutputPlace): Promise<OutputHolders & { newestMs: num
   if (pattern) return held(guard(`The settings protect ${pattern}.`))
   const { files, guarded, newestMs } = countContent(path, place.protect)
   if (guarded) return held(guard(guarded))
-  // The person chose the folder as it was at the scan.
+  // The person chose the folder as it was at the last scan. It has changed since, so it is kept.
   if (place.newestMs !== undefined && newestMs > place.newestMs) return held({ kind: 'changedSinceScan' })
   const age = Date.now() - newestMs
   const minutesAgo = Math.max(0, Math.floor(age / MINUTE))
@@ -196,7 +196,7 @@ export async function findOutputHolders(place: OutputPlace): Promise<OutputHolde
 }
 
 export const countFiles = (folder: string): number => countContent(folder).files
-/** Whether an output can be deleted now, and how many files it has. */
+/** Tells if a folder with build output can be deleted now, and how many files it has. */
 export async function checkOutput(place: OutputPlace): Promise<{ holder: DiskHolder | null; files: number }> {
   const { block, files, uses } = await look(place)
   const holder = block ?? withoutAgreed(uses, place.agreed)[0] ?? null
@@ -205,10 +205,10 @@ export async function checkOutput(place: OutputPlace): Promise<{ holder: DiskHol
 
 export interface CleanedOutput {
   holder: DiskHolder | null
-  /** Set when write protection had to be removed first. */
+  /** Set if the files were write-protected and that had to be changed first. */
   fallback?: 'chmod'
 }
-/** Deletes a build's output. It is moved away first and checked again, and moved back if it is in use. */
+/** Deletes a folder with build output. It is moved away first and checked again. If it is in use, it is moved back. */
 export async function cleanOutput(place: OutputPlace): Promise<CleanedOutput> {
   const { agreed, root, relativePath } = place
   const path = join(root, relativePath)
@@ -216,7 +216,7 @@ export async function cleanOutput(place: OutputPlace): Promise<CleanedOutput> {
   const held = before.block ?? withoutAgreed(before.uses, agreed)[0]
   if (held) return { holder: held }
   let holder: DiskHolder | null = null
-  // Moved out of the checkout, or git would list its files while they are deleted.
+  // Moves the folder out of the checkout. Otherwise, git would list its files while they are being deleted.
   const taken = await takeAway(
     path,
     async moved => {

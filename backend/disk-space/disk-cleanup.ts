@@ -32,13 +32,13 @@ export interface CleanupStep {
   worktree: DiskWorktree | null
   relativePath: string
   item?: DiskItem
-  /** The person wasn't asked about this step. */
+  /** True if the person wasn't asked about this step. */
   isUnasked?: boolean
   place?: OutputPlace
 }
 type Trigger = DiskCleanupLogEntry['trigger']['kind']
 type Outcome = Pick<DiskCleanupOutcome, 'result' | 'fallback'>
-/** Called before each step; returns a reason to skip it. */
+/** Called before each step. Returns a reason to leave the step out, or null. */
 export type FindObjection = (step: CleanupStep) => Promise<DiskHolder | null>
 const skipped = (reason: DiskHolder): Outcome => ({ result: { kind: 'skipped', reason } })
 const REMOVED: Outcome = { result: { kind: 'removed' } }
@@ -50,7 +50,7 @@ const skip = (path: string, bytes: number, reason: DiskHolder): DiskCleanupActio
   reason,
 })
 
-/** Runs planned cleanups and logs their results. Each folder is checked again right before it is deleted. */
+/** Plans what is to be deleted, does it, and records the result. Each folder is checked again right before it is deleted. */
 export class DiskCleanup {
   private readonly plans = new Map<string, { plan: DiskCleanupPlan; steps: CleanupStep[] }>()
   private readonly removals: RemovalNotes
@@ -64,7 +64,7 @@ export class DiskCleanup {
     this.removals = new RemovalNotes(backend)
   }
 
-  /** With `isUnasked`, the selection isn't the person's own. */
+  /** Plans to delete the given items. With `isUnasked`, they weren't chosen by the person. */
   async plan(ids: readonly string[], logAsDryRun: boolean, isUnasked = false): Promise<DiskCleanupPlan> {
     const worktrees = this.scan.report?.worktrees ?? []
     const chosen = new Set(ids)
@@ -79,7 +79,7 @@ export class DiskCleanup {
         continue
       }
       const path = join(worktree.path, relativePath)
-      // An error in one folder doesn't affect the others.
+      // If a folder can't be checked, it is kept, and the others are still planned.
       const { holder, files } = await this.check(worktree, item, chosen, isUnasked).catch(
         (error: unknown) => ({
           holder: { kind: 'guard' as const, error: toErrorMessage(error) },
@@ -128,7 +128,7 @@ export class DiskCleanup {
       ...(isCargoTarget && { isCargoTarget }),
     }
   }
-  /** Why a worktree can't be removed, checked anew because the last scan may be outdated. */
+  /** Finds a reason why a worktree can't be removed. Checks that anew, because the last scan may be outdated. */
   private async findWholeHolder(worktree: DiskWorktree, isUnasked: boolean): Promise<DiskHolder | null> {
     const { path, projectId } = worktree
     const own = await this.scan.work.findUser(path, true)
@@ -162,7 +162,7 @@ export class DiskCleanup {
     const whole = await this.findWholeHolder(worktree, isUnasked)
     return whole ? held(whole) : { holder: null, files: await diskClient.run('countFiles', { folder: path }) }
   }
-  /** Whether the person keeps the worktree, or a task, thread or terminal uses it. */
+  /** Finds a reason to keep a folder: the person wants to keep its worktree, or a task, a thread or a terminal uses it. */
   private async findRefusal({ path: worktree }: DiskWorktree, path: string): Promise<DiskHolder | null> {
     if (Object.hasOwn(this.scan.keep.paths, worktree)) return { kind: 'kept' }
     const pattern = this.scan.findProtection(path)
@@ -218,7 +218,8 @@ export class DiskCleanup {
     const { action, isUnasked = false, item, place, worktree } = step
     if (place) return await this.clean(place, action.path)
     if (action.reason || !worktree || !item) return skipped(action.reason ?? { kind: 'unknownItem' })
-    // New work may have started since the plan was made, or while the previous folder was deleted.
+    // Checks again, because somebody may have begun to work there since the plan was made, or while the last folder was being
+    // deleted.
     const reason = (await findObjection(step)) ?? (await this.findRefusal(worktree, action.path))
     if (reason) return skipped(reason)
     if (action.kind !== 'removeWorktree')
@@ -227,14 +228,14 @@ export class DiskCleanup {
     if (holder) return skipped(holder)
     const { path: projectCwd } = findProject(this.backend.database.documents, worktree.projectId!)
     await this.invoke('delete_git_worktree', { projectCwd, worktreePath: worktree.path, unasked: true })
-    // Space is free only after the deletion.
+    // Waits until the worktree's folder is deleted, because the disk has no more space before that.
     await RemovalNotes.whenDeleted(worktree.path)
     return REMOVED
   }
   private async clean(place: OutputPlace, path: string): Promise<Outcome> {
     const removal = { path, folder: place.trash ?? dirname(place.root) }
     this.removals.begin(removal)
-    // The settings may have changed since the plan was made.
+    // Uses the current settings, because the person may have protected more files since the plan was made.
     const request = { ...place, protect: this.scan.protect }
     const { holder, ...rest } = await diskClient.run('cleanOutput', request).catch(async (error: unknown) => {
       await this.removals.settle(removal)
@@ -269,7 +270,7 @@ export class DiskCleanup {
       const old = this.entries().slice(MAX_LOG)
       for (const { id } of old) documents.delete(LOG, id)
     } catch (error) {
-      // The disk may still be full.
+      // The disk may still be full. Then only the record of this cleanup is missing.
       console.error('[disk] the cleanup could not be written down:', error)
     }
   }

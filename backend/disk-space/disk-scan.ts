@@ -31,10 +31,10 @@ import type { WorktreeWork } from './worktree-work.ts'
 
 const KIND = 'disk'
 const DAY = 86_400_000
-/** Protected until the person changes the setting. */
+/** Files that are never deleted, as long as the person hasn't changed that setting. */
 const NEVER_TOUCH = ['**/.env*']
 const LABELS = new Map<string, string>(PROJECT_BUILD_FOLDER_KINDS.map(({ key, label }) => [key, label]))
-/** Label for folders outside of projects that the person allowed to clean. */
+/** Name under which folders outside of projects are listed that the person has allowed to clean. */
 const ALLOWED = 'Allowed folders'
 const isExternal = ({ items }: DiskWorktree) => items.some(({ kind }) => kind === 'externalTarget')
 const NO_REPORT: DiskReport = {
@@ -49,14 +49,14 @@ const NO_REPORT: DiskReport = {
 
 interface Place {
   project: Project
-  /** Null for the project's own folder. */
+  /** Null stands for the project's own folder. */
   worktree: GitLinkedWorktree | null
   path: string
 }
 
 /**
- * Sums up what could be freed, counting each folder once. For a finished worktree that includes everything that isn't build
- * output.
+ * Adds up what could be deleted, by the kind of project. Each folder counts once. For a worktree whose work is finished, that
+ * includes everything that isn't build output.
  */
 function sumByEcosystem(worktrees: readonly DiskWorktree[]): DiskReport['byEcosystem'] {
   const sums = new Map<DiskEcosystem, number>()
@@ -77,9 +77,9 @@ export class DiskScan {
   private last: Promise<unknown> = Promise.resolve()
   private cancelled = 0
   private isMeasuring = false
-  /** Caches from the last measurement. Only these can be cleaned. */
+  /** The caches that were found by the last scan. No others can be cleaned. */
   private caches: readonly OutsideCache[] = []
-  /** The program or thread that used each item at the last check. */
+  /** For each item, the program or thread that used it when that was last checked. */
   inUse: ReadonlyMap<string, DiskHolder> = new Map()
 
   constructor(
@@ -97,13 +97,13 @@ export class DiskScan {
   get protect(): readonly string[] {
     return this.settings.diskSpaceNeverTouch ?? NEVER_TOUCH
   }
-  /** The pattern that protects a folder; null without one. */
+  /** Returns the pattern that protects a folder. Null if there is none. */
   findProtection(path: string): string | null {
     return findProtection(path, this.protect)
   }
-  /** Finds a measured cache, because only those may be cleaned. */
+  /** Finds a cache that was measured before, because no others may be cleaned. */
   async findCache(fits: (entry: DiskOutsideEntry) => boolean): Promise<OutsideCache | null> {
-    // After a restart the stored report is there, but the list of caches isn't.
+    // After a restart, the last report is read from the database, but the list of caches has to be made again.
     if (!this.caches.length && this.report?.outside.some(fits)) await this.refreshOutside()
     return this.caches.find(({ entry }) => fits(entry)) ?? null
   }
@@ -130,7 +130,7 @@ export class DiskScan {
     if (this.isMeasuring)
       for (const client of measureClients) void client.run('cancelMeasures', null).catch(() => {})
   }
-  /** Runs one scan at a time, because two would slow each other down. */
+  /** Scans the disk. If another scan is running, waits for it, because two would slow each other down. */
   scan(paths: readonly string[] | null): Promise<DiskReport> {
     return this.enqueue(() => this.measureAll(paths))
   }
@@ -144,7 +144,7 @@ export class DiskScan {
         return await work()
       } finally {
         this.isMeasuring = false
-        // The processes use memory, and the next scan may be a day away.
+        // Ends the processes that have measured folders. They use memory, and the next scan may be a day away.
         for (const client of measureClients) client.close()
       }
     }
@@ -197,7 +197,7 @@ export class DiskScan {
           ...this.describeProtection(path),
           ...sizes,
         })),
-      // The person can clean these folders like those of worktrees, but they are never cleaned automatically.
+      // The person can clean these folders like those of worktrees, but it never happens automatically.
       allowed: found.filter(isAllowed).map(({ path, ...sizes }) => ({
         path,
         projectName: ALLOWED,
@@ -260,7 +260,7 @@ export class DiskScan {
     const isOutside = isWhole || paths?.some(isCache)
     const outside = (isOutside && (await this.measureOutside().catch(failed))) || before.outside
     const isCancelled = this.cancelled !== own
-    // Folders that a cancelled scan didn't reach keep their old values.
+    // If the scan was cancelled, folders that it didn't reach keep their old values.
     const kept = ({ path, projectId }: DiskUnattributedEntry) =>
       projectId
         ? ![...measured].some(folder => isPathInside(path, folder))
@@ -270,7 +270,7 @@ export class DiskScan {
     )
     const all = [...worktrees, ...left, ...allowed]
     const report: DiskReport = {
-      // Only a scan of all folders renews the report's time.
+      // The report only counts as new if all folders were scanned.
       scannedAtMs: paths === null ? Date.now() : before.scannedAtMs,
       complete: paths === null ? !isCancelled : before.complete,
       cancelled: isCancelled,
@@ -293,7 +293,7 @@ export class DiskScan {
     } = settings
     if (settings.diskSpaceProjectBuild === false || withoutProjects.includes(id)) return []
     const before = Date.now() - idleDays * DAY
-    // Without git nothing tells whether these files can be rebuilt.
+    // Outside of git, nobody can tell if these files would be built again, so only build output is listed.
     const isInGit = findGitFolder(path) !== null
     return outputs.flatMap(
       ({ ecosystem: _, folderKind, relativePath, ...sizes }): DiskUnattributedEntry[] => {
@@ -365,7 +365,8 @@ export class DiskScan {
           isWhole: kind === 'wholeWorktree',
         })),
       ),
-      // A program in the project's folder doesn't necessarily use its old build output.
+      // A program in the project's folder doesn't necessarily use its old build output, so only programs in the output itself
+      // count.
       ...(this.report?.unattributed ?? []).map(({ id, path }) => ({
         id,
         root: path,

@@ -25,20 +25,20 @@ import { findMountPoint } from './folder-use.ts'
 import { readFreeSpace } from './free-space.ts'
 import { isAtWork, WorktreeWork } from './worktree-work.ts'
 
-/** File systems whose files can share data: btrfs, XFS and bcachefs. */
+/** Numbers by which Linux knows file systems on which files can share data: btrfs, XFS and bcachefs. */
 const SHARING = [0x9123683e, 0x58465342, 0xca451a4e]
 const GB = 1024 ** 3
 const WARN_BELOW_GB = 100
-/** How often the use of folders is checked while a page shows it. */
+/** How often it is checked which folders are in use, while a page shows that. */
 const LOOK_MS = 10_000
-/** When the person needs space, all build output may be suggested. */
+/** Settings that are used when the person needs space. All build output may then be suggested, however new it is. */
 const ANY_OUTPUT = {
   diskSpaceSoftIdleHours: 1,
   diskSpaceHardIdleMinutes: 60,
   diskSpaceEcosystems: { cargo: true, node: true, web: true, python: true, jvm: true },
 }
 
-/** Free space, the size of worktrees, and what of it can be cleaned. */
+/** Knows how much space is free, how large the worktrees are, and what of it can be deleted. */
 export function createDiskSpaceService(
   backend: Backend,
   invoke: Invoke,
@@ -90,7 +90,7 @@ export function createDiskSpaceService(
       return !!targetBranch && verdict === 'safe'
     },
   )
-  // New limits may change the disk's tier.
+  // With new limits, the same free space may count as too little.
   backend.onEvent('settings:changed', ({ diskSpaceUi }) => {
     if (diskSpaceUi)
       void readStatus().then(
@@ -128,7 +128,7 @@ export function createDiskSpaceService(
   async function checkRoom(projectId: string): Promise<DiskPreflight> {
     const { diskSpaceWarnBelowGb = WARN_BELOW_GB, ...rest } = settings()
     const { tier, freeBytes } = await readFreeSpace(watched(), rest)
-    // Uses the last report, because the person is waiting.
+    // Uses the last report and makes no new one, because the person is waiting.
     const { inUse, keep, report } = scan
     const worktrees = report?.worktrees ?? []
     const sizes = worktrees.flatMap(({ projectId: id, worktreeBytes }) =>
@@ -170,7 +170,7 @@ export function createDiskSpaceService(
       set_disk_keep: ({ worktreePath, keep }) => scan.setKeep(worktreePath, keep),
       async scan_disk({ worktreePaths }) {
         const report = await scan.scan(worktreePaths)
-        // The page doesn't wait for these events.
+        // The page doesn't have to wait until it is known which folders are in use. That follows as events.
         void tellRest().catch(error => console.error('[disk] who uses what is not known:', error))
         return report
       },

@@ -41,7 +41,7 @@ interface Case {
   tier?: DiskTier
   postponed?: boolean
   unmerged?: boolean
-  /** The task was reopened after the scan. */
+  /** True if the task was opened again after the scan. */
   reopened?: boolean
   worktrees: DiskWorktree[]
   gone: string[]

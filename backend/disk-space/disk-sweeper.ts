@@ -18,11 +18,11 @@ import type { DiskScan } from './disk-scan.ts'
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
 const GB = 1024 ** 3
-/** Older reports are renewed before a sweep. */
+/** Age above which a report is made anew before anything is deleted. */
 const MAX_REPORT_AGE = 12 * HOUR
 type Trigger = DiskCleanupLogEntry['trigger']['kind']
 
-/** Used until the person changes the settings. */
+/** Values of settings that the person hasn't changed. */
 const DEFAULTS = {
   diskSpaceCheckIntervalMinutes: 5,
   diskSpaceSweeper: true,
@@ -37,7 +37,10 @@ const DEFAULTS = {
   diskSpaceWorktreeCapGb: 30,
 } satisfies Partial<AppSettings>
 
-/** Cleans unused folders automatically, as far as the settings allow. Does nothing while disk monitoring is off. */
+/**
+ * Deletes unused build output and worktrees automatically, as far as the settings allow. Does nothing if the person doesn't want
+ * Orvo to watch the disk.
+ */
 export class DiskSweeper {
   private readonly timer: ReturnType<typeof setInterval>
   private lastCheckAt = Date.now()
@@ -50,9 +53,9 @@ export class DiskSweeper {
     private readonly scan: DiskScan,
     private readonly cleanup: DiskCleanup,
     private readonly readStatus: () => Promise<DiskStatus>,
-    /** Whether the work in a worktree is finished, checked anew. */
+    /** Tells if the work in a worktree is finished. Checks that anew. */
     private readonly isFinished: (path: string) => Promise<boolean>,
-    /** Whether all work of a worktree is in its target branch. */
+    /** Tells if everything that was done in a worktree is in its target branch. */
     private readonly isMerged: (path: string) => Promise<boolean>,
   ) {
     this.timer = setInterval(() => void this.check(), MINUTE)
@@ -65,7 +68,7 @@ export class DiskSweeper {
   private get settings() {
     return { ...DEFAULTS, ...readSettings(this.backend.database.documents) }
   }
-  /** Checked before each folder, because the person may turn it off at any time. */
+  /** Tells if the person still wants this. Asked before each folder, because they may turn it off at any time. */
   private readonly isWanted = () => this.settings.diskSpaceUi === true
 
   private get interval(): number {
@@ -80,7 +83,10 @@ export class DiskSweeper {
   postpone(minutes: number): void {
     this.postponedUntil = Date.now() + minutes * MINUTE
   }
-  /** Notes a newly read status, so that a sweep can be announced before it starts. */
+  /**
+   * Notes how much space is free. When it first gets low, some time passes before anything is deleted, so that the person can be
+   * told.
+   */
   note(status: DiskStatus): void {
     if (status.tier !== 'ok' && this.status?.tier !== status.tier) this.lastCheckAt = Date.now()
     this.status = status
@@ -99,7 +105,7 @@ export class DiskSweeper {
     }
   }
 
-  /** Runs one sweep. The cleanup checks each folder again before deleting it. */
+  /** Deletes what the settings allow. Each folder is checked again right before that. */
   async sweep(): Promise<void> {
     if (!this.isWanted()) return
     const status = await this.readStatus()
@@ -135,7 +141,7 @@ export class DiskSweeper {
         canSelectDiskItem(item, worktree, inUse, keep),
     )
   }
-  /** Worktrees that were finished long enough ago, or their build output if the worktree is to stay. */
+  /** Lists worktrees whose work was finished long enough ago. If the worktree itself is to stay, lists its build output. */
   private async listFinished(): Promise<string[]> {
     const { settings } = this
     const now = Date.now()
@@ -144,7 +150,7 @@ export class DiskSweeper {
       const { kind, sinceMs } = worktree.lifecycle
       if (kind !== 'finished' || !sinceMs) continue
       const free = this.listFree(worktree)
-      // New files in the folder restart the waiting time.
+      // If there are newer files in the folder, the waiting time begins with them.
       const isOver = (hours: number, { newestMtimeMs }: DiskItem) =>
         now - Math.max(sinceMs, newestMtimeMs) >= hours * HOUR
       const whole = free.find(item => item.kind === 'wholeWorktree')
@@ -162,7 +168,7 @@ export class DiskSweeper {
     }
     return ids
   }
-  /** The oldest build output of worktrees that exceed the size limit. */
+  /** Lists the oldest build output of those worktrees that are larger than the person's limit. */
   private listOverCap(): string[] {
     const { settings } = this
     if (!settings.diskSpaceWorktreeCap) return []
@@ -182,7 +188,10 @@ export class DiskSweeper {
     })
   }
 
-  /** The report may be hours old: the task may have been reopened, or sweeps turned off. */
+  /**
+   * Finds a reason not to delete a folder after all. The report may be hours old: its task may have been opened again, or the
+   * person may have turned this off.
+   */
   private async findObjection(
     { action, worktree }: CleanupStep,
     trigger: Trigger,
@@ -203,10 +212,10 @@ export class DiskSweeper {
       const isChanged = new Set(
         plan.actions.filter(({ reason }) => reason?.kind === 'changedSinceScan').map(({ path }) => path),
       )
-      // A sweep without anything to remove isn't logged.
+      // If there is nothing to delete, nothing is recorded.
       if (plan.actions.some(({ kind }) => kind !== 'skip'))
         await this.cleanup.run(plan.id, trigger, step => this.findObjection(step, trigger))
-      // Folders that have changed are measured again, to know when they can go.
+      // Measures folders again that have changed since, to know when they can be deleted.
       const worktrees = (this.scan.report?.worktrees ?? []).filter(({ items, path }) =>
         items.some(({ relativePath }) => isChanged.has(join(path, relativePath))),
       )

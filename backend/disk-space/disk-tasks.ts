@@ -17,7 +17,7 @@ import { reviewWorktree } from './review-worktree.ts'
 import { cancelCommands, runCommand } from './run-command.ts'
 import { deleteTree, settleRemoval } from './take-away.ts'
 
-/** All tasks of the disk process. Arguments and results are sent as JSON. */
+/** Tasks of the process that examines and deletes folders. Arguments and results are sent as JSON. */
 export const diskTasks = {
   cancelCommands,
   checkOutput,
@@ -28,7 +28,8 @@ export const diskTasks = {
   findProtectedOutput,
   findUnsavedWork,
   inspectOutput,
-  // During its second check a worktree is renamed. A removal running at the same time would not find it and make git forget it.
+  // A worktree is renamed for a moment while it is checked. Another removal at the same time wouldn't find it, and would make git
+  // forget it. So they run one after the other.
   removeWorktree: (request: RemoveWorktree) => runAlone(request.cwd, () => removeWorktree(request)),
   reviewWorktree,
   runCommand: ({ args }: { args: readonly string[] }) => runCommand(args),
@@ -36,9 +37,9 @@ export const diskTasks = {
 }
 export type DiskTasks = typeof diskTasks
 
-/** Number of cancelled scans. */
+/** Increases when the person cancels scans. Those that began before it then end. */
 let given = 0
-/** Tasks of the processes that only measure. They run with low priority. */
+/** Tasks of the processes that only measure folders. They run with low priority. */
 export function createMeasureTasks() {
   setPriority(constants.priority.PRIORITY_LOW)
   return {

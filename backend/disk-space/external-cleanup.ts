@@ -36,7 +36,7 @@ function describeBlock(holder: DiskHolder): string {
 const isSameList = (one: readonly DiskHolder[], other: readonly DiskHolder[]) =>
   one.length === other.length && one.every(holder => other.some(known => isSameHolder(holder, known)))
 
-/** Deletes folders outside of the worktrees. Each was found by a scan and confirmed by the person. */
+/** Deletes folders outside of the worktrees. Each was found by a scan, and the person has agreed to it. */
 export class ExternalCleanup {
   constructor(
     private readonly backend: Backend,
@@ -58,8 +58,9 @@ export class ExternalCleanup {
             root: project.path,
             relativePath: getRelativePath(path, project.path) ?? '',
             mayLieDeeper: true,
-            // Not beside the project, where the person or an outer repository's status would see it. The `.git` folder is used,
-            // or for a linked worktree the folder around it.
+            // Folder into which the build output is moved. It isn't beside the project, where the person would see it, or git if
+            // the project is inside of another repository. It is the `.git` folder. If the project is itself a linked worktree,
+            // it is the folder around git's record of it.
             trash:
               git && !existsSync(join(git, 'HEAD')) ? dirname(dirname(git)) : (git ?? dirname(project.path)),
           }

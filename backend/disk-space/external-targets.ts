@@ -4,11 +4,11 @@ import { isAbsolute, join } from 'node:path'
 import { matchesPattern } from './matches-pattern.ts'
 import { type Measure, measureFolder } from './measure-folder.ts'
 
-/** Usual places for build output outside of projects. */
+/** Places in which build output is usually found outside of projects. */
 const USUAL = [join(tmpdir(), '*')]
 const hasSigns = (part: string) => /[*?]/.test(part)
 
-/** The folders that match a pattern. "**" isn't supported, because it would search whole trees. */
+/** Returns the folders that match a pattern. "**" isn't supported, because it would search through whole trees of folders. */
 function expand(pattern: string): string[] {
   if (!isAbsolute(pattern) || pattern.includes('**')) return []
   return pattern
@@ -29,7 +29,7 @@ function expand(pattern: string): string[] {
       ['/'],
     )
 }
-/** Whether a folder matches a path or pattern that the person allowed. */
+/** Tells if the person has allowed to clean a folder, by its path or by a pattern. */
 export function fitsPattern(path: string, pattern: string): boolean {
   const parts = pattern.trim().split('/').filter(Boolean)
   const names = path.split('/').filter(Boolean)
@@ -40,7 +40,9 @@ export function fitsPattern(path: string, pattern: string): boolean {
   )
 }
 
-/** Cargo leaves this file in each of its target folders. Only the person's own folders count. */
+/**
+ * Tells if a folder is build output of Cargo, which leaves a certain file there. Only folders that belong to the person count.
+ */
 export function isCargoTarget(path: string): boolean {
   const found = lstatSync(path, { throwIfNoEntry: false })
   return (

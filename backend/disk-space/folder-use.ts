@@ -27,11 +27,11 @@ const list = (path: string): string[] => {
 
 interface Mount {
   device: string
-  /** The folder of the device that is mounted at `place`. */
+  /** The folder on the device that can be seen at `place`. */
   root: string
   place: string
 }
-/** Linux writes blanks and other special characters as octal codes. */
+/** Decodes a path. Linux writes blanks and other special characters as octal numbers. */
 const unescape = (text: string) =>
   Buffer.from(
     text.replace(/\\([0-7]{3})/g, (_, digits: string) => String.fromCharCode(parseInt(digits, 8))),
@@ -45,7 +45,10 @@ const readMounts = (table: string): Mount[] =>
 const OWN_MOUNTS = '/proc/self/mountinfo'
 const isIn = (path: string, folder: string) => path !== '' && (folder === '/' || isPathInside(path, folder))
 
-/** Finds a mount in the folder or at the folder itself. Deleting it would delete files elsewhere. Only Linux provides this. */
+/**
+ * Finds another disk or folder that is mounted in a folder, or at the folder itself. Deleting the folder would delete files
+ * somewhere else. Works only on Linux.
+ */
 export function findMount(folder: string): string | null {
   return readMounts(read(OWN_MOUNTS)).find(({ place }) => isIn(place, folder))?.place ?? null
 }
@@ -59,15 +62,17 @@ export interface Program {
   pid: number
   name: string
   folder: string
-  /** The program's own file and its open files. */
+  /** The program's own file, and the files that it has open. */
   files: string[]
   isOurs: boolean
-  /** A shell that waits for a command needs no build output. */
+  /** True for a shell that waits for a command. It needs no build output. */
   isWaiting: boolean
 }
-/** Marks programs that Orvo's agents run, whose use is determined elsewhere. */
+/**
+ * Matches the environment of programs that Orvo's agents have started. Whether agents use a folder is found out in another way.
+ */
 const OURS = /(^|\0)ORVO_AGENT_RUN=/
-/** Marks a git command that only reads, such as Orvo's own. */
+/** Matches the environment of git commands that only read, such as those of Orvo itself. */
 const ONLY_LOOKS = /(^|\0)GIT_OPTIONAL_LOCKS=0/
 const SHELL = /^-?(ba|da|fi|k|z)?sh$/
 
@@ -86,7 +91,7 @@ function listOnLinux(): Program[] {
     return [{ pid: Number(pid), name, folder, files, isOurs: OURS.test(environment), isWaiting }]
   })
 }
-/** Parses `lsof -FpRcfn`, which prints a line for each fact and begins each program with its number. */
+/** Reads the output of `lsof -FpRcfn`. It has a line for each fact, and each program begins with its number. */
 export function readOpenFiles(text: string): Program[] {
   const programs: (Program & { parent: number })[] = []
   let file = ''
@@ -134,8 +139,8 @@ function askForOpenFiles(): Program[] | null {
   }
 }
 /**
- * The person's programs; null where the system doesn't list them. Programs that hide their folder, such as key agents, are left
- * out: one of them always runs, and they build nothing.
+ * Lists the person's programs. Null on systems where they can't be listed. Programs that hide their folder, such as those that
+ * keep keys, are left out: one of them always runs, and none of them builds anything.
  */
 export function listPrograms(): Program[] | null {
   if (process.platform === 'linux') return listOnLinux()
@@ -147,7 +152,7 @@ interface ForeignMounts {
   name: string
   mounts: Mount[]
 }
-/** The mounts of programs in containers, which every user may read. */
+/** Lists what is mounted for programs in containers. Every user may read that. */
 export function listForeignMounts(): ForeignMounts[] {
   const seen = new Set([read(OWN_MOUNTS)])
   return list('/proc').flatMap(pid => {
@@ -157,7 +162,7 @@ export function listForeignMounts(): ForeignMounts[] {
     return [{ pid: Number(pid), name: read(`/proc/${pid}/comm`).trim(), mounts: readMounts(table) }]
   })
 }
-/** A program in a container to which the folder, a part of it or a folder around it is mounted. */
+/** Finds a program in a container that can see the folder, a part of it or a folder around it. */
 export function findContainerWith(
   folder: string,
   foreign: readonly ForeignMounts[] = listForeignMounts(),
@@ -175,7 +180,8 @@ export function findContainerWith(
   const [wanted, home] = [placeOnDisk(folder), placeOnDisk(homedir())]
   if (!wanted) return null
   const known = new Set(own.filter(({ device }) => device === wanted.device).map(({ root }) => root))
-  // System services and sandboxed applications see the whole disk, but don't work there.
+  // Leaves out programs for which the whole disk is mounted. Services of the system and sandboxed applications see everything,
+  // but don't work in the folder.
   const isEverything = (root: string) => home?.device === wanted.device && isIn(home.path, root)
   const found = foreign.find(({ mounts }) =>
     mounts.some(
@@ -188,10 +194,10 @@ export function findContainerWith(
   return found ? { pid: found.pid, name: found.name } : null
 }
 
-/** A program or container that runs in a folder or has a file there open, except for Orvo's agents. */
+/** Finds a program or a container that runs in a folder, or has a file open there. Orvo's own agents don't count. */
 export function findProgramIn(folder: string): string | null {
   const works = (program: Program) => [program.folder, ...program.files].some(path => isIn(path, folder))
-  // On other systems Orvo's own programs can't be recognized.
+  // On other systems, Orvo's own programs can't be recognised, so none are listed.
   const programs = process.platform === 'linux' ? listOnLinux() : []
   const found = programs.find(program => !program.isOurs && !program.isWaiting && works(program))
   return found?.name ?? findContainerWith(folder)?.name ?? null
@@ -207,6 +213,6 @@ function readLibraries(program: Program): readonly string[] {
   loaded.set(program, libraries)
   return libraries
 }
-/** Whether a program has loaded a library from a folder. Its file needn't be open any more. */
+/** Tells if a program has loaded a library from a folder. The library's file needn't be open any more. */
 export const hasLibraryFrom = (program: Program, folder: string): boolean =>
   readLibraries(program).some(path => path.startsWith(`${folder}/`))

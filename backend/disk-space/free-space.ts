@@ -5,7 +5,7 @@ import type { DiskTier } from '@shared/contract/disk-space.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 
 const GB = 1024 ** 3
-/** The page's defaults for settings that were never saved. */
+/** Values of settings that were never saved. The page uses the same. */
 const DEFAULTS = {
   diskSpaceSoftPercent: 15,
   diskSpaceSoftCapGb: 150,
@@ -21,7 +21,7 @@ export interface FreeSpace {
   hardBytes: number
 }
 
-/** The free space on the disk of a folder, which needn't exist yet. */
+/** Reads how much space is free on a folder's disk. The folder needn't exist yet. */
 export async function readFreeSpace(folder: string, settings: Partial<AppSettings>): Promise<FreeSpace> {
   let place = folder
   while (!existsSync(place) && dirname(place) !== place) place = dirname(place)
@@ -35,11 +35,11 @@ export async function readFreeSpace(folder: string, settings: Partial<AppSetting
   return { tier, freeBytes, totalBytes, softBytes, hardBytes }
 }
 
-/** Prefix of the error after which the page asks the person whether to go on. */
+/** An error that begins with this makes the page ask the person if they want to go on. */
 export const DISK_IS_FULL = 'disk-space-hard:'
 /**
- * Refuses a new worktree on a nearly full disk, unless the person agreed. With disk monitoring off it never refuses, because the
- * person wouldn't be asked.
+ * Throws if the disk is nearly full, so that no worktree is created. Not if the person has agreed, or doesn't want Orvo to watch
+ * the disk, because they wouldn't be asked then.
  */
 export async function requireSpace(
   folder: string,

@@ -11,14 +11,17 @@ function toExpression(pattern: string): RegExp {
   })
   return new RegExp(`^${parts.join('')}$`)
 }
-/** Whether a path matches a pattern of the settings: "*" matches within a name, "**" any folders. */
+/** Tells if a path matches a pattern from the settings. "*" stands for any part of a name, and "**" for any folders. */
 export const matchesPattern = (path: string, pattern: string): boolean =>
   toExpression(pattern).test(path.replaceAll('\\', '/'))
 
 const ANYWHERE = '**/'
-/** Files of installed packages, which are installed again with them. */
+/** Matches files of installed packages. They aren't protected, because they come back when the packages are installed again. */
 const IN_PACKAGE = /\/(node_modules\/(@[^/]+\/)?[^/.@][^/]*|site-packages)\//
-/** Returns a function that finds the pattern protecting a path. A relative pattern matches in any folder. */
+/**
+ * Returns a function that finds the pattern which protects a path. A pattern that doesn't begin at the root is valid in any
+ * folder.
+ */
 export function createProtection(
   patterns: readonly string[],
 ): (path: string, isWithin?: boolean) => string | null {
@@ -39,7 +42,7 @@ export function createProtection(
     )
   }
 }
-/** The pattern that protects a path or one of the folders around it. */
+/** Finds the pattern that protects a path, or one of the folders around it. */
 export function findProtection(path: string, patterns: readonly string[]): string | null {
   const protects = createProtection(patterns)
   for (let place = path; ; place = dirname(place)) {

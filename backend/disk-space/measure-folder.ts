@@ -3,12 +3,15 @@ import { setImmediate as breathe } from 'node:timers/promises'
 import { findOutputKind, type FoundOutput, isCustomOutput } from './build-outputs.ts'
 import { joinPlace, listEntries, type Place } from './survey-folder.ts'
 
-/** Number of files after which other work gets a turn. */
+/** After this many files, other work gets a turn. */
 const AT_ONCE = 4000
 const BLOCK = 512
 
 export interface Measure {
-  /** Bytes that deleting it would free, so without files that have hard links elsewhere. */
+  /**
+   * How many bytes would be free if the folder were deleted. Files that also exist under another name elsewhere (hard links)
+   * don't count.
+   */
   uniqueBytes: number
   apparentBytes: number
   newestMtimeMs: number
@@ -20,7 +23,7 @@ export interface MeasuredFolder extends Measure {
   outputs: MeasuredOutput[]
 }
 
-/** Adds up files. One with several hard links counts only when all of them were found. */
+/** Adds up the sizes of files. A file with several names (hard links) only counts if all of them were found. */
 class Sum implements Measure {
   uniqueBytes = 0
   apparentBytes = 0
@@ -44,7 +47,7 @@ class Sum implements Measure {
   }
 }
 
-/** The size of a folder and of the build output in it. Follows no links and skips what can't be read. */
+/** Measures a folder and the build output in it. Links aren't followed, and what can't be read is left out. */
 export async function measureFolder(
   path: string,
   isCancelled: () => boolean,

@@ -8,13 +8,13 @@ import { runCommand } from './run-command.ts'
 interface Cache {
   kind: DiskOutsideKind
   label?: string
-  /** Possible locations; the first that exists is used. */
+  /** Places in which the cache may be. The first one that exists is used. */
   places: string[]
-  /** The command that cleans it. Without one the folder is deleted. */
+  /** Command that cleans the cache. Without one, its folder is deleted. */
   args?: [program: string, ...args: string[]]
 }
 
-/** Caches that tools fill again by themselves. */
+/** Lists caches of tools. These fill them again by themselves. */
 function listCaches(home: string): Cache[] {
   const cargo = join(process.env.CARGO_HOME || join(home, '.cargo'), 'registry')
   const cache = process.env.XDG_CACHE_HOME || join(home, '.cache')
@@ -91,13 +91,13 @@ async function measureCache({ args, kind, label, places }: Cache): Promise<Outsi
 }
 
 const UNITS = ['B', 'KB', 'MB', 'GB', 'TB']
-/** Parses "1.2GB" and "3.4kB (56%)"; undefined for anything else. */
+/** Reads a size such as "1.2GB" or "3.4kB (56%)". Undefined for anything else. */
 function readSize(text: string): number | undefined {
   const [, number, unit = ''] = /^([\d.]+)\s*([kKMGT]?B)/.exec(text) ?? []
   const power = UNITS.indexOf(unit.toUpperCase())
   return number && power >= 0 ? Math.round(Number(number) * 1000 ** power) : undefined
 }
-/** Keeps a hanging container service from delaying the rest. */
+/** How long to wait for Docker or Podman. If they hang, the other caches are still listed. */
 const LIMIT_MS = 20_000
 const LOSES_CONTAINERS = 'Stopped containers go as well, with everything that was written in them.'
 async function measureContainers(program: 'docker' | 'podman'): Promise<OutsideCache[]> {
@@ -115,7 +115,7 @@ async function measureContainers(program: 'docker' | 'podman'): Promise<OutsideC
     }
   })
   const reclaimable = (type: string) => readSize(rows.find(({ Type }) => Type === type)?.Reclaimable ?? '')
-  // Of unused images, `prune` removes only those without a name.
+  // Only images without a name are counted, because `prune` leaves all others.
   const nameless = await runCommand(
     [program, 'images', '--filter', 'dangling=true', '--format', '{{.Size}}'],
     LIMIT_MS,

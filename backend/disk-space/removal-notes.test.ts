@@ -11,7 +11,7 @@ test('a removal can be recorded on a full disk', () => {
   let isFull = false
   const documents = {
     put(_kind: string, id: string, value: unknown) {
-      // Writing works again once the reserve file is deleted.
+      // Plays a full disk. Once the reserved file is deleted, there is space again.
       if (isFull && existsSync(join(folder, 'removal-reserve'))) throw new Error('ENOSPC')
       notes.set(id, value)
     },

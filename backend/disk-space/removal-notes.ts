@@ -7,15 +7,15 @@ import { diskClient } from './disk-client.ts'
 const KIND = 'removal'
 interface Removal {
   path: string
-  /** The folder to which it is moved before it is deleted, if not beside its place. */
+  /** The folder into which it is moved before it is deleted. Missing if it stays beside its old place. */
   folder?: string
 }
 const running = new Set<string>()
 const deletions = new Map<string, Promise<unknown>>()
-/** Space reserved for records of removals, because a full disk has to be cleaned as well. */
+/** Size of a file that only reserves space. On a full disk it is deleted, so that a removal can still be recorded. */
 const RESERVE_BYTES = 64 * 1024
 
-/** Records running removals, so that the next start can complete them after a crash. */
+/** Records which folders are being removed. If there is a crash, the next start can complete that. */
 export class RemovalNotes {
   constructor(private readonly backend: Backend) {}
 
@@ -37,14 +37,14 @@ export class RemovalNotes {
         rmSync(reserve)
         work()
       }
-      // Random bytes, which no file system can compress.
+      // Fills the file with random bytes, because some file systems compress others, and then no space would be reserved.
       if (!existsSync(reserve)) writeFileSync(reserve, randomBytes(RESERVE_BYTES))
     } catch (error) {
       console.error('[disk] a removal could not be noted:', error)
     }
   }
 
-  /** Deletes a moved folder in the background, because many files take a while. */
+  /** Deletes a folder that was moved away. That happens in the background, because many files take a while. */
   deleteLater({ path }: Removal, folder: string): void {
     const deletion = diskClient.run('deleteTree', { folder }).then(() => this.end(path))
     deletions.set(path, deletion)
@@ -57,7 +57,7 @@ export class RemovalNotes {
     await deletions.get(path)
   }
 
-  /** Completes an interrupted removal: puts a moved folder back, or deletes it if that was decided. */
+  /** Completes a removal that was interrupted. The folder is moved back, or deleted if that was decided already. */
   async settle(removal: Removal): Promise<void> {
     await diskClient.run('settleRemoval', removal).then(
       () => this.end(removal.path),

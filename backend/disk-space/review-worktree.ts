@@ -41,7 +41,7 @@ export async function reviewWorktree({
       return { sha, subject }
     })
   const reasons = describeUnsavedWork(unsaved)
-  // If the target can't be found, nothing is known to be merged.
+  // If the target branch can't be found, nobody knows if anything was merged. So it counts as not merged.
   const isMerged = hasAllArrived && !unsaved.commits
   return {
     verdict: reasons.length || !isMerged ? (isMerged ? 'mergedDirty' : 'unmerged') : 'safe',

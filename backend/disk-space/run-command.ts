@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { startOf } from '@system/programs.ts'
 
-/** Only the last part of longer output is kept. */
+/** How much output is kept. Of a longer one, that is the end. */
 const MAX_OUTPUT = 64 * 1024
 
 export interface CommandEnd {
@@ -12,7 +12,7 @@ export interface CommandEnd {
 }
 const running = new Map<ChildProcess, () => void>()
 
-/** Runs a program without a shell, which could interpret its arguments. */
+/** Runs a program without a shell, because a shell could take its arguments for commands. */
 export function runCommand(
   [program = '', ...given]: readonly string[],
   limitMs?: number,

@@ -1,6 +1,6 @@
 import { type Dirent, lstatSync, readdirSync } from 'node:fs'
 
-/** A path as text, or as bytes if a name in it isn't UTF-8 and couldn't be found again as text. */
+/** A path. If one of its names isn't UTF-8, it is kept as bytes, because it couldn't be found again as text. */
 export type Place = string | Buffer
 
 export function listEntries(place: Place): { name: Place; isFolder: boolean }[] {
@@ -19,7 +19,10 @@ export function joinPlace(folder: Place, name: Place): Place {
     : Buffer.concat([Buffer.from(folder), Buffer.from('/'), Buffer.from(name)])
 }
 
-/** Visits a folder and all folders in it, parents first. `open` is called before each is read. Follows no links. */
+/**
+ * Visits a folder and all folders in it, each before those that it contains. `open` is called before a folder is read. Links
+ * aren't followed.
+ */
 export function* walkFolders(
   folder: string,
   open?: (place: Place) => void,
@@ -36,7 +39,7 @@ export function* walkFolders(
 
 export interface FolderSurvey {
   repositories: string[]
-  /** A folder of another user, as containers leave them. It couldn't be deleted. */
+  /** A folder that belongs to another user, as containers leave behind. It can't be deleted. Null if there is none. */
   foreign: string | null
 }
 export function surveyFolder(folder: string): FolderSurvey {
@@ -49,7 +52,7 @@ export function surveyFolder(folder: string): FolderSurvey {
     for (const { place, names } of walkFolders(folder, noteOwner))
       if (place !== folder && names.includes('.git')) survey.repositories.push(place.toString())
   } catch (error) {
-    // Another user's folder may not be readable. It prevents the removal in any case.
+    // A folder of another user may not be readable. That is no error, because it prevents the removal anyway.
     if (!survey.foreign) throw error
   }
   return survey

@@ -7,24 +7,24 @@ import { findMount } from './folder-use.ts'
 import { surveyFolder, walkFolders } from './survey-folder.ts'
 
 /**
- * A folder is removed in steps: it is renamed, checked once more, renamed again and then deleted. Its name shows the step, so
- * that after a crash it can be put back or deleted, and nothing is left half done. Renaming works on a full disk, too.
+ * Beginnings of the names that a folder has while it is being removed. It is renamed, checked once more, renamed again and then
+ * deleted. So after a crash, its name tells if it has to be moved back or deleted. Renaming works even on a full disk.
  */
 const MOVED = '.orvo-moved-'
 const REMOVED = '.orvo-removed-'
 const MARK_BYTES = 4
-/** Windows releases a folder some time after the program that used it has ended. */
+/** How often renaming is tried on Windows, which releases a folder only some time after the program that used it has ended. */
 const RELEASE_TRIES = 10
 const RELEASE_MS = 100
-/** The backend that started this process. If it is killed, the parent process changes. */
+/** Id of the process that started this one. If the backend is killed, it changes. */
 const asker = process.ppid
-/** Tells apart several folders of the same name in the same place. */
+/** Returns a short text by which folders are told apart that had the same name. */
 const markOf = (path: string) => createHash('sha1').update(path).digest('hex').slice(0, 8)
 
 const nameIn = (folder: string, path: string, kind: string, mark: string) =>
   join(folder, `${kind}${mark}-${basename(path)}`)
 
-/** Why a folder can't be removed completely; null when it can. */
+/** Finds a reason why a folder can't be deleted completely. Null if it can. */
 export function findObstacle(folder: string): string | null {
   const mount = findMount(folder)
   if (mount) return `${mount} is mounted from another place. Unmount it first.`
@@ -32,7 +32,7 @@ export function findObstacle(folder: string): string | null {
   return foreign && `${foreign} belongs to another user, so it can't be deleted from here.`
 }
 
-/** Fails when there is a new folder at the old place: a rename replaces only an empty one. */
+/** Moves a folder back. Throws if there is a new one at its old place, because renaming only replaces empty folders. */
 function putBack(from: string, path: string): void {
   try {
     renameSync(from, path)
@@ -42,18 +42,19 @@ function putBack(from: string, path: string): void {
 }
 
 /**
- * Renames a folder and calls `look` to check it once more, as nothing new can use it under its old name. With a reason to keep
- * it, it is put back; otherwise its new path is returned for the deletion.
+ * Renames a folder and calls `look`, to check it once more. Nothing new can begin to use it under its old name. If `look` returns
+ * a reason to keep the folder, it is moved back. Otherwise, returns its new path, so that it can be deleted.
  */
 export async function takeAway(
   path: string,
   look: (place: string) => Promise<string | null>,
-  /** The folder is kept here until its deletion. Must be on the same disk. */
+  /** The folder is moved in here until it is deleted. Has to be on the same disk. */
   folder = dirname(path),
 ): Promise<{ gone: string } | { reason: string }> {
   const before = lstatSync(path)
   if (!before.isDirectory()) throw new Error(`${path} is no folder.`)
-  // The backend was killed. Its successor may have completed this removal and wouldn't find a folder that is moved now.
+  // The backend was killed. Its next start may have completed this removal already, and wouldn't find the folder if it were moved
+  // now.
   if (process.ppid !== asker) throw new Error('Nobody waits for this removal any more.')
   const mark = markOf(path) + randomBytes(MARK_BYTES).toString('hex')
   const moved = nameIn(folder, path, MOVED, mark)
@@ -93,7 +94,7 @@ export async function takeAway(
   }
 }
 
-/** Deletes a folder that `takeAway` has moved. Fails at anything mounted in it. */
+/** Deletes a folder that was moved away by `takeAway`. Throws if something is mounted in it. */
 export async function deleteTree(folder: string): Promise<{ hadToUnlock: boolean }> {
   const options = { recursive: true, force: true, maxRetries: 3 }
   try {
@@ -102,7 +103,7 @@ export async function deleteTree(folder: string): Promise<{ hadToUnlock: boolean
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException
     if (code !== 'EACCES' && code !== 'EPERM') throw error
-    // Some tools write-protect the files that they install.
+    // Some tools write-protect the files that they install. So that protection is removed first.
     const folders = walkFolders(folder, place => chmodSync(place, 0o700))
     while (!folders.next().done);
     await rm(folder, options)
@@ -111,8 +112,8 @@ export async function deleteTree(folder: string): Promise<{ hadToUnlock: boolean
 }
 
 /**
- * Completes removals after a crash: puts back folders that were only moved, and deletes the others. If there is a new folder at
- * the old place, the old one stays where it is until the next start.
+ * Completes removals after a crash. Folders that were only moved are moved back, and the others are deleted. If there is a new
+ * folder at the old place, the old one stays where it is until the next start.
  */
 export async function settleRemoval({
   path,
@@ -125,7 +126,7 @@ export async function settleRemoval({
     name.startsWith(kind + markOf(path)) && name.endsWith(`-${basename(path)}`)
   const names = readdirSync(parent)
   const errors: unknown[] = []
-  // Puts work back first. An error doesn't affect the other folders.
+  // Folders with the person's work are moved back first. If one of them fails, the others are still handled.
   for (const name of names)
     if (isOf(name, MOVED))
       try {

@@ -9,10 +9,10 @@ import type { Invoke } from '../automations/run-context.ts'
 
 const AT_WORK = ['running', 'awaitingInput']
 export const isAtWork = ({ workflow }: Task): boolean => AT_WORK.includes(workflow.state)
-/** Id prefix of threads that agents started. */
+/** Ids of threads begin with this if an agent has started them. */
 const RUN_THREAD = 'run-'
 
-/** Finds out what a worktree is for, whether that work is finished, and which task, thread or terminal uses it. */
+/** Finds out what a worktree is for, if that work is finished, and which task, thread or terminal uses it. */
 export class WorktreeWork {
   constructor(
     private readonly invoke: Invoke,
@@ -22,7 +22,7 @@ export class WorktreeWork {
   private listTasks(path: string): Promise<Task[]> {
     return this.invoke('list_tasks_in_worktree', { cwd: path })
   }
-  /** The threads, to pass to `describe` for several worktrees: there may be thousands. */
+  /** Reads all threads. That is done once for several worktrees, because there may be thousands. */
   listThreads(): Promise<AiThreadSummary[]> {
     return this.invoke('list_ai_thread_summaries', null)
   }
@@ -36,10 +36,10 @@ export class WorktreeWork {
     const tasks = await this.listTasks(path)
     const threads = (all ?? (await this.listThreads())).filter(({ cwd }) => isPathInside(cwd, path))
     const isDone = ({ status }: Task) => isDoneStatus(statuses, status)
-    // An unfinished task takes precedence, because subtasks may share the worktree.
+    // A task that isn't finished comes first, because sub-tasks may use the same worktree.
     const task = tasks.find(one => !isDone(one)) ?? tasks.find(({ envId }) => envId) ?? tasks[0]
     const thread = threads.find(one => one.threadId === threadId)
-    // Threads of a task end with it.
+    // Threads that belong to a task are finished when the task is.
     const others = threads.filter(({ archived, link }) => !archived && link?.kind !== 'task')
     const isFinished = (task ? isDone(task) : !!thread?.archived) && !others.length
     return {
@@ -89,7 +89,7 @@ export class WorktreeWork {
         ...(closedAt && { closedAtMs: closedAt }),
       }
     }
-    // Only the forge knows the pull request's state, and asking it may take long.
+    // The state of a pull request isn't shown, because only the forge knows it, and asking may take long.
     if (pullRequest) return { kind: 'pullRequest', number: pullRequest, state: 'unknown' }
     if (threadId?.startsWith(RUN_THREAD))
       return { kind: 'agentRun', runId: threadId.slice(RUN_THREAD.length) }
@@ -101,7 +101,7 @@ export class WorktreeWork {
     return lifecycle.kind === 'finished'
   }
 
-  /** The running task, thread or terminal that uses a worktree. With `isWhole`, an idle terminal counts as well. */
+  /** Finds the task, thread or terminal that works in a worktree. With `isWhole`, a terminal that does nothing counts, too. */
   async findUser(path: string, isWhole = false): Promise<DiskHolder | null> {
     const task = (await this.listTasks(path)).find(isAtWork)
     if (task) return { kind: 'taskLease', taskId: task.id, number: task.number }
