@@ -26,15 +26,18 @@ import { answerExtension, type AroundServices } from './running/offered-services
 import { ConfigStore, keptSecrets } from './settings/config-store.ts'
 import { SettingsDrafts } from './settings/drafts.ts'
 
-/** An extension that has to be killed this often within ten minutes is disabled. */
+/** If an extension has to be killed this often within ten minutes, it is turned off. */
 const MAX_ENDED = 3
 
-/** The kind of call decides what the extension may do meanwhile. */
+/**
+ * Why an extension's code is called. That decides what it may do meanwhile: only after a command by the person, it can open a
+ * pane, for example.
+ */
 type CallKind = 'commands' | 'lookups' | 'pipelines' | 'request' | 'schedules' | 'validate'
 
 class UnlinkedError extends Error {}
 
-/** Identifies a version, because the code of one version must never answer for another. */
+/** Returns a text for one version of an extension. The code of one version must never answer for another. */
 const keyOf = ({ active, installationId }: ActiveExtension) => `${installationId}/${active.digest}`
 
 export class ExtensionHost {
@@ -52,7 +55,7 @@ export class ExtensionHost {
   private readonly storage: ExtensionStorage
   private readonly linked: LinkedFolders
   private readonly linkErrors = new Map<string, string>()
-  /** State of each linked folder when it was last read. */
+  /** For extensions that are read from a folder (linked), the state of the folder when it was last read. */
   private readonly linkStamps = new Map<string, string>()
   private followed = ''
   private readonly problems = new Map<string, UnavailableReason>()
@@ -92,7 +95,7 @@ export class ExtensionHost {
       storage: this.storage,
       diagnostics: this.diagnostics,
       inbox: this.inbox,
-      // Lookups and validation use settings that were typed but not saved yet.
+      // While settings are being edited, the extension gets those that the person has typed, even if they aren't saved yet.
       configOf: id =>
         this.isCalled(id, 'lookups', 'validate') ? this.drafts.latestConfig(id) : this.config.read(id),
       isCommanded: id => this.isCalled(id, 'commands'),
@@ -134,10 +137,13 @@ export class ExtensionHost {
     backend.onEvent('settings:changed', () => this.begun && this.follow())
   }
 
-  /** Starts the schedules and more on first use, so that people without extensions pay nothing. */
+  /**
+   * Starts what extensions need, such as schedules. Called when it is first needed, so that people without extensions pay nothing
+   * for it.
+   */
   begin(): Promise<void> {
     return (this.begun ??= (async () => {
-      // Left-over files do no harm, because nothing runs from them.
+      // If old files can't be deleted, that does no harm, because nothing runs from them.
       await this.installations.removeStrayFiles().catch(() => {})
       this.follow()
     })())
@@ -157,7 +163,7 @@ export class ExtensionHost {
     const { installationId } = extension
     return describeExtension(extension, this.config.read(installationId), this.linkErrors.get(installationId))
   }
-  /** The extension, if it may run; otherwise throws the reason. */
+  /** Returns an extension if it may run. Otherwise, throws with the reason. */
   enabled(extension: StoredExtension | undefined): ActiveExtension {
     if (!extension?.active) throw new Error('NotInstalled')
     if (!this.areOn()) throw new Error('Disabled')
@@ -216,7 +222,7 @@ export class ExtensionHost {
     this.follow()
   }
 
-  /** The links to projects, if the extension may know the projects. */
+  /** Returns how an extension's records belong to projects. Empty if it may not know the projects. */
   private linksOf(installationId: string) {
     const isAllowed = this.records.find(installationId).active?.manifest.permissions.projects
     return isAllowed ? this.config.read(installationId).links : []
@@ -241,14 +247,14 @@ export class ExtensionHost {
     if (this.followed !== JSON.stringify(paths)) {
       this.followed = JSON.stringify(paths)
       void this.linked.follow(paths)
-      // The folders may have changed while nothing watched them.
+      // Reads the folders now, because they may have changed while nobody watched them.
       if (paths.length) void this.readLinked()
     }
     if (extensionsEnabled) return
     this.frames.revokeAll()
     this.runner.close()
   }
-  /** Reads linked folders that have changed since the last time. */
+  /** Reads linked folders again that have changed since the last time. */
   private async readLinked(): Promise<void> {
     if (!canLinkFolders(readSettings(this.backend.database.documents))) return
     for (const { active, installationId, pending } of this.records.list()) {
@@ -259,7 +265,7 @@ export class ExtensionHost {
         if (this.linkStamps.get(installationId) === stamp) continue
         const before = pending?.digest
         const taken = await this.installations.take(() => {
-          // The person may have unlinked the folder while this waited for its turn.
+          // The person may have removed the link to the folder while this waited for its turn.
           if (!this.isLinked(installationId, path)) throw new UnlinkedError()
           return readFolder(path)
         }, path)

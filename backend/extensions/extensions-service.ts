@@ -13,7 +13,10 @@ import { readArchive } from './packages/read-archive.ts'
 import { readFolder } from './packages/read-folder.ts'
 import { createConfigHandlers } from './settings/config-handlers.ts'
 
-/** Third-party programs that add panes, buttons, commands and events. They can only do what the person has approved. */
+/**
+ * Extensions are programs by other people. They add panes, buttons, commands and events, and can only do what the person has
+ * approved.
+ */
 export function createExtensionsService(backend: Backend, invoke: Invoke): Service {
   const host = new ExtensionHost(backend)
   const { diagnostics, inbox, installations, pipelines, records, schedules } = host

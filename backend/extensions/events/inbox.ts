@@ -10,7 +10,7 @@ import type { ActiveExtension, StoredExtension } from '../installations/stored-e
 const EVENTS = 'extension-events'
 const RULES = 'extension-rules'
 const MAX_EVENTS = 100
-/** More events within a minute are refused. */
+/** How many events an extension may report in a minute. More are refused. */
 const MAX_A_MINUTE = 30
 
 const id = z.string().min(1).max(200)
@@ -33,7 +33,7 @@ interface StoredRules {
 }
 const NO_RULES: StoredRules = { revision: 0, global: {}, projects: {} }
 
-/** Events that extensions report, and the person's rules for notifications. */
+/** Events that extensions report, and the person's rules for being notified about them. */
 export class ExtensionInbox {
   private readonly toldAt = new Map<string, number[]>()
 
@@ -69,7 +69,7 @@ export class ExtensionInbox {
       ...(linkId && { linkId }),
       atMs: before?.atMs ?? Date.now(),
     }
-    // Extensions report the same state again and again, which is no new event.
+    // The event is ignored if nothing has changed, because extensions report the same state again and again.
     if (before && JSON.stringify(before) === JSON.stringify(next)) return
     this.countTold(installationId)
     const changed = { ...next, sequence: before ? before.sequence + 1 : 0, atMs: Date.now() }

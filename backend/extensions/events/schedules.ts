@@ -3,7 +3,7 @@ import type { Backend } from '../../service.ts'
 import type { ActiveExtension } from '../installations/stored-extension.ts'
 
 const KIND = 'extension-runs'
-/** Gives other work precedence after the start. */
+/** How long after the start a scheduled run begins at the earliest, so that other work comes first. */
 const FIRST_MS = 10_000
 
 type Runs = Record<string, { lastRunAt: number; lastOutcome: 'ok' | 'error' | 'cancelled' }>
@@ -56,7 +56,7 @@ export class Schedules {
   }
   private plan(key: string, installationId: string, id: string, intervalMs: number): void {
     const lastRunAt = this.runsOf(installationId)[id]?.lastRunAt ?? 0
-    // If the clock was set back, the next run would otherwise be far in the future.
+    // The waiting time is limited. If the computer's clock was set back, the next run would otherwise be far in the future.
     const wait = Math.min(intervalMs, Math.max(FIRST_MS, lastRunAt + intervalMs - Date.now()))
     const timer = setTimeout(() => void this.runOnce(key, installationId, id, intervalMs), wait)
     this.timers.set(key, { timer: timer.unref(), dueAt: Date.now() + wait })
@@ -69,7 +69,7 @@ export class Schedules {
       () => 'ok' as const,
       () => (isPlanned() ? ('error' as const) : ('cancelled' as const)),
     )
-    // The schedule was paused or removed meanwhile.
+    // The schedule was paused or removed while it ran, so the result isn't stored.
     if (!isPlanned()) return
     this.backend.database.documents.put(KIND, installationId, {
       ...this.runsOf(installationId),

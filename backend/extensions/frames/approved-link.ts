@@ -1,6 +1,9 @@
 import type { ActiveExtension } from '../installations/stored-extension.ts'
 
-/** Whether an extension may open this address. After a click (`pressed`), origins approved for requests are allowed, too. */
+/**
+ * Tells if an extension may open an address. If the person has clicked something (`pressed`), the addresses to which it may send
+ * requests are allowed, too.
+ */
 export function isApprovedLink({ active }: ActiveExtension, url: string, pressed = false): boolean {
   if (!URL.canParse(url)) return false
   const { origin, protocol, username } = new URL(url)

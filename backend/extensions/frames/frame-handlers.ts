@@ -8,7 +8,8 @@ import { isApprovedLink } from './approved-link.ts'
 const LINK_PAUSE_MS = 1000
 
 /**
- * Commands for the pages of extensions. Each is opened as a frame for a certain place, and loses all rights when that is closed.
+ * Commands for the pages of extensions. Each page is opened in a frame for a certain place, and has no rights any more when the
+ * frame is closed.
  */
 export function createFrameHandlers(backend: Backend, host: ExtensionHost): Handlers {
   const { frames, installations, records } = host

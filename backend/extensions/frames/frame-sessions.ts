@@ -7,7 +7,7 @@ import { isPlainName, PACKAGE_LIMITS } from '../packages/package-files.ts'
 
 const LETTERS = 'abcdefghijklmnopqrstuvwxyz234567'
 const TOKEN_LENGTH = 52
-/** Requested only to check whether a token is still valid. */
+/** File that doesn't exist. It is requested only to see if a frame's token is still valid. */
 const PROBE = '__orvo_frame__.html'
 const MAX_FRAMES = 1000
 
@@ -29,7 +29,7 @@ const TYPES: Readonly<Record<string, string>> = {
 
 export interface Frame {
   installationId: string
-  /** Folder of the extension's version for which the frame was opened. */
+  /** Folder with that version of the extension for which the frame was opened. */
   folder: string
   projectId?: string
   draftId?: string
@@ -38,7 +38,7 @@ export interface Frame {
   linkedAt?: number
 }
 
-/** 260 random bits. The token is a frame's only proof of its rights. */
+/** Returns a new random token with 260 bits. A frame has no other proof of its rights. */
 function newToken(): string {
   return Array.from(randomBytes(TOKEN_LENGTH), byte => LETTERS[byte & 31]).join('')
 }
@@ -57,7 +57,8 @@ export class FrameSessions {
     page: { entry: string; title: string },
     more: Partial<Frame> = {},
   ): ExtensionFrameSession {
-    // Pages that closed without a notice leave their frames behind.
+    // If there are too many frames, the one that wasn't used for longest is closed. Pages that were closed without a notice leave
+    // theirs behind.
     if (this.frames.size >= MAX_FRAMES) this.close(this.frames.keys().next().value!)
     const token = newToken()
     this.frames.set(token, { installationId, folder, ...more })
@@ -66,7 +67,7 @@ export class FrameSessions {
   find(token: string): Frame {
     const frame = this.frames.get(token)
     if (!frame) throw new Error('Frame closed')
-    // Moves the frame to the end, because the least recently used one is closed first.
+    // Moves the frame to the end of the list, because the first one is closed when there are too many.
     this.frames.delete(token)
     this.frames.set(token, frame)
     return frame

@@ -15,7 +15,9 @@ export function isEnabled(extension: StoredExtension): extension is ActiveExtens
   return statusOf(extension).kind === 'enabled'
 }
 
-/** Whether required settings are missing, or the extension has a setup that was never completed. */
+/**
+ * Tells if the person still has to set up an extension: required settings are missing, or they have never completed its setup.
+ */
 export function needsSetup({ active, isSetUp }: ActiveExtension, config: WholeConfig): boolean {
   const { settings, setup } = active.manifest
   if (!setup) return false

@@ -14,13 +14,13 @@ const MAX_APPROVED = 50
 
 export interface AroundInstallations {
   stop: (extension: StoredExtension) => void
-  /** Called before another version runs with the same settings. */
+  /** Called before another version of the extension runs with the same settings. */
   beforeSwitch: (extension: StoredExtension, next: StoredVersion) => void
   forget: (extension: StoredExtension) => void
   changed: () => void
 }
 
-/** Whether a version requests more rights than the active one, and so needs a review. */
+/** Tells if a version wants more rights than the one that runs. The person has to approve it then. */
 export function asksForMore({ active }: StoredExtension, next: StoredVersion): boolean {
   return (
     !active ||
@@ -48,7 +48,7 @@ function reviewOf({ active, installationId }: StoredExtension, next: StoredVersi
   }
 }
 
-/** Installs packages. Nothing of a package runs before the person has approved it. */
+/** Installs packages of extensions. Nothing in a package runs before the person has approved it. */
 export class Installations {
   private last: Promise<unknown> = Promise.resolve()
 
@@ -62,7 +62,7 @@ export class Installations {
     return join(this.folder(), installationId, digest)
   }
 
-  /** Installs a package, or keeps it for review if it needs approval. */
+  /** Installs a package. If the person has to approve it first, it is only stored. */
   take(read: () => Promise<ExtensionPackage>, linkedPath?: string): Promise<ExtensionImport> {
     return this.inTurn(async () => {
       const found = await read()
@@ -83,12 +83,12 @@ export class Installations {
       const { active, installationId, pending } = extension
       const isSame = (version: StoredVersion | null) =>
         version?.digest === next.digest && version.linkedPath === linkedPath
-      // A linked folder is read again after every change in it, even if the package is the same.
+      // For a linked folder, this happens after every change in it, even if the package stays the same.
       if (isSame(pending)) return { activated: false, ...reviewOf(extension, next) }
       if (isSame(active) && !pending && extension.broken === undefined)
         return { activated: true, installationId }
       await storePackage(join(this.folder(), installationId), found)
-      // The person may have disabled or set up the extension meanwhile.
+      // Reads the extension's record again, because the person may have turned it off or set it up meanwhile.
       const latest = known ? this.records.find(installationId) : extension
       const isFollowed = linkedPath !== undefined && active?.linkedPath === linkedPath
       const isKnown = latest.approved.includes(next.digest) || (isFollowed && !asksForMore(latest, next))
@@ -123,7 +123,7 @@ export class Installations {
     return this.inTurn(async () => {
       const extension = this.records.find(installationId)
       if (!extension.active) return this.removeWhole(extension)
-      // The folder still has this version, so it remains available for review.
+      // The linked folder still contains this version, so the person can still approve it.
       if (extension.pending?.linkedPath && extension.pending.linkedPath === extension.active.linkedPath)
         return
       const kept = this.records.change(installationId, { pending: null })
@@ -193,7 +193,7 @@ export class Installations {
     const old = names.filter(name => !kept.includes(name))
     await Promise.all(old.map(name => rm(join(own, name), { recursive: true, force: true })))
   }
-  /** Runs one change at a time, because a folder may change while the person reviews it. */
+  /** Runs one change after the other, because a linked folder may change while the person looks at the package. */
   private inTurn<T>(work: () => Promise<T>): Promise<T> {
     const done = this.last.then(work, work)
     this.last = done.catch(() => {})

@@ -10,7 +10,9 @@ export function canLinkFolders(settings: Partial<AppSettings>): boolean {
   return isDevelopment() || !!settings.extensionsDeveloperMode
 }
 
-/** Describes the state of a folder by its files' sizes and times, without reading them. */
+/**
+ * Returns a text that changes when a file in the folder does. Only uses the sizes and times of the files, and doesn't read them.
+ */
 export async function stampFolder(root: string): Promise<string> {
   const stamps = (await foldersIn(root)).map(async folder => {
     const entries = await readdir(folder, { withFileTypes: true })
@@ -42,7 +44,7 @@ export class LinkedFolders {
 
   constructor(private readonly changed: () => void) {
     this.watch = new FolderWatch(() => {
-      // The new state may include new folders.
+      // Follows the folders anew, because there may be new ones in them.
       void this.follow(this.roots)
       this.changed()
     })

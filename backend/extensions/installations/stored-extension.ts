@@ -9,11 +9,11 @@ export interface StoredVersion {
 export interface StoredExtension {
   installationId: string
   extensionId: string
-  /** The version that runs; null until the first one is approved. */
+  /** The version that runs. Null until the person has approved one. */
   active: StoredVersion | null
   pending: StoredVersion | null
   enabled: boolean
-  /** Digests of approved packages, which can be installed again without a review. */
+  /** Digests of packages that the person has approved. These can be installed again without asking. */
   approved: string[]
   broken?: string
   isSetUp?: boolean

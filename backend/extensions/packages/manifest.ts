@@ -3,7 +3,7 @@ import type { ExtensionFormField } from '@shared/extensions/settings.ts'
 import { isPlainName, type PackageFiles } from './package-files.ts'
 
 const text = z.string().trim().min(1).max(200)
-/** Without colons, because ids become parts of keys that are joined with them. */
+/** Ids have no colons, because they are joined with colons to make keys. */
 const id = z.string().regex(/^[A-Za-z0-9][\w.-]{0,99}$/)
 const icon = z
   .string()
@@ -21,7 +21,7 @@ const origin = z.string().refine(value => {
   )
 }, 'is no origin such as https://example.com')
 const methods = z.array(z.enum(['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE'])).min(1)
-/** Headers of the connection itself can't be set by extensions. */
+/** Leaves out headers of the connection itself, which extensions can't set. */
 const header = z
   .string()
   .regex(/^[A-Za-z0-9-]{1,100}$/)
@@ -146,7 +146,7 @@ const packageJson = z.object({
   orvo: described,
 })
 
-/** The manifest of a package: its `package.json`, with Orvo's fields under "orvo". */
+/** What a package says about itself. That is its `package.json`, with the fields for Orvo under "orvo". */
 export interface Manifest extends z.output<typeof described> {
   extensionId: string
   version: string
@@ -157,7 +157,7 @@ function refuse(reason: string): never {
   throw new Error(`This package can’t be used. ${reason}`)
 }
 
-/** Checks that all named files exist and that no name is used twice. */
+/** Throws if a file is named that doesn't exist, or if a name is used twice. */
 function checkNames(manifest: Manifest, files: PackageFiles): void {
   const { commands, eventKinds, main, panes, permissions: rights, railItems, settings, setup } = manifest
   const entries = [

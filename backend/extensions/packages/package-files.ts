@@ -16,13 +16,13 @@ export const PACKAGE_LIMITS = {
   files: 2000,
 }
 
-/** Characters that have a meaning in web addresses or aren't allowed on some system. */
+/** Characters that mean something in web addresses, or aren't allowed in file names on some system. */
 // oxlint-disable-next-line no-control-regex
 const RESERVED = /[%\\:*?"<>|\u0000-\u001F]/
 const DEVICE = /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i
 const MAX_NAME = 400
 
-/** Whether this path stays inside its folder on every system and can be used in an address. */
+/** Tells if a path can't leave its folder on any system, and can be used in an address. */
 export function isPlainName(name: string): boolean {
   const isPlain = (part: string) =>
     part !== '' && part !== '.' && part !== '..' && !/[. ]$/.test(part) && !DEVICE.test(part)
@@ -34,7 +34,7 @@ export class PackageCollector {
   private readonly folded = new Set<string>()
   private bytes = 0
 
-  /** Checks a file before its content is read. */
+  /** Checks the name and the size of a file before its content is read. */
   expect(name: string, length: number): void {
     if (!isPlainName(name))
       throw new Error(`This package has a file with a name that can’t be used: ${name.slice(0, 200)}`)
@@ -68,7 +68,10 @@ const exists = (path: string) =>
     () => false,
   )
 
-/** Stores a package in a new folder that is renamed last, so that an interruption leaves no partial package. */
+/**
+ * Stores a package. Its files are written to a new folder, which is renamed last. So if this is interrupted, no part of a package
+ * is left.
+ */
 export async function storePackage(folder: string, { files, digest }: ExtensionPackage): Promise<void> {
   const place = join(folder, digest)
   if (await exists(place)) return

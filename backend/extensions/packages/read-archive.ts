@@ -19,7 +19,7 @@ async function unpack(packed: Buffer): Promise<Buffer> {
   try {
     for await (const chunk of stream as AsyncIterable<Buffer>) {
       size += chunk.length
-      // A tiny archive can unpack to any size.
+      // Stops early, because even a tiny archive can contain any amount of data.
       if (size > PACKAGE_LIMITS.bytes + PACKAGE_LIMITS.files * 2 * BLOCK) {
         stream.destroy()
         throw new Error('This package is too large.')
@@ -34,7 +34,7 @@ async function unpack(packed: Buffer): Promise<Buffer> {
 
 function readHeader(header: Buffer): { name: string; length: number; type: string } {
   const length = Number.parseInt(textAt(header, 124, 136).trim() || '0', 8)
-  // The checksum counts its own field as blanks.
+  // When the checksum is calculated, its own field counts as blanks.
   let sum = 8 * 32
   for (const [index, byte] of header.entries()) if (index < 148 || index >= 156) sum += byte
   if (!(length >= 0) || sum !== Number.parseInt(textAt(header, 148, 156).trim(), 8)) throw damaged()
@@ -46,13 +46,13 @@ function readHeader(header: Buffer): { name: string; length: number; type: strin
   }
 }
 
-/** Reads an archive made by `npm pack`. Anything but plain files is refused. */
+/** Reads an archive that was made by `npm pack`. Throws if it contains anything but plain files. */
 export async function readArchive(path: string): Promise<ExtensionPackage> {
   const packed = await readPlainFile(path, PACKAGE_LIMITS.packedBytes)
   if (!packed) throw new Error('This package is too large.')
   const all = await unpack(packed)
   const collector = new PackageCollector()
-  /** Long names come in an entry of their own, before that of the file. */
+  /** Name of the next file. A long name has an entry of its own before the file. */
   let longName: string | null = null
   for (let at = 0; at + BLOCK <= all.length;) {
     const header = all.subarray(at, at + BLOCK)
@@ -69,7 +69,7 @@ export async function readArchive(path: string): Promise<ExtensionPackage> {
       if (type !== '0') throw new Error(`This package holds more than plain files: ${whole.slice(0, 200)}`)
       const inside = whole.replace(/^package\//, '')
       collector.expect(inside, length)
-      // A copy, because a view would keep the whole archive in memory.
+      // Copies the content, because the whole archive would otherwise stay in memory.
       collector.add(inside, Buffer.from(body))
     }
     if (type === '5') longName = null

@@ -3,10 +3,10 @@ import { join } from 'node:path'
 import { readPlainFile } from '../../read-plain-file.ts'
 import { type ExtensionPackage, PACKAGE_LIMITS, PackageCollector } from './package-files.ts'
 
-/** Hidden files and installed packages don't belong to an extension. */
+/** Tells if a file doesn't belong to the extension. That is so for hidden files and installed packages. */
 const isLeftOut = (name: string) => name.startsWith('.') || name === 'node_modules'
 
-/** Reads a folder as if it had been packed. Links are refused, because they may lead anywhere. */
+/** Reads an extension from its folder, as if it had been packed. Throws if there are links, because they may lead anywhere. */
 export async function readFolder(folder: string): Promise<ExtensionPackage> {
   const collector = new PackageCollector()
   async function enter(inside: string): Promise<void> {

@@ -13,9 +13,9 @@ import { readRows } from './read-rows.ts'
 import { pageOf, summarize } from './summary.ts'
 
 const CHANNELS: readonly PipelineChannel[] = ['ci', 'cd']
-/** How often pipelines are read while their buttons are shown. */
+/** How often pipelines (builds and deployments) are read while a page shows their buttons. */
 const EVERY_MS = 120_000
-/** Opening several views in a row asks each time, so answers are reused for a moment. */
+/** How long an answer is used again. The person may open several views in a row, and each asks. */
 const FRESH_MS = 5000
 
 interface Around {
@@ -40,7 +40,7 @@ interface Asked {
   done: Promise<void>
 }
 
-/** Builds and deployments of linked projects, as last reported by extensions. */
+/** Builds and deployments of projects, as extensions have last reported them. */
 export class Pipelines {
   private readonly rows = new Map<string, PipelineRow[]>()
   private readonly asked = new Map<string, Asked>()
@@ -62,7 +62,7 @@ export class Pipelines {
     } else if (!isNeeded) this.close()
     else for (const source of this.sources()) if (!this.asked.has(source.key)) void this.read(source)
   }
-  /** Drops cached answers after the links of an extension have changed. */
+  /** Reads pipelines anew, because the person has changed to which projects they belong. */
   forgetAge(installationId: string): void {
     for (const channel of CHANNELS) this.asked.delete(JSON.stringify([installationId, channel]))
     if (this.timer) this.refreshAll()
@@ -131,7 +131,7 @@ export class Pipelines {
         stale: true,
       }))
     }
-    // The source was removed or its links have changed meanwhile.
+    // The extension was removed meanwhile, or its pipelines belong to other projects now. So the answer is ignored.
     if (this.asked.get(key) !== asked || !this.sources().some(one => one.key === key)) return
     if (isDeepStrictEqual(this.rows.get(key), rows)) return
     this.rows.set(key, rows)

@@ -27,7 +27,10 @@ const answer = z.array(row).max(MAX_ROWS)
 
 const lastOf = (one: PipelineRun) => one.finishedAtMs ?? one.startedAtMs ?? one.createdAtMs
 
-/** Reads an extension's report about linked projects. Every link gets a row, even without an entry. */
+/**
+ * Reads what an extension reports about pipelines of projects. Each project that the person has linked gets a row, even if
+ * nothing was reported about it.
+ */
 export function readRows(
   extension: ActiveExtension,
   channel: string,

@@ -12,7 +12,7 @@ const MAX_ATTENTION = 50
 const MAX_PAGE = 200
 
 type CountedState = Exclude<PipelineChannelState, 'idle'>
-/** By precedence, if a channel has rows with several states. */
+/** If there are several states, the first of these is shown. */
 const STATES: readonly CountedState[] = ['failed', 'running', 'unavailable', 'succeeded']
 
 function stateOf({ health, runs: [run] }: PipelineRow): CountedState | null {

@@ -24,7 +24,7 @@ export class Diagnostics {
     if (own.logs.length > MAX_ENTRIES) own.logs.splice(0, own.logs.length - MAX_ENTRIES)
     this.tellSoon(installationId)
   }
-  /** Records a failure, and returns how often the extension had to be killed lately. */
+  /** Records a failure of an extension. Returns how often it had to be killed lately. */
   failed(installationId: string, message: string, wasEnded: boolean): number {
     const own = this.of(installationId)
     const now = Date.now()
@@ -54,7 +54,7 @@ export class Diagnostics {
     if (!own) this.known.set(installationId, (own = { logs: [], failedAt: [], endedAt: [] }))
     return own
   }
-  /** Collects several lines into one event, because an extension may write many. */
+  /** Tells the page about new lines a little later. Several are sent together, because an extension may write many. */
   private tellSoon(installationId: string): void {
     if (this.untold.has(installationId)) return
     this.untold.add(installationId)

@@ -3,19 +3,19 @@ import { TaskClient } from '../../task-client.ts'
 import type { CallOutcome, ExtensionTasks, Question } from './extension-tasks.ts'
 import { EXTENSION_PROCESS } from './extension-tasks.ts'
 
-/** The process is ended after this time without a call, to free its memory. */
+/** Time without a call after which the process is ended, to free its memory. */
 const IDLE_MS = 60_000
 const PING_MS = 2000
 /**
- * The process is killed if it doesn't answer for so long: one extension may block the engine for all, and its own limits don't
- * catch every case.
+ * If the process doesn't answer for this long, it is killed. One extension can block it for all others, and the limits within the
+ * process don't notice every case.
  */
 const SILENT_MS = 6000
 
-/** The extension had to be killed, for example for an endless loop. */
+/** Thrown when an extension had to be killed, for example because of an endless loop. */
 export class ExtensionEndedError extends Error {}
 
-/** Runs the code of all extensions in a separate process, which exists only while it is needed. */
+/** Runs the code of all extensions in a process of its own. The process exists only while it is needed. */
 export class ExtensionRunner {
   private readonly client = new TaskClient<ExtensionTasks, Question>(
     EXTENSION_PROCESS,
@@ -23,7 +23,7 @@ export class ExtensionRunner {
   )
   private readonly starting = new Map<string, Promise<CallOutcome>>()
   private running: string[] = []
-  /** The extension that caused the process to be killed, if that is known. */
+  /** The extension because of which the process was killed, if that is known. */
   private culprit: string | undefined
   /** The extensions that were running when the process was last killed. */
   private suspects = new Set<string>()
@@ -75,7 +75,7 @@ export class ExtensionRunner {
   }
 
   private tell(answer: { key: string; id: number; value?: unknown; error?: string }): void {
-    // If the process has ended, nothing waits for the answer.
+    // If the process has ended, nobody waits for the answer.
     if (this.running.length) this.client.run('answer', answer).catch(() => {})
   }
   private async start(key: string): Promise<CallOutcome> {
@@ -98,7 +98,7 @@ export class ExtensionRunner {
     let last = this.heardAt
     this.watch = setInterval(() => {
       const now = performance.now()
-      // The backend itself was blocked, so the silence says nothing.
+      // The backend itself was blocked, so it couldn't hear the process. That isn't the process's fault.
       if (now - last > 2 * PING_MS) this.heardAt = now
       last = now
       if (now - this.heardAt > SILENT_MS) {

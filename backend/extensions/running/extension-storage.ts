@@ -14,7 +14,8 @@ interface Store {
 const sizeOf = (key: string, value: unknown) => JSON.stringify([key, value]).length + 1
 
 /**
- * Data that extensions store. An extension may read hundreds of entries in a row, so its store is read and written as a whole.
+ * Data that extensions store. All data of an extension is read and written at once, because it may read hundreds of entries in a
+ * row.
  */
 export class ExtensionStorage {
   private readonly open = new Map<string, Store>()

@@ -2,7 +2,7 @@ import { EndedError, Machine } from './machine.ts'
 
 export const EXTENSION_PROCESS = 'extensions'
 
-/** A call of an extension's code to one of the services that the backend offers. */
+/** A question that an extension's code asks the backend, for example to read a setting. */
 export interface Question {
   key: string
   id: number
@@ -15,13 +15,13 @@ export interface CallRequest {
   name: string
   args: unknown[]
 }
-/** Failures are returned instead of thrown, which keeps their kind. */
+/** The result of a call. A failure is returned and not thrown, because only then its kind is kept. */
 export type CallOutcome = { value: unknown } | { error: string; ended: boolean } | { unknown: true }
 
 async function newEngine() {
-  // Loaded here, because only this process needs the engine.
+  // Loads the JavaScript engine only now, because no other process needs it.
   const { newQuickJSWASMModuleFromVariant } = await import('quickjs-emscripten-core')
-  // A module of its own for each extension, so that they share no memory.
+  // Each extension gets an engine of its own, so that they share no memory.
   return newQuickJSWASMModuleFromVariant(import('@jitl/quickjs-wasmfile-release-sync'))
 }
 

@@ -6,7 +6,7 @@ import type { WholeConfig } from '../settings/config-edits.ts'
 const MAX_HOPS = 5
 const MAX_BYTES = 4 << 20
 const TIMEOUT_MS = 20_000
-/** Headers about the connection or the sender, which extensions can't set. */
+/** Matches headers that extensions can't set, because they are about the connection or the sender. */
 const RESERVED =
   /^(?:host|cookie|connection|content-length|transfer-encoding|upgrade|origin|referer|proxy-.*|sec-.*)$/i
 
@@ -38,8 +38,8 @@ async function readBody(response: Response): Promise<string> {
 const REASONS: Readonly<Record<number, UnavailableReason>> = { 401: 'auth', 403: 'auth', 429: 'quota' }
 
 /**
- * Sends an extension's request to an approved origin, with the secret intended for it. Redirects are checked in the same way,
- * because `fetch` would follow them anywhere with the same headers.
+ * Sends a request for an extension, if the person has approved the address. Adds the secret that is meant for it. Redirects are
+ * checked in the same way, because `fetch` alone would follow them anywhere, with the same headers.
  */
 export async function guardedFetch(
   { permissions: { credentials, network } }: Manifest,
@@ -52,7 +52,8 @@ export async function guardedFetch(
   const { accountId, headers: own } = parsed.data
   let { body, method } = parsed.data
   let url = new URL(parsed.data.url)
-  // `accountId` comes from the extension. Look it up first, or "global" would give it the global secrets.
+  // The extension itself names the account. It is looked up first, because with the name "global" the extension would get secrets
+  // that belong to no account.
   const account = accounts.find(({ id }) => id === accountId)
   const secretsOf = { global: secrets.global, account: account && secrets[account.id] }
   const signal = AbortSignal.timeout(TIMEOUT_MS)

@@ -2,15 +2,18 @@ import type { QuickJSContext, QuickJSHandle, QuickJSWASMModule } from 'quickjs-e
 
 const MEMORY_BYTES = 32 << 20
 const STACK_BYTES = 512 << 10
-/** The longest time that code may run without waiting for something. */
+/** How long code may run without waiting for something. */
 const SLICE_MS = 200
 const CALL_MS = 30_000
 const MAX_ANSWER = 262_144
 const MAX_QUESTION = 4 << 20
-/** Requests to the backend at the same time; more are queued inside the engine. */
+/** How many questions an extension may ask the backend at the same time. More have to wait inside the engine. */
 const MAX_OPEN = 16
 
-/** Code inside the engine that offers the `orvo` functions. Only text passes between the engine and this program. */
+/**
+ * Code that runs inside the engine, and gives the extension its `orvo` functions. Only text is passed between the engine and this
+ * program.
+ */
 const INSIDE = `(ask, done) => {
   const { parse, stringify } = JSON
   const waiting = new Map()
@@ -53,7 +56,7 @@ const INSIDE = `(ask, done) => {
   }
 }`
 
-/** The extension was killed for what it did, unlike an error that it reported. */
+/** Thrown when an extension was killed because of what it did. Errors that it reports itself are others. */
 export class EndedError extends Error {}
 
 function processorMs(): number {
@@ -68,8 +71,8 @@ interface Running {
 }
 
 /**
- * Runs the code of one extension in an engine of its own, without access to this program, the system or the network. It is
- * suspended between calls. After a kill it is only released, because the engine's state is unknown.
+ * Runs the code of one extension, in an engine of its own. The code can't reach this program, the system or the network. Between
+ * two calls, it stands still. After it was killed, the engine is only released, because nobody knows in which state it is.
  */
 export class Machine {
   private readonly context: QuickJSContext
@@ -78,9 +81,12 @@ export class Machine {
   private sliceEnds = 0
   private sliceUsed = 0
   private open = 0
-  /** Requests and answers since the last call, which are continued with the next one. */
+  /** Questions and answers that came between two calls. They are continued with the next call. */
   private held: (() => void)[] = []
-  /** Set when the time limit was exceeded, because the code can catch the engine's interruption. */
+  /**
+   * Set when the code has taken too long. That has to be remembered, because the code can catch the error by which the engine
+   * interrupts it.
+   */
   private isOverdue = false
   private lastCall = 0
   ended: Error | null = null
@@ -96,7 +102,7 @@ export class Machine {
     this.context = runtime.newContext()
   }
 
-  /** Runs the module, which may already send requests. */
+  /** Runs the extension's main file. It may already ask the backend something. */
   load(code: string): Promise<unknown> {
     const { context } = this
     const ask = context.newFunction('ask', (id, name, args) => this.takeQuestion(id, name, args))
@@ -125,7 +131,7 @@ export class Machine {
   }
   answer(id: number, value: unknown, error: string | undefined): void {
     if (this.ended) return
-    // No call is running, so the answer waits for the next one.
+    // The answer has to wait for the next call, because the code stands still.
     if (!this.running.size) return void this.held.push(() => this.answer(id, value, error))
     this.open--
     const { context } = this
@@ -157,7 +163,10 @@ export class Machine {
     const result = context.unwrapResult(context.callFunction(own, inside!, ...given))
     for (const handle of [own, result, ...given]) handle.dispose()
   }
-  /** Measures processor time as well, because on a busy machine the code may not have run at all. */
+  /**
+   * Tells if the code has taken too long. Also measures the processor's time, because on a busy computer the code may not have
+   * run at all.
+   */
   private hasUsedSlice(): boolean {
     return performance.now() > this.sliceEnds && processorMs() - this.sliceUsed > SLICE_MS
   }
@@ -174,7 +183,7 @@ export class Machine {
     if (this.isOverdue) this.end(new EndedError('It took too much time without a pause.'))
   }
   private takeQuestion(id: QuickJSHandle, name: QuickJSHandle, args: QuickJSHandle): void {
-    // Checked here too, because the extension's code can change the queue inside the engine.
+    // This is checked here, too, because the extension's code can change the queue inside the engine.
     if (this.open >= MAX_OPEN) throw new Error('This asks too much at once.')
     const text = this.context.getString(args)
     if (text.length > MAX_QUESTION) throw new Error('This is too large.')

@@ -17,9 +17,9 @@ export interface AroundServices {
   storage: ExtensionStorage
   inbox: ExtensionInbox
   configOf: (installationId: string) => WholeConfig
-  /** Whether one of the extension's commands is running, which only a person can start. */
+  /** Tells if one of the extension's commands is running. Only the person can start these. */
   isCommanded: (installationId: string) => boolean
-  /** Like `isCommanded`, but true only once for each command. */
+  /** Works like `isCommanded`, but returns true only once for each command. */
   takeCommand: (installationId: string) => boolean
   noteProblem: (installationId: string, reason: UnavailableReason) => void
 }
@@ -28,7 +28,7 @@ function refuse(): never {
   throw new Error('NotAllowed')
 }
 
-/** Answers a request of an extension's code. The arguments can't be trusted. */
+/** Answers a question of an extension's code. Its arguments may be anything, so they are checked. */
 export async function answerExtension(
   around: AroundServices,
   extension: ActiveExtension,
@@ -84,7 +84,7 @@ export async function answerExtension(
       if (!manifest.panes.some(({ id }) => id === paneId)) throw new Error('PaneNotDeclared')
       if (projectId && !listProjects(documents).some(({ id }) => id === projectId))
         throw new Error('ProjectMissing')
-      // Only after a command, or an extension could open panes at any time and interrupt the person.
+      // A pane is opened only after a command. Otherwise, an extension could interrupt the person at any time.
       if (!around.takeCommand(installationId)) refuse()
       backend.emit('extensions:open-pane', { extensionId, paneId, ...(projectId && { projectId }) })
       return null

@@ -4,7 +4,7 @@ import type { DraftEditKind, ExtensionConfig, ExtensionFormField } from '@shared
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import type { Manifest } from '../packages/manifest.ts'
 
-/** An extension's settings with their secrets, by scope and field. */
+/** The settings of an extension, including its secrets. These are listed by account (or "global") and by field. */
 export interface WholeConfig extends ExtensionConfig {
   secrets: Record<string, Record<string, string>>
 }
@@ -19,13 +19,13 @@ const secret = z.string().min(1).max(10_000)
 // oxlint-disable-next-line no-control-regex
 const CONTROL_CHARACTER = /[\u0000-\u001F\u007F]/
 const name = z.string().trim().min(1).max(200)
-/** Arguments of each edit. They may come from the extension's own page. */
+/** Checks for the arguments of each edit, because they may come from the extension's own page. */
 const given = {
   stageValues: z.object({ scope: key, values: z.record(key, z.json()) }),
   stageSecret: z.object({ scope: key, key, value: secret }),
   clearSecret: z.object({ scope: key, key }),
   createAccount: z.object({ label: name }),
-  // Not trimmed while the person types, because another word may follow the blank.
+  // Blanks at the end stay while the person types, because another word may follow.
   renameAccount: z.object({ accountId: key, label: key.refine(label => label.trim() !== '') }),
   removeAccount: z.object({ accountId: key }),
   setLinks: z.object({
@@ -39,7 +39,7 @@ export type Edit = { [K in DraftEditKind]: { kind: K; id: string; given: Given[K
 export function isEditKind(kind: string): kind is DraftEditKind {
   return Object.hasOwn(given, kind)
 }
-/** Parses an edit. `id` is used for a new account, so that applying the edit again gives the same one. */
+/** Reads an edit. If it adds an account, that gets the given `id`. So the account is the same when the edit is applied again. */
 export function readEdit(kind: DraftEditKind, args: unknown, id: string): Edit {
   const parsed = given[kind].safeParse(args)
   if (!parsed.success) throw new Error('InvalidArguments')
@@ -89,7 +89,10 @@ function without<T>(record: Record<string, T>, name: string): Record<string, T> 
   return rest
 }
 
-/** The same link always gets the same id, so that its reports still belong to it. */
+/**
+ * Returns the id of a link between a project and a record of the extension. It is always the same, so that reports still belong
+ * to the link after it was made anew.
+ */
 function linkIdOf(projectId: string, accountId: string, externalId: string): string {
   return createHash('sha256')
     .update(JSON.stringify([projectId, accountId, externalId]))
@@ -117,7 +120,7 @@ function applyEdit(config: WholeConfig, { given: args, id, kind }: Edit, manifes
     case 'clearSecret': {
       const field = fieldsOf(manifest, args.scope, config).find(one => one.key === args.key)
       if (!field?.secret) throw new Error(`${args.key} is no secret.`)
-      // Secrets are sent in a header, which can't have line breaks.
+      // Secrets are sent in a header, which can't contain line breaks.
       if ('value' in args && CONTROL_CHARACTER.test(args.value))
         throw new Error(`${field.label} can’t hold tabs or line breaks.`)
       const rest = without(secrets[args.scope] ?? {}, args.key)
@@ -165,7 +168,7 @@ const isEmpty = (value: unknown) =>
   (typeof value === 'string' && !value.trim()) ||
   (Array.isArray(value) && !value.length)
 
-/** The label of the first required field without a value; null when nothing is missing. */
+/** Returns the name of the first required field that is empty. Null if nothing is missing. */
 export function findMissing({ settings }: Manifest, config: WholeConfig): string | null {
   const missingIn = (scope: string, fields: readonly ExtensionFormField[]) =>
     fields.find(

@@ -74,7 +74,7 @@ export function createConfigHandlers(host: ExtensionHost): Handlers {
         return null
       }
       if (isEditKind(method)) {
-        // After an edit the setup may be incomplete again.
+        // After a change, the setup may be incomplete again.
         frame.isReady = false
         drafts.edit(draftId, method, args)
       } else if (method === 'setReady') frame.isReady = isPlainRecord(args) && args.ready === true

@@ -9,7 +9,7 @@ interface Stored extends ExtensionConfig {
   revision: number
 }
 
-/** The origins and headers with which a secret is sent. */
+/** Returns to which addresses a secret is sent, and in which headers. */
 function waysOut(manifest: Manifest, scope: 'global' | 'account', field: string): string {
   const own = manifest.permissions.credentials.filter(one => one.scope === scope && one.field === field)
   return own
@@ -18,7 +18,10 @@ function waysOut(manifest: Manifest, scope: 'global' | 'account', field: string)
     .join()
 }
 
-/** Returns whether another version may keep a secret: only if it is sent to the same origins in the same headers. */
+/**
+ * Returns a function that tells if another version may keep a secret. It may only if it sends the secret to the same addresses,
+ * in the same headers.
+ */
 export function keptSecrets(before: Manifest, next: Manifest) {
   return (scope: string, field: string): boolean => {
     const kind = scope === 'global' ? 'global' : 'account'
@@ -26,7 +29,7 @@ export function keptSecrets(before: Manifest, next: Manifest) {
   }
 }
 
-/** The person's settings for each extension. Secrets are stored in a separate file. */
+/** The person's settings for each extension. Secrets are stored in a file of their own. */
 export class ConfigStore {
   private readonly secrets: Secrets
 
@@ -54,8 +57,8 @@ export class ConfigStore {
   }
 
   /**
-   * Deletes secrets that another version would send elsewhere or in another header. Nothing proves who made a package, so the
-   * person has to enter them again.
+   * Deletes secrets that another version would send somewhere else. The person has to enter them again, because nothing proves
+   * who has made a package.
    */
   forgetMovedSecrets(installationId: string, isKept: ReturnType<typeof keptSecrets>): void {
     const config = this.read(installationId)

@@ -11,14 +11,17 @@ import type { ConfigStore } from './config-store.ts'
 interface Draft {
   id: string
   installationId: string
-  /** Version and revision of the settings that the draft started from. */
+  /** Version of the extension and state of its settings when the person began to edit them. */
   base: string
   edits: Edit[]
 }
 
 const MAX_DRAFTS = 20
 
-/** Settings that are being edited. A draft is a list of edits, which can be applied again to newer settings. */
+/**
+ * Settings that the person is editing. A draft is a list of changes, so that these can be made again if the settings change
+ * meanwhile.
+ */
 export class SettingsDrafts {
   private readonly drafts = new Map<string, Draft>()
 
@@ -32,11 +35,12 @@ export class SettingsDrafts {
   begin(installationId: string): string {
     const id = randomUUID()
     this.drafts.set(id, { id, installationId, base: this.baseOf(installationId), edits: [] })
-    // Pages that closed without a notice leave their drafts behind.
+    // If there are too many drafts, the one that wasn't used for longest is dropped. Pages that were closed without a notice
+    // leave theirs behind.
     if (this.drafts.size > MAX_DRAFTS) this.drafts.delete(this.drafts.keys().next().value!)
     return id
   }
-  /** Deletes typed secrets that another version would send elsewhere. */
+  /** Deletes secrets that the person has typed, if another version of the extension would send them somewhere else. */
   forgetSecrets(installationId: string, isKept: (scope: string, field: string) => boolean): void {
     for (const draft of this.drafts.values())
       if (draft.installationId === installationId)
@@ -50,12 +54,13 @@ export class SettingsDrafts {
   edit(draftId: string, kind: DraftEditKind, args: unknown): void {
     const draft = this.find(draftId)
     const edits = [...draft.edits, readEdit(kind, args, randomUUID())]
-    // Throws if the edit isn't valid.
+    // Makes the change once, because that throws if it isn't valid.
     applyEdits(this.store.read(draft.installationId), edits, this.manifestOf(draft.installationId))
     draft.edits = edits
   }
   /**
-   * Applies the edits to the current settings. Those that no longer fit are dropped, and the reason for the first is returned.
+   * Makes the person's changes again, on top of the current settings. Those that no longer fit are dropped. Returns the reason
+   * for the first of them.
    */
   rebase(draftId: string): string | null {
     const draft = this.find(draftId)
@@ -68,7 +73,7 @@ export class SettingsDrafts {
         applyEdits(stored, [...kept, edit], manifest)
         kept.push(edit)
       } catch (error) {
-        // For example, the account was removed meanwhile.
+        // The change no longer fits, for example because the account was removed meanwhile.
         problem ??= toErrorMessage(error)
       }
     }
@@ -88,7 +93,7 @@ export class SettingsDrafts {
   missing(draftId: string): string | null {
     return findMissing(this.manifestOf(this.find(draftId).installationId), this.configOf(draftId))
   }
-  /** The draft for the page, which learns only whether a secret is set. */
+  /** Returns a draft for the page. Of a secret, the page only learns if it is set. */
   view(draftId: string): ExtensionSettingsDraft {
     const { installationId } = this.find(draftId)
     const { secrets, ...config } = this.configOf(draftId)
@@ -108,7 +113,7 @@ export class SettingsDrafts {
         : [],
     }
   }
-  /** The settings including unsaved edits, while the person edits them. */
+  /** Returns the settings. If the person is editing them, that includes changes which aren't saved yet. */
   latestConfig(installationId: string): WholeConfig {
     const open = [...this.drafts.values()].findLast(draft => draft.installationId === installationId)
     return open ? this.configOf(open.id) : this.store.read(installationId)
@@ -121,7 +126,7 @@ export class SettingsDrafts {
   private find(draftId: string): Draft {
     const draft = this.drafts.get(draftId)
     if (!draft) throw new Error('These settings are no longer open.')
-    // Moves the draft to the end, because the least recently used one is dropped first.
+    // Moves the draft to the end of the list, because the first one is dropped when there are too many.
     this.drafts.delete(draftId)
     this.drafts.set(draftId, draft)
     return draft
