@@ -12,7 +12,7 @@ import type { Database } from '../storage/database.ts'
 import type { Documents } from '../storage/documents.ts'
 import type { Migration } from '../storage/migration.ts'
 
-/** The document kind of each list's records. */
+/** For each list, the kind under which its records are stored. */
 const KINDS = {
   projects: 'project',
   dashboards: 'dashboard',
@@ -25,7 +25,7 @@ const LISTS = Object.keys(KINDS) as AppDataList[]
 type Values = Omit<AppData, AppDataList>
 const NO_VALUES: Values = { defaultTemplateId: null, projectTemplateDefaults: {} }
 
-/** Splits lists that earlier versions stored as one document. */
+/** Divides lists into records. Earlier versions stored each list as a single document. */
 export const appDataTables: Migration[] = [
   {
     name: 'app-data-records',
@@ -47,11 +47,14 @@ interface Listed {
   id: string
 }
 interface StoredRecord extends Listed {
-  /** Ascending within a list. */
+  /** Position in the list. Records are sorted by it. */
   order: number
 }
 
-/** Caches the result for each object, so that unchanged records can be compared by identity. */
+/**
+ * Returns a function that remembers its result for each object. A record that hasn't changed then gives the same object again, so
+ * that changes can be found by comparing objects.
+ */
 function remember<From extends object, To>(make: (from: From) => To): (from: From) => To {
   const made = new WeakMap<From, { to: To }>()
   return from => {
@@ -71,7 +74,7 @@ const toRecords = remember((stored: readonly StoredRecord[]) =>
 const listStored = (documents: Documents, list: AppDataList) =>
   inOrder(documents.list<StoredRecord>(KINDS[list]))
 
-/** A part of `AppData` as it is stored. The objects are shared and frozen. */
+/** Returns a part of the app's data as it is stored. Its objects are shared and can't be changed. */
 export function readPart<K extends keyof AppData>(documents: Documents, part: K): AppData[K] {
   if (part in NO_VALUES) {
     const stored = documents.get<AppData[K]>('app-data', part)
@@ -79,7 +82,7 @@ export function readPart<K extends keyof AppData>(documents: Documents, part: K)
   }
   return toRecords(documents.list<StoredRecord>(KINDS[part as AppDataList])) as unknown as AppData[K]
 }
-/** Writes only the changed records of a list. */
+/** Stores a part of the app's data. Of a list, only those records are written that have changed. */
 export function putPart<K extends keyof AppData>(documents: Documents, part: K, value: AppData[K]): void {
   if (part in NO_VALUES) return documents.put('app-data', part, value)
   const kind = KINDS[part as AppDataList]
@@ -111,7 +114,7 @@ export function putProject(documents: Documents, project: Project): void {
   documents.put(KINDS.projects, project.id, { ...project, order })
 }
 
-/** Creates variants of a record for pages, cached by record and project. */
+/** Returns a function that makes the form of a record which pages get. The result is remembered for each record and project. */
 function showIn<T extends object>(make: (record: T, place: string | null) => T) {
   const shown = remember((_record: T) => new Map<string | null, T>())
   return (record: T, place: string | null): T => {
@@ -122,8 +125,8 @@ function showIn<T extends object>(make: (record: T, place: string | null) => T) 
   }
 }
 /**
- * An automation for pages. If its project was removed, it belongs to the first one, disabled, until the person enables it there
- * or the project is back. Unknown node types of newer versions are listed.
+ * Returns an automation in the form that pages get. If its project was removed, it is shown in the first one, and is turned off
+ * until the person turns it on there or the project is back. Kinds of nodes that only newer versions know are listed.
  */
 const showAutomation = showIn((automation: Automation, otherProject) => {
   const { enabled, graph, projectId } = automation
@@ -137,7 +140,8 @@ const showAutomation = showIn((automation: Automation, otherProject) => {
   }
 })
 /**
- * Fills in missing fields and removes unknown nodes. Runs use the stored graph instead, because they must notice unknown nodes.
+ * Adds missing fields to an automation, and removes nodes that this version doesn't know. Only for pages: runs use the stored
+ * automation, because they have to notice such nodes.
  */
 export const automationForPage = remember((automation: Automation) => normalizeAutomation(automation))
 const showDashboard = showIn((dashboard: SavedDashboard, attachedProjectId) => ({
@@ -145,7 +149,7 @@ const showDashboard = showIn((dashboard: SavedDashboard, attachedProjectId) => (
   attachedProjectId,
 }))
 
-/** The data that most of the page uses, with references to removed projects replaced. */
+/** Returns the data that most of the page uses. Wherever it names a project that was removed, that is replaced. */
 export function readAppData(documents: Documents): AppData {
   const projects = listProjects(documents)
   const ids = new Set(projects.map(({ id }) => id))
@@ -170,7 +174,7 @@ export function readAppData(documents: Documents): AppData {
   }
 }
 
-/** Runs an edit in a transaction, and returns the changes. */
+/** Makes changes to the app's data, either all of them or none. Returns what has changed. */
 export function changeAppData(database: Database, edit: () => void): AppDataChange {
   return database.transaction(() => {
     const before = readAppData(database.documents)

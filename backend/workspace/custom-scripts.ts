@@ -9,10 +9,13 @@ import { isFolder } from './is-folder.ts'
 
 const isCustom = ({ sourceType }: { sourceType: string }) => sourceType === 'custom'
 
-/** The person's own script groups. A scan doesn't change them. */
+/**
+ * Returns the groups with the person's own scripts. When a project's files are searched for scripts, these groups stay as they
+ * are.
+ */
 export const customGroups = ({ scriptGroups }: Project): ScriptGroup[] => scriptGroups.filter(isCustom)
 
-/** The person's own scripts with new paths, after the project's folder was moved. */
+/** Returns the person's own scripts with new paths, because the project's folder was moved. */
 export function moveCustomGroups(project: Project, path: string): ScriptGroup[] {
   function move(folder: string): string {
     const way = getRelativePath(folder, project.path)
@@ -39,7 +42,7 @@ export function createCustomScriptHandlers(backend: Backend): Handlers {
     return changeAppData(database, () => {
       const project = findProject(database.documents, projectId)
       const scripts = edit(customGroups(project).flatMap(group => group.scripts))
-      // The page finds the group by this id.
+      // The page finds the group by this id, so it must not change.
       const id = `custom:${projectId}`
       const group = { id, label: 'Custom scripts', path: project.path, sourceType: 'custom', scripts }
       const found = project.scriptGroups.filter(known => !isCustom(known))

@@ -22,7 +22,7 @@ export function createDashboardHandlers(backend: Backend): Handlers {
           ...fields,
           id,
           icon: icon ?? known?.icon ?? '',
-          // Renaming sends null, and must not reset the environments.
+          // When a dashboard is only renamed, the page sends null here. The chosen environments must stay then.
           activeEnvByProject: activeEnvByProject ?? known?.activeEnvByProject ?? null,
         }
         if (!known) return [...dashboards, saved]

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 
-/** The nearest `.git` folder or file, in this folder or above it. */
+/** Returns the nearest `.git`, either in this folder or in one above it. In a worktree, it is a file. */
 export function findGitFolder(path: string): string | null {
   for (let place = path; ; place = dirname(place)) {
     const git = join(place, '.git')

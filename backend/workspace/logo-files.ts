@@ -4,13 +4,13 @@ import { join } from 'node:path'
 import { readPlainFile } from '../read-plain-file.ts'
 
 export interface LogoImage {
-  /** A hash of the content. */
+  /** Hash of the image's content. By it, pages notice a new image. */
   revision: string
   mimeType: string
   dataBase64: string
 }
 export interface LogoFile extends LogoImage {
-  /** Relative to the project's folder, with "/" as separator. */
+  /** Path of the image, relative to the project's folder, with "/" between names. */
   path: string
 }
 
@@ -18,17 +18,17 @@ const MAX_BYTES = 1024 * 1024
 const MAX_FOLDERS = 300
 const MAX_DEPTH = 4
 const MAX_FILES = 24
-/** Folders with build output or third-party files. */
+/** Matches folders with build output, or with files by other people. */
 const FOREIGN = /^(\..*|node_modules|vendor|third_party|target|dist|out|coverage|__pycache__|venv|Pods)$/i
 const IMAGE = /\.(svg|png|webp|jpe?g|gif|ico)$/i
-/** Names of a project's own logo, the most likely first. "logo-partner" or "icon-close" don't count. */
+/** Names that a project's own logo may have, the most likely first. Names such as "logo-partner" or "icon-close" don't count. */
 const OWN_NAMES = [
   /^logo([-_](mark|icon|square|small|light|dark|\d+(x\d+)?))?\.\w+$/i,
   /^(app[-_]?)?icon([-_@]?\d+(x\d+)?)?(@\dx)?\.\w+$/i,
   /^apple-touch-icon/i,
   /^favicon/i,
 ]
-/** Names that the person can choose from in addition. */
+/** Further names of images that the person can choose from. */
 const NAMES = [...OWN_NAMES, /(^|[-_.])logo/i]
 
 const SIGNATURES: readonly [mimeType: string, at: number, bytes: string][] = [
@@ -38,7 +38,7 @@ const SIGNATURES: readonly [mimeType: string, at: number, bytes: string][] = [
   ['image/webp', 8, 'WEBP'],
   ['image/x-icon', 0, '\0\0\x01\0'],
 ]
-/** The type by the file's content, not by its name. */
+/** Finds out the type of an image from its content, because its name may be wrong. */
 function imageTypeOf(bytes: Buffer): string | null {
   const known = SIGNATURES.find(([, at, start]) => bytes.toString('latin1', at, at + start.length) === start)
   if (known) return known[0]
@@ -48,7 +48,7 @@ function imageTypeOf(bytes: Buffer): string | null {
     : null
 }
 
-/** Null for files that aren't images or are too large. */
+/** Reads an image. Null if the file is no image, or is too large. */
 export async function readLogoImage(path: string): Promise<LogoImage | null> {
   const bytes = await readPlainFile(path, MAX_BYTES)
   return bytes && toLogoImage(bytes)
@@ -67,7 +67,7 @@ function rankOf(path: string): number {
   return byName * 100 + parts.length * 10 + (name.toLowerCase().endsWith('.svg') ? 0 : 1)
 }
 
-/** Files that look like the project's logo, the most likely first. */
+/** Finds files whose names look like a logo, the most likely first. */
 async function listLogoPaths(root: string, names: readonly RegExp[]): Promise<string[]> {
   const found: string[] = []
   let folders = ['']
@@ -94,16 +94,16 @@ async function readLogos(root: string, paths: readonly string[], limit: number):
   for (const path of paths) {
     if (files.length === limit) break
     const image = await readLogoImage(join(root, path)).catch(() => null)
-    // Projects often contain the same image several times.
+    // Leaves out images that were found before, because projects often contain the same one several times.
     if (image && !files.some(({ revision }) => revision === image.revision)) files.push({ path, ...image })
   }
   return files
 }
-/** The images that the person can choose from. */
+/** Returns the images that the person can choose from. */
 export async function findLogoFiles(root: string): Promise<LogoFile[]> {
   return readLogos(root, await listLogoPaths(root, NAMES), MAX_FILES)
 }
-/** The project's logo, if its name is clear enough. */
+/** Finds the project's logo. Undefined if no file has a clear enough name. */
 export async function detectLogo(root: string): Promise<LogoFile | undefined> {
   return (await readLogos(root, await listLogoPaths(root, OWN_NAMES), 1))[0]
 }

@@ -8,7 +8,7 @@ import { findGitFolder } from './git-folder.ts'
 
 const MAX_GIT_FILE = 4096
 
-/** Translates a path in a worktree to the same path in the main checkout. */
+/** Returns the path in the main checkout that corresponds to one in a worktree. */
 function inMainCheckout(path: string): string {
   const git = findGitFolder(path)
   if (!git) return path
@@ -20,14 +20,14 @@ function inMainCheckout(path: string): string {
   return main ? join(main, relative(dirname(git), path)) : path
 }
 
-/** The project that a worktree belongs to; null for other folders and for projects themselves. */
+/** Returns the project that a worktree belongs to. Null for any other folder, and if the folder is a project itself. */
 export function findWorktreeProject(documents: Documents, folder: string): Project | null {
   const isProject = listProjects(documents).some(({ path }) => path === folder)
   if (isProject || inMainCheckout(folder) === folder) return null
   return findProjectAround(documents, folder) ?? null
 }
 
-/** The project that contains a folder. For a worktree, that of the main checkout. */
+/** Returns the project that contains a folder. For a folder in a worktree, that is the project of the main checkout. */
 export function findProjectAround(documents: Documents, folder: string): Project | undefined {
   const place = inMainCheckout(folder)
   return listProjects(documents)

@@ -14,7 +14,7 @@ const MAX_DEPTH = 4
 const MAX_FOLDERS = 20_000
 const AT_ONCE = 16
 const MAX_HEAD = 4096
-/** Folders that don't contain projects of the person. */
+/** Matches folders that contain no projects of the person. */
 const FOREIGN = /^(\..*|node_modules|vendor|target|Library|AppData|Applications|snap|Trash)$/i
 
 async function inBatches<T, R>(items: readonly T[], read: (item: T) => Promise<R>): Promise<R[]> {
@@ -24,7 +24,7 @@ async function inBatches<T, R>(items: readonly T[], read: (item: T) => Promise<R
   return results
 }
 
-/** Repositories below a folder. Folders within a repository aren't searched. */
+/** Finds the repositories in a folder and below it. Within a repository, the search ends. */
 async function findRepositories(root: string): Promise<string[]> {
   const found: string[] = []
   let folders = [root]
@@ -50,7 +50,7 @@ async function describe(path: string, added: ReadonlySet<string>): Promise<Onboa
     readPlainFile(join(path, '.git', 'HEAD'), MAX_HEAD)
       .then(String)
       .catch(() => ''),
-    // The reflog would give the time of a clone or checkout instead.
+    // Asks git for the time of the last commit. The reflog, a plain file, only has the time of the last clone or checkout.
     runGit(path, ['log', '-1', '--format=%ct', 'HEAD', '--'], { timeoutMs: 5000 }).catch(() => ''),
   ])
   const branch = /^ref: refs\/heads\/(.+)/.exec(head)?.[1]
@@ -70,9 +70,9 @@ async function countScripts(path: string): Promise<ProjectCandidateTooling[]> {
   return [...counts].map(([kind, count]) => ({ kind, count }))
 }
 
-/** Finds repositories, so that many projects can be added at once. */
+/** Finds repositories on the computer, so that the person can add many projects at once. */
 export function createProjectCandidates(backend: Backend): Handlers {
-  /** Sends slower details afterwards, one repository after another. */
+  /** Sends what takes longer to find out, such as the number of scripts. It follows as events, one repository after the other. */
   async function tellDetails(scanId: string, candidates: readonly OnboardingCandidate[]): Promise<void> {
     for (const { path } of candidates) {
       const tooling = await countScripts(path).catch(() => [])
@@ -89,7 +89,7 @@ export function createProjectCandidates(backend: Backend): Handlers {
       const paths = [...new Set((await Promise.all(roots.map(findRepositories))).flat())]
       const candidates = await inBatches(paths, path => describe(path, added))
       candidates.sort((a, b) => (b.lastCommitAtMs ?? 0) - (a.lastCommitAtMs ?? 0))
-      // Events of a scan must come after its response.
+      // The events must come after the answer, because the page wouldn't know yet what they belong to.
       setTimeout(() => void tellDetails(scanId, candidates), 0)
       return { scanId, roots, candidates }
     },

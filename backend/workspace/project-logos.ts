@@ -28,7 +28,7 @@ export function createProjectLogos(
 ): ProjectLogos {
   const documents = () => backend.database.documents
   const read = (projectId: string) => documents().get<StoredLogo>(KIND, projectId) ?? chosenNothing(projectId)
-  /** Projects that were checked since the start of the backend. Logos may have changed before that. */
+  /** Projects whose logo was looked for since the backend was started. It may have changed before that. */
   const looked = new Set<string>()
 
   function change(projectId: string, values: Partial<StoredLogo>): void {
@@ -44,7 +44,7 @@ export function createProjectLogos(
     looked.add(projectId)
     const found = await detectLogo(findProject(documents(), projectId).path)
     const before = read(projectId)
-    // The person may have chosen a logo or removed the project meanwhile.
+    // The person may have chosen a logo or removed the project meanwhile, so the found logo isn't used.
     if (before.choice.kind !== 'auto' || !listProjects(documents()).some(({ id }) => id === projectId)) return
     const now = found ? ofProject(found.path, found) : { current: null, image: null }
     if (!isDeepStrictEqual(now.current, before.current)) change(projectId, now)

@@ -5,17 +5,19 @@ import { isScriptSourceFile } from './scripts/scan-scripts.ts'
 
 const FOLDER_CHECK_MS = 4000
 const QUIET_MS = 400
-/** Delay for a newly watched folder, because the backend is busy right after its start. */
+/**
+ * How long to wait before scripts are read in a folder that is newly watched, because the backend is busy right after its start.
+ */
 const CATCH_UP_MS = 2000
 
 export interface ProjectWatchOptions {
   projects: () => Project[]
-  /** Called with the ids of all projects whose folders are missing, when these change. */
+  /** Called when folders of projects have disappeared or are back. Gets the ids of all projects whose folder is missing. */
   onMissing: (ids: string[]) => void
   onScriptsChanged: (projectId: string) => void
 }
 
-/** Detects missing project folders and changed script files. */
+/** Notices when the folder of a project is missing, and when files that contain scripts have changed. */
 export class ProjectWatch {
   private readonly watchers = new Map<string, { watcher: FSWatcher; projectId: string }>()
   private readonly changed = new Map<string, NodeJS.Timeout>()
@@ -26,7 +28,8 @@ export class ProjectWatch {
   constructor(private readonly options: ProjectWatchOptions) {}
 
   /**
-   * Returns the ids of projects whose folders are missing. Concurrent calls share one check, because a network folder may hang.
+   * Returns the ids of projects whose folder is missing. Calls at the same time wait for the same check, because a folder in the
+   * network may not answer.
    */
   check(): Promise<string[]> {
     return (this.checking ??= this.look().finally(() => {
@@ -44,7 +47,7 @@ export class ProjectWatch {
     return ids
   }
 
-  /** Checks the folders regularly while the window has the focus. */
+  /** Starts or stops checking the folders regularly. That is done while the window has the focus. */
   setActive(active: boolean): void {
     clearInterval(this.timer)
     if (!active) return
@@ -52,7 +55,9 @@ export class ProjectWatch {
     this.timer.unref()
   }
 
-  /** Watches only folders with script files. Missing folders are left out: a watcher would not notice when they come back. */
+  /**
+   * Begins to watch all folders that contain scripts. Missing ones are left out, because nobody would notice when they come back.
+   */
   follow(): void {
     const projects = this.options.projects().filter(({ id }) => !this.missing.includes(id))
     const wanted = new Map(
@@ -72,10 +77,10 @@ export class ProjectWatch {
       })
       watcher.on('error', () => this.stopWatching(folder))
       this.watchers.set(folder, { watcher, projectId })
-      // The files may have changed while the folder wasn't watched.
+      // The scripts are read again, because they may have changed while the folder wasn't watched.
       this.noteChange(projectId, CATCH_UP_MS)
     } catch {
-      // The folder is missing, or the system's limit of watchers is reached. A manual scan still works.
+      // The folder is missing, or the system allows no more watchers. The person can still search for scripts by hand.
     }
   }
   private stopWatching(folder: string): void {

@@ -13,7 +13,10 @@ import { ProjectWatch } from './project-watch.ts'
 import { scanScripts } from './scripts/scan-scripts.ts'
 import { proposeSetupCommands } from './setup-commands.ts'
 
-/** Removed projects, by folder. A project that is added again keeps its id and custom scripts, so dashboards find it. */
+/**
+ * Kind of the records of removed projects. If a project is added again, it gets its former id and scripts, so that dashboards
+ * still find it.
+ */
 const REMOVED = 'removed-project'
 
 const nameOf = (path: string) => basename(path) || path
@@ -32,12 +35,12 @@ export function createProjectService(
     onMoved,
   }: {
     onFolderChosen: (projectId: string) => void
-    /** Resolves when the project's worktrees are repaired. */
+    /** Called when the folder of a project was moved. Resolves when git's paths of the project's worktrees are corrected. */
     onMoved: (from: string, to: string) => Promise<void>
   },
 ): Service {
   const documents = () => backend.database.documents
-  /** Rescans run one after another, because at the start all projects may have changed. */
+  /** Projects are searched for scripts one after the other, because all of them may have changed before the start. */
   let scanned = Promise.resolve()
   const watch = new ProjectWatch({
     projects: () => listProjects(documents()),
@@ -54,7 +57,7 @@ export function createProjectService(
       throw new Error(`The folder ${path} is missing. Locate it, or remove the project.`)
     const found = await scanScripts(path, projectId, known, onProblem)
     const changed = changeAppData(backend.database, () => {
-      // The project may have changed or been removed during the scan.
+      // Reads the project again, because it may have been changed or removed during the search.
       const project = findProject(documents(), projectId)
       const scriptGroups = [...found, ...customGroups(project)]
       if (project.path !== path || isDeepStrictEqual(project.scriptGroups, scriptGroups)) return
@@ -66,7 +69,7 @@ export function createProjectService(
   async function rescan(projectId: string): Promise<void> {
     const { autoRescanProjectScripts, projectAutoRescanOverrides } = readSettings(documents())
     if ((projectAutoRescanOverrides?.[projectId] ?? autoRescanProjectScripts) === false) return
-    // Missing folders are reported by `ProjectWatch`.
+    // Errors are ignored: if the folder is missing, `ProjectWatch` reports that.
     const changed = await scan(projectId).catch(() => null)
     for (const project of changed?.projects ?? []) backend.emit('scan:completed', { project })
   }

@@ -4,13 +4,13 @@ import type { Project, ProjectSetupCommand } from '@shared/contract/workspace.ts
 import { readPlainFile } from '../read-plain-file.ts'
 
 interface Proposal {
-  /** The file that shows that the command is needed, and the folder that the command creates. */
+  /** File by which it is seen that the command is needed, and the folder that the command creates. */
   file: string
   makes: string
   label: string
   command: string
 }
-/** If several have the same label, the first one is used. */
+/** Commands that a new project may need. If several have the same label, only the first is proposed. */
 const PROPOSALS: readonly Proposal[] = [
   { file: 'pnpm-lock.yaml', makes: 'node_modules', label: 'Install packages', command: 'pnpm install' },
   { file: 'yarn.lock', makes: 'node_modules', label: 'Install packages', command: 'yarn install' },
@@ -20,7 +20,10 @@ const PROPOSALS: readonly Proposal[] = [
   { file: 'uv.lock', makes: '.venv', label: 'Install Python packages', command: 'uv sync' },
   { file: 'composer.lock', makes: 'vendor', label: 'Install PHP packages', command: 'composer install' },
 ]
-/** Only for the project's own folder: without a lock file, a workspace's package looks like a separate one. */
+/**
+ * Further commands, only for the project's own folder. Without a lock file, a package in a subfolder can't be told from a project
+ * of its own.
+ */
 const TOP_PROPOSALS: readonly Proposal[] = [
   ...PROPOSALS,
   { file: 'package.json', makes: 'node_modules', label: 'Install packages', command: 'npm install' },
@@ -35,7 +38,10 @@ const LISTS: Readonly<Record<string, [manifest: string, members: readonly string
   vendor: ['composer.json', ['require', 'require-dev']],
 }
 const MAX_MANIFEST = 16 * 1024 * 1024
-/** Whether the manifest lists any packages. If it can't be read, the installer has to decide. */
+/**
+ * Tells if the project's manifest lists any packages. If the manifest can't be read, the answer is yes, and the command has to
+ * find out.
+ */
 async function needsPackages(folder: string, makes: string): Promise<boolean> {
   const [manifest, members] = LISTS[makes] ?? []
   if (!manifest) return true
@@ -71,7 +77,7 @@ async function proposeFor(folder: string, project: Project): Promise<ProjectSetu
     }))
 }
 
-/** Commands that a new project probably needs before its scripts run. They are only proposed. */
+/** Returns commands that a new project probably needs before its scripts can run. They are only proposed to the person. */
 export async function proposeSetupCommands(project: Project): Promise<ProjectSetupCommand[]> {
   const folders = new Set([project.path, ...project.scriptGroups.map(({ path }) => path)])
   const found = await Promise.all([...folders].map(folder => proposeFor(folder, project)))

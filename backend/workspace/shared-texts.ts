@@ -2,7 +2,7 @@ import type { Backend } from '../service.ts'
 
 type Texts = Readonly<Record<string, string>>
 
-/** Unsent texts that all pages share, by key. */
+/** Keeps texts that the person hasn't sent yet, such as drafts of comments, and shares them between all windows and phones. */
 export function createSharedTexts(
   backend: Pick<Backend, 'database'>,
   place: readonly [folder: string, name: string],
@@ -10,12 +10,12 @@ export function createSharedTexts(
     fromPages,
     tell,
   }: {
-    /** Reads the texts that earlier versions stored for each page. */
+    /** Finds such texts in the state of a page, where earlier versions stored them. */
     fromPages: (page: Readonly<Record<string, unknown>>) => Texts
     tell: (change: { key: string; text: string }) => void
   },
 ) {
-  // Read on demand, because the database may need a repair before that.
+  // Reads the texts only when they are needed, because the database may have to be repaired before.
   const list = (): Texts => {
     const { documents } = backend.database
     const pages = () => documents.list<Record<string, unknown>>('ui').map(fromPages).reverse()
@@ -23,7 +23,7 @@ export function createSharedTexts(
   }
   return {
     list,
-    /** Returns the current text if it differs from `over`, and then changes nothing. */
+    /** Changes a text. If it was changed elsewhere meanwhile (it isn't `over` any more), it stays, and is returned. */
     update: ({ key, text, over }: Record<'key' | 'text' | 'over', string>): string | null => {
       const { [key]: stands = '', ...others } = list()
       if (stands === text) return null

@@ -20,7 +20,7 @@ export function createWorkspaceService(
     },
     async onMoved(from, to) {
       onMoved(from, to)
-      // The project may have no repository.
+      // Ignores errors, because the project may have no repository.
       await gitClient.run('repairWorktrees', { cwd: to }).catch(() => {})
     },
   })

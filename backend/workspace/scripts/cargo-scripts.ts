@@ -1,7 +1,7 @@
 import { namedScripts, type ScriptSource, type SourceFolder } from './script-source.ts'
 import { readTomlTables, tomlText } from './toml-tables.ts'
 
-/** The binaries of a package: those in its manifest, and those in the default places. */
+/** Finds the programs of a Rust package. Some are named in its manifest, and others are found in the usual places. */
 async function findPrograms(
   named: string[],
   own: string | undefined,

@@ -1,6 +1,6 @@
 import { namedScripts, type ScriptSource } from './script-source.ts'
 
-/** Scripts that Composer runs automatically. */
+/** Matches scripts that Composer runs by itself. These aren't offered. */
 const EVENT =
   /^(pre|post)-(install|update|status|archive|autoload|root-package|create-project|dependencies|package|operations|file-download|command|pool)/
 

@@ -1,7 +1,7 @@
 import { quoteWord } from '@system/shells.ts'
 import { type ScriptSource } from './script-source.ts'
 
-/** Removes comments and trailing commas. */
+/** Removes comments and trailing commas from a text, so that it can be read as JSON. */
 function plainJson(text: string): string {
   const texts = /("(?:\\.|[^"\\])*")/
   const outside = /("(?:\\.|[^"\\])*")|\/\/[^\n]*|\/\*[^]*?\*\//g

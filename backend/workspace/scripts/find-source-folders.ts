@@ -22,7 +22,7 @@ const AT_ONCE = 32
 
 const namesIn = (path: string) => readdir(path).catch((): string[] => [])
 
-/** The folders between a project and its repository's root, for a project in a subfolder. */
+/** Returns the folders between a project and the root of its repository. Null if the project isn't in a subfolder. */
 async function findFoldersAbove(root: string, rootNames: ReadonlySet<string>): Promise<SourceFolder | null> {
   if (rootNames.has('.git')) return null
   const folders: SourceFolder[] = []
@@ -36,8 +36,8 @@ async function findFoldersAbove(root: string, rootNames: ReadonlySet<string>): P
 }
 
 /**
- * Folders of the project that contain a wanted file, the nearest first. Symbolic links aren't followed, so there are no cycles,
- * and limits keep large trees fast.
+ * Finds the folders of a project that contain one of the wanted files, the nearest first. Links aren't followed, because they
+ * could lead in a circle. The search is limited, so that it is fast even in large projects.
  */
 export async function findSourceFolders(
   root: string,

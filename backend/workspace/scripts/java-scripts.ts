@@ -8,7 +8,7 @@ export const gradleScripts: ScriptSource = {
   type: 'gradle',
   files: ['build.gradle.kts', 'build.gradle', 'settings.gradle.kts', 'settings.gradle'],
   read(text, folder) {
-    // Subprojects are run from the top folder.
+    // The tasks of a subproject are run from the top folder, so they aren't listed here.
     if (hasAbove(folder, /^settings\.gradle(\.kts)?$/)) return null
     const runner = folder.names.has('gradlew') ? programHere('gradlew') : 'gradle'
     const own = [...text.matchAll(/^\s*(?:task\s+|tasks\.(?:register|create)(?:<\w+>)?\(\s*["'])([\w-]+)/gm)]

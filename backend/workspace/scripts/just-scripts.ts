@@ -4,7 +4,7 @@ export const justScripts: ScriptSource = {
   type: 'just',
   files: ['justfile', 'Justfile', '.justfile'],
   read(text) {
-    // A recipe: a name, parameters with defaults, and a colon that isn't part of ":=".
+    // Matches a recipe: a name, parameters with default values, and a colon that doesn't belong to ":=".
     const recipes = text.matchAll(
       /^@?([A-Za-z][\w-]*)((?:[ \t]+[*$]?[\w-]+=(?:"[^"\n]*"|'[^'\n]*'|\S+)|[ \t]+\*\w+)*)[ \t]*:(?!=)/gm,
     )

@@ -1,6 +1,6 @@
 import { namedScripts, type ScriptSource } from './script-source.ts'
 
-// A target at the start of a line: no pattern, variable, path or assignment.
+// Matches a target at the beginning of a line. Patterns, variables, paths and assignments don't count.
 const TARGETS = /^([A-Za-z0-9][\w .-]*?)\s*::?(?![=:])/
 
 export const makeScripts: ScriptSource = {
@@ -12,7 +12,7 @@ export const makeScripts: ScriptSource = {
       lines.flatMap(line => /^\.PHONY\s*:(.*)/.exec(line)?.[1]!.trim().split(/\s+/) ?? []).filter(Boolean),
     )
     const names = [...new Set(lines.flatMap(line => TARGETS.exec(line)?.[1]!.split(/\s+/) ?? []))]
-    // If there are phony targets, only these are tasks. The others create files.
+    // If the file names phony targets (those that create no file), only these are offered as scripts.
     const tasks = names.filter(name => phony.has(name))
     return { scripts: namedScripts('make', tasks.length ? tasks : names.filter(name => !name.includes('.'))) }
   },

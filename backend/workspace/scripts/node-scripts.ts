@@ -9,7 +9,7 @@ const LOCK_FILES: [string, string][] = [
 ]
 export const NODE_LOCK_FILES: readonly string[] = LOCK_FILES.map(([file]) => file)
 
-/** The package manager in the manifest, or that of the nearest lock file. */
+/** Returns the package manager that the manifest names, or the one to which the nearest lock file belongs. */
 function findPackageManager(wanted: unknown, folder: SourceFolder): string | undefined {
   const [, named] = /^(npm|pnpm|yarn|bun)@/.exec(typeof wanted === 'string' ? wanted : '') ?? []
   if (named) return named

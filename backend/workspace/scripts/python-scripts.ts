@@ -2,7 +2,7 @@ import { quoteWord } from '@system/shells.ts'
 import { namedScripts, type ScriptSource, type SourceFolder } from './script-source.ts'
 import { readTomlTables, tomlText } from './toml-tables.ts'
 
-/** The prefix that runs a program in the project's environment. */
+/** Returns the command that runs a program in the project's own environment. */
 function findRunner(folder: SourceFolder, tools: ReadonlySet<string>): string {
   const { names } = folder
   if (names.has('uv.lock')) return 'uv run'
@@ -21,7 +21,7 @@ export const pythonScripts: ScriptSource = {
     const runner = findRunner(folder, tools)
     const run = (program: string) => `${runner} ${program}`.trim()
 
-    /** The entries of a table, be they values or tables of their own. */
+    /** Returns the names in a table, whether they stand for values or for tables of their own. */
     function names(table: string): string[] {
       const found = tables.flatMap(({ name, values }) => {
         if (name === table) return [...values.keys()]

@@ -29,13 +29,13 @@ const SOURCES: readonly ScriptSource[] = [
   justScripts,
   composeScripts,
 ]
-/** Larger files aren't real lists of scripts. */
+/** Size above which a file isn't read, because it can't be a real list of scripts. */
 const MAX_FILE_MB = 64
 
 const fits = (file: string | RegExp, name: string) =>
   typeof file === 'string' ? file === name : file.test(name)
 
-/** Whether a change of this file can change the result of a scan. */
+/** Tells if the project's scripts may be others when this file has changed. */
 export function isScriptSourceFile(name: string): boolean {
   return NODE_LOCK_FILES.includes(name) || SOURCES.some(({ files }) => files.some(file => fits(file, name)))
 }
@@ -80,12 +80,15 @@ async function readGroup(
       })),
     }
   } catch {
-    // The file may be half written during an edit. Keep its last known scripts until it can be read again.
+    // The file can't be read. It may be half written, because somebody is editing it, so its last scripts are kept.
     return known.find(group => group.id === id) ?? null
   }
 }
 
-/** All scripts in the project's files, grouped by folder and kind of file. For unreadable files, the known scripts are kept. */
+/**
+ * Finds all scripts in a project's files. They are grouped by folder and by the kind of file. If a file can't be read, the
+ * scripts that are known from it stay.
+ */
 export async function scanScripts(
   root: string,
   projectId: string,

@@ -1,40 +1,40 @@
 import { quoteWord } from '@system/shells.ts'
 
-/** A folder that contains a known file, with the names of all entries. */
+/** A folder that contains a file with scripts, and the names of everything in it. */
 export interface SourceFolder {
   path: string
-  /** Relative to the project, with "/" as separator; empty for the project's own folder. */
+  /** Path relative to the project, with "/" between names. Empty for the project's own folder. */
   relative: string
   names: ReadonlySet<string>
-  /** The nearest folder above that also contains a known file. */
+  /** The nearest folder above it that also contains such a file. */
   above: SourceFolder | null
-  /** The names in a subfolder; empty if it doesn't exist. */
+  /** Returns the names in a subfolder. Empty if the subfolder doesn't exist. */
   list(below: string): Promise<string[]>
 }
 export interface FoundScript {
   name: string
   command: string
-  /** The script's text, where the command only contains its name. */
+  /** The text of the script, if the command only contains its name. */
   content?: string
 }
 export interface FoundScripts {
-  /** The package's name in its files. */
+  /** The name that the package has in its own files. */
   label?: string
   packageManager?: string
   scripts: FoundScript[]
 }
 
 export interface ScriptSource {
-  /** The page has icons for "node", "cargo" and "make". */
+  /** Kind of the scripts. The page has icons for "node", "cargo" and "make". */
   type: string
-  /** Possible file names. The first existing one is used. */
+  /** Names that the file may have. The first one that exists is used. */
   files: readonly (string | RegExp)[]
   read(text: string, folder: SourceFolder): FoundScripts | null | Promise<FoundScripts | null>
 }
 
-/** Scripts whose command is `runner` and their name. */
+/** Returns scripts that are run by a command (`runner`) followed by their name. */
 export function namedScripts(runner: string, names: Iterable<string>): FoundScript[] {
-  // A name that begins with "-" would be read as an option.
+  // If a name begins with "-", the program would take it for an option. "--" prevents that.
   const word = (name: string) => (name.startsWith('-') ? `-- ${quoteWord(name)}` : quoteWord(name))
   return [...names].map(name => ({ name, command: `${runner} ${word(name)}` }))
 }

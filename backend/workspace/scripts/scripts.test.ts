@@ -18,7 +18,7 @@ import type { ScriptSource, SourceFolder } from './script-source.ts'
 const root = mkdtempSync(join(tmpdir(), 'orvo-scan-'))
 afterAll(() => rmSync(root, { recursive: true, force: true }))
 
-/** The commands found in a file, with the given names in its folder and subfolders. */
+/** Returns the commands that are found in a file. `beside` lists what else is in its folder and in subfolders. */
 async function commands(source: ScriptSource, text: string, beside: Record<string, string[]> = {}) {
   const folder: SourceFolder = {
     path: '/p',
@@ -152,12 +152,12 @@ test('finds the packages of a workspace, skips dependencies, and ignores broken 
     ['d', ['pnpm run -- -rf']],
   ])
   expect(groups).toEqual(await scanScripts(root, 'p1'))
-  // A half-written file during an edit.
+  // The file is only half written, as it may be while somebody edits it.
   writeFileSync(join(root, 'packages/a/package.json'), '{"scripts":{"test":')
   expect(await scanScripts(root, 'p1', groups)).toEqual(groups)
   writeFileSync(join(root, 'packages/a/package.json'), files['packages/a/package.json'])
 
-  // A package that is a project of its own still finds its workspace's package manager.
+  // This package is added as a project of its own. The package manager is still found in the folders above it.
   mkdirSync(join(root, '.git'), { recursive: true })
   const [own] = await scanScripts(join(root, 'packages', 'a'), 'p2')
   expect(own).toMatchObject({ packageManager: 'pnpm', scripts: [{ command: 'pnpm run test' }] })
@@ -178,7 +178,7 @@ test.runIf(process.platform !== 'win32')('ignores endless files and pipes withou
   mkdirSync(folder)
   for (const name of ['package.json', 'Makefile', 'Cargo.toml', 'go.mod', 'deno.json'])
     symlinkSync('/dev/zero', join(folder, name))
-  // Enough pipes to block all of Node's file operations.
+  // Adds named pipes. Opening a pipe blocks, and so many would block all file operations of Node.js.
   for (const name of ['pom.xml', 'justfile', 'composer.json', 'build.gradle', 'pyproject.toml'])
     execFileSync('mkfifo', [join(folder, name)])
   expect(await scanScripts(folder, 'p1')).toEqual([])

@@ -1,17 +1,17 @@
-/** A table of a TOML file, with its values as text. Of a dotted key, only the first part is kept. */
+/** A table of a TOML file, with its values as text. Of a key that contains dots, only the first part is kept. */
 export interface TomlTable {
-  /** The parts of the table's name, joined by dots; empty for values before the first table. */
+  /** Name of the table, with dots between its parts. Empty for values that stand before the first table. */
   name: string
   values: Map<string, string>
 }
 
-/** The text of a string value; undefined for other values. */
+/** Returns the text of a value if it is a string. Undefined for any other value. */
 export function tomlText(value: string | undefined): string | undefined {
   const [, quote, text] = /^("""|'''|"|')([^]*)\1$/.exec(value ?? '') ?? []
   return quote?.startsWith('"') ? text!.replace(/\\(["\\])/g, '$1') : text
 }
 
-/** The position of the next character in `ends`, ignoring comments, quoted text and nested brackets. */
+/** Returns the position of the next character that is in `ends`. Comments, quoted texts and brackets are skipped. */
 function skipTo(text: string, start: number, ends: string): number {
   let depth = 0
   for (let i = start; i < text.length; i++) {
@@ -35,7 +35,9 @@ function keyParts(key: string): string[] {
   return parts.map(([, double, single, bare]) => double ?? single ?? bare!)
 }
 
-/** A tolerant reader for tables and their keys, which is all that scripts need. Never throws. */
+/**
+ * Reads the tables of a TOML file and their keys, which is all that is needed to find scripts. Mistakes in the file are no error.
+ */
 export function readTomlTables(text: string): TomlTable[] {
   let table: TomlTable = { name: '', values: new Map() }
   const tables = [table]

@@ -10,7 +10,7 @@ export function findScriptOwner(projects: readonly Project[], scriptId: string):
   return projects.find(owns) ?? null
 }
 
-/** The innermost project that contains the folder. */
+/** Returns the project that contains a folder. If there are several, it is the innermost. */
 export function findFolderProject(
   projects: readonly Project[],
   folder: string | null | undefined,
@@ -19,7 +19,7 @@ export function findFolderProject(
   return around.toSorted((a, b) => b.path.length - a.path.length)[0] ?? null
 }
 
-/** The project of a pane, by its id or else by its folder. */
+/** Returns the project of a pane. It is found by its id, or else by the pane's folder. */
 export function findBindingProject(projects: readonly Project[], binding: PaneBinding): Project | null {
   if (binding.kind === 'script') return findScriptOwner(projects, binding.scriptId)
   const named = 'projectId' in binding && projects.find(({ id }) => id === binding.projectId)
@@ -30,7 +30,7 @@ export function findBindingProject(projects: readonly Project[], binding: PaneBi
   )
 }
 
-/** The project that most panes belong to. With equal numbers, the first one. */
+/** Returns the project that most panes of a layout belong to. If two have the same number, it is the first. */
 export function findLayoutProject(projects: readonly Project[], root: LayoutNode | null): Project | null {
   const counts = new Map<Project, number>()
   for (const { binding } of listLayoutPanes(root)) {

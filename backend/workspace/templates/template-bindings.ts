@@ -18,11 +18,11 @@ import {
 import type { PaneBinding, ScriptBinding, UnresolvedBinding } from '@shared/workspace/pane-binding-types.ts'
 import { findBindingProject } from './binding-project.ts'
 
-// In a template, folders are relative to the project, and scripts are stored by name, so that panes can be restored in any
+// In a template, folders are relative to the project, and scripts are stored by their name. So its panes can be restored in any
 // project.
 
 interface ScriptPlace {
-  /** Folder and kind of file, as in the ids of scanned scripts. */
+  /** Folder and kind of the file that contains the script, as in the script's id. */
   group: string
   name: string
   source?: string
@@ -50,7 +50,7 @@ function readScriptPlace(text: string): ScriptPlace {
   }
 }
 
-/** Converts a pane for a template; null for panes that can't be restored. */
+/** Returns a pane in the form that it has in a template. Null if it can't be restored from one. */
 export function toTemplateBinding(projects: readonly Project[], binding: PaneBinding): PaneBinding | null {
   const project = findBindingProject(projects, binding)
   const way = (folder: string) => (project && getRelativePath(folder, project.path)) ?? ''
@@ -93,7 +93,7 @@ function findScript(project: Project, { group, name, source }: ScriptPlace): Pan
   })
 }
 
-/** Restores a pane for a project, or creates a placeholder that names what is missing. */
+/** Restores a pane of a template in a project. If something is missing there, the result is a placeholder that says what. */
 export function fromTemplateBinding(
   binding: PaneBinding,
   project: Project,
@@ -105,7 +105,7 @@ export function fromTemplateBinding(
     const path = way ? join(project.path, way) : project.path
     return existsSync(path) ? path : project.path
   }
-  /** Some panes show things that exist in one repository only. */
+  /** True if the template was made in the same project. Some panes show things that exist nowhere else. */
   const isOwn = 'projectId' in binding && binding.projectId === project.id
 
   switch (binding.kind) {
@@ -129,7 +129,7 @@ export function fromTemplateBinding(
       return { ...binding, cwd: folder(binding.cwd) }
     case 'ai': {
       const { provider, followsDefaultProvider, cwd, target } = binding
-      // Permissions were given to the original thread only, so they aren't copied.
+      // The agent's permissions aren't copied, because the person gave them only to the original thread.
       const { model, effort, speed, mode, extendedContext } = binding
       const agent = followsDefaultProvider ? { provider: agentId, followsDefaultProvider } : { provider }
       return createAiBinding(agent, folder(cwd), `AI · ${project.name}`, undefined, {

@@ -8,7 +8,7 @@ import { fromTemplateBinding, toTemplateBinding } from './template-bindings.ts'
 
 type Root = LayoutNode | null
 
-/** Returns what distinguishes a pane from others of its kind in the same project. */
+/** Returns a text that tells a pane from others of its kind in the same project. */
 function getPaneIdentity(binding: PaneBinding, { scriptGroups }: Project): string {
   if (binding.kind === 'script') {
     const scripts = scriptGroups.flatMap(group => group.scripts)
@@ -17,7 +17,7 @@ function getPaneIdentity(binding: PaneBinding, { scriptGroups }: Project): strin
   return 'cwd' in binding ? binding.cwd : 'label' in binding ? (binding.label ?? '') : ''
 }
 
-/** Copies a layout with new ids, and converts each pane with `bind`. */
+/** Copies a layout. All of its parts get new ids, and each pane is changed by `bind`. */
 function remake(node: LayoutNode, bind: (binding: PaneBinding) => PaneBinding | null): LayoutNode {
   const remakeLeaf = ({ binding, titleOverride }: LayoutLeaf): LayoutLeaf => ({
     ...createBoundLeaf(binding && bind(binding)),
@@ -40,7 +40,7 @@ export function fromTemplateLayout(
   return remake(root, binding => fromTemplateBinding(binding, project, known))
 }
 
-/** The placeholder for a pane: the one that names it, or else any of its kind. */
+/** Finds the placeholder that a new pane can replace. That is the one which names it, or else any for the same kind of pane. */
 export function findPlaceholder(root: Root, binding: PaneBinding, project: Project): LayoutLeaf | null {
   const waiting = listLayoutPanes(root).filter(
     (leaf): leaf is LayoutLeaf & { binding: UnresolvedBinding } =>
@@ -52,7 +52,7 @@ export function findPlaceholder(root: Root, binding: PaneBinding, project: Proje
   return waiting.find(({ binding: { hint } }) => Object.values(hint).includes(name)) ?? waiting[0] ?? null
 }
 
-/** Puts a new pane into a matching or empty place of the layout, or else on its left side. */
+/** Puts a new pane into a layout: in place of a placeholder or an empty pane, or else on the left side. */
 export function placeInStampedLayout(
   root: LayoutNode,
   binding: PaneBinding,
