@@ -18,7 +18,7 @@ const sequence = (...parts: Uint8Array[]) => tlv(0x30, ...parts)
 const objectId = (hex: string) => tlv(6, Buffer.from(hex, 'hex'))
 const integer = (bytes: Uint8Array) => tlv(2, bytes)
 const bits = (unused: number, bytes: Uint8Array) => tlv(3, Buffer.from([unused]), bytes)
-/** Dates from 2050 on use another type. */
+/** Writes a date. From 2050 on, certificates use another type for it. */
 function time(date: Date): Buffer {
   const digits = date.toISOString().replace(/[-:T]|\.\d+/g, '')
   return date.getUTCFullYear() < 2050
@@ -37,7 +37,7 @@ const ADDRESS = 0x87
 const bytesOf = (address: string) => Buffer.from(address.split('.').map(Number))
 const range = (address: string, mask: string) =>
   sequence(tlv(ADDRESS, Buffer.concat([bytesOf(address), bytesOf(mask)])))
-/** Limits the authority to addresses of private networks, in case its key is stolen. */
+/** Limits the authority to addresses in private networks, in case that somebody steals its key. */
 const HOME_NETWORK = sequence(
   tlv(
     0xa0,
@@ -46,14 +46,14 @@ const HOME_NETWORK = sequence(
     range('172.16.0.0', '255.240.0.0'),
     range('192.168.0.0', '255.255.0.0'),
     range('127.0.0.0', '255.0.0.0'),
-    // Excludes all IPv6 addresses by allowing only a single one.
+    // Allows only a single IPv6 address, and so excludes all others.
     sequence(tlv(ADDRESS, Buffer.concat([Buffer.alloc(15), Buffer.from([1]), Buffer.alloc(16, 255)]))),
   ),
 )
 
 const DAY_MS = 86_400_000
 const AUTHORITY_DAYS = 3650
-/** Phones refuse longer periods. */
+/** How long a server's certificate is valid. Phones refuse longer periods. */
 const SERVER_DAYS = 397
 
 export interface Certificate {
@@ -86,7 +86,10 @@ function issue(
   }
 }
 
-/** An authority that the person can install on a phone. It then vouches for this computer under every address. */
+/**
+ * Makes a certificate authority. The person can install it on a phone, which then trusts this computer under each of its
+ * addresses.
+ */
 export function makeAuthority(): Certificate {
   return issue(`Orvo on this computer ${randomBytes(3).toString('hex')}`, AUTHORITY_DAYS, [
     extension('551d13', true, sequence(TRUE)),
@@ -114,7 +117,7 @@ export function makeServerCertificate(names: readonly string[], authority: Certi
   )
 }
 
-/** Whether the certificate covers all these names and is valid for another month. */
+/** Tells if a certificate can still be used: it is valid for all these names, and for at least another month. */
 export function isServing({ cert }: Certificate, names: readonly string[]): boolean {
   const known = new X509Certificate(cert)
   const isFresh = Date.parse(known.validTo) > Date.now() + 30 * DAY_MS

@@ -392,7 +392,7 @@ test('scripts and automations are sent to devices without secrets, and never sto
   expect(read().data).toMatchObject({ automations })
   allow('allowTerminals', 'allowProjectManagement')
   expect(read().data).toMatchObject({ projects: [project] })
-  // The device loaded this layout before it got the permission.
+  // The device has loaded this layout before it got the permission, so the secret is hidden in it.
   const root = { kind: 'terminal', binding: { ...own, env: { API_TOKEN: '•••' } } }
   await expect(gate.require('upsert_dashboard', { root })).rejects.toThrow('Load the page again')
 })

@@ -28,7 +28,8 @@ import { createTerminalEventJudges, createTerminalJudges, holdsCommand } from '.
 import { KnownPlaces } from './known-places.ts'
 
 /**
- * Commands whose paths aren't checked here: they are only stored, come from the backend, or are checked by the command's judge.
+ * Commands whose paths aren't checked here. Some of these paths are only stored, some come from the backend itself, and the rest
+ * is checked by the command's own judge.
  */
 const WITHOUT_PLACES: ReadonlySet<string> = new Set<CommandName>([
   'ensure_ai_session_view',
@@ -37,9 +38,9 @@ const WITHOUT_PLACES: ReadonlySet<string> = new Set<CommandName>([
   'save_settings',
   'save_ui_state',
 ])
-/** An address with a protocol, or the short form "user@host:path". */
+/** Matches addresses on other computers: those with a protocol, and the short form "user@host:path". */
 const ELSEWHERE = /^(?:(?:https?|ssh|git):\/\/|(?:\w[\w.-]*@)?\w[\w.-]+:(?![\\/]{2}))/i
-/** The page expects this error at its start and goes on without terminals. */
+/** Error that the page expects when it starts. It then goes on without terminals. */
 const NO_TERMINALS = 'Remote terminals and scripts are both disabled'
 
 const labelOf = (key: RemoteControlPermission) =>
@@ -72,12 +73,13 @@ export class DeviceGate {
       ...createTerminalJudges(invoke),
       ...createLayoutJudges(() => [readPart(documents(), 'dashboards'), readPart(documents(), 'templates')]),
       clone_git_repository({ url }) {
-        // A local address could copy any repository of this computer.
+        // Only the address of another computer is allowed. With a local path, a device could copy any repository of this
+        // computer.
         if (!ELSEWHERE.test(url.trim())) throw new Error('Only the computer itself can clone from a folder.')
         return ['allowGitMutations', 'allowProjectManagement']
       },
       upload_forge_attachment({ path }) {
-        // A path could send a project's secrets to a forge of a stranger.
+        // With a path, a device could send secrets of a project to a stranger's forge.
         if (path) throw new Error('Only the computer itself can attach a file by its path.')
         return ['allowGitMutations']
       },
@@ -116,8 +118,8 @@ export class DeviceGate {
   }
 
   /**
-   * Removes secrets from an answer. Parts that the device may change are complete, because it would store them without the
-   * secrets.
+   * Removes secrets from an answer before a device gets it. What the device may change stays complete, because it would otherwise
+   * save that without the secrets.
    */
   conceal(answer: unknown, name?: string): unknown {
     if (name === 'list_ai_thread_summaries' && !this.isGranted('allowAiSessions'))
@@ -127,7 +129,7 @@ export class DeviceGate {
       return (
         (answer as { key: string }[])
           .filter(({ key }) => !holdsCommand(key))
-          // Commands typed into a shell are private, too.
+          // Commands that were typed into a shell are private, too.
           .map(item => ({ ...item, command: undefined }))
       )
     const parts = [
@@ -138,7 +140,7 @@ export class DeviceGate {
     return hideInRecords(answer, parts, this.backend.database.documents)
   }
 
-  /** The event as a device may see it; undefined when it may not see it at all. */
+  /** Returns an event in the form that a device may see. Undefined if it may not see the event at all. */
   translate<N extends EventName>(event: N, payload: EventPayload<N>): EventPayload<N> | undefined {
     const right: Right = EVENT_RIGHTS[event]
     if (right === 'desktop') return undefined

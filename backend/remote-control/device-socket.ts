@@ -19,17 +19,17 @@ import { isSignedBy, readClient, readDeviceKey } from './pairing.ts'
 
 const SIGN_IN_MS = 10_000
 export const LAST_WORD_MS = 1000
-/** A phone that leaves the network doesn't close its connection. */
+/** How often the device is asked if it is still there. A phone that leaves the network doesn't close its connection. */
 const PING_MS = 20_000
-/** A message after a longer silence may be outdated. */
+/** If a message comes after a longer silence than this, it may be outdated. */
 const FRESH_MS = 5000
-/** Longest message before the sign-in. */
+/** Longest message that is accepted before a device has signed in. */
 const MAX_GREETING = 4096
-/** A device that doesn't receive its data is disconnected, and can connect again. */
+/** How much data may wait for a device. If it doesn't receive the data, it is disconnected, and can connect again. */
 const MAX_WAITING = 16 * 1024 * 1024
-/** Requests of a device that are handled at once. A page never gets near this number. */
+/** How many requests of a device are handled at the same time. A page never makes nearly as many. */
 const MAX_REQUESTS = 500
-/** WebSocket code for "try again later". After REFUSED a device would delete its pairing. */
+/** Code that closes a connection and means "try again later". After the code REFUSED, a device would delete its pairing. */
 const TRY_AGAIN = 1013
 
 export interface KnownDevice {
@@ -38,7 +38,7 @@ export interface KnownDevice {
 }
 export interface Doorkeeper {
   find(id: string): KnownDevice | undefined
-  /** Adds a device that knows the secret of the pairing link; null when it doesn't. */
+  /** Adds a device if it knows the secret of the pairing link. Null if it doesn't. */
   redeem(
     proof: string,
     nonce: string,
@@ -46,7 +46,7 @@ export interface Doorkeeper {
     key: DeviceKey,
     client: RemoteClient,
   ): KnownDevice | null
-  /** Asks the person whether to add a device; `from` is its address. */
+  /** Asks the person if a device may be added. `from` is its address in the network. */
   ask(
     key: DeviceKey,
     client: RemoteClient,
@@ -54,7 +54,7 @@ export interface Doorkeeper {
     from: string,
     gone: AbortSignal,
   ): Promise<KnownDevice | null>
-  /** Registers a connected device, and returns a function that ends that. */
+  /** Called when a device has connected. Returns a function to call when it is gone. */
   enter(client: Client, tell: TellPage, leave: () => void): () => void
   answer(name: string, payload: unknown, from: Client): Promise<Reply>
   kept: KeptAnswers
@@ -69,7 +69,7 @@ function toMessage(event: string, payload: unknown): string | Buffer {
   return Buffer.concat([size, head, data])
 }
 
-/** Admits a page after it has proven its identity, and then answers its requests. */
+/** Handles the connection of a page on another device. The page has to prove who it is. After that, its requests are answered. */
 export function serveSocket(socket: WebSocket, origin: string, from: string, door: Doorkeeper): void {
   const nonce = randomBytes(32).toString('base64')
   const gone = new AbortController()
@@ -84,11 +84,12 @@ export function serveSocket(socket: WebSocket, origin: string, from: string, doo
   const say = (answer: RemoteAnswer) => send(JSON.stringify(answer))
   function hangUp(code: number): void {
     socket.close(code)
-    // The other side may not close the connection.
+    // Ends the connection after a while, because the other side may not close it.
     setTimeout(() => socket.terminate(), LAST_WORD_MS).unref()
   }
   const refuse = () => hangUp(REFUSED)
-  // A paired phone that was locked meanwhile is only late, so it isn't refused.
+  // Closes the connection if nobody signs in. The code isn't REFUSED, because a paired phone may only be late after it was
+  // locked.
   const limit = setTimeout(hangUp, SIGN_IN_MS, TRY_AGAIN)
 
   async function findDevice(greeting: unknown): Promise<KnownDevice | null> {
@@ -104,7 +105,7 @@ export function serveSocket(socket: WebSocket, origin: string, from: string, doo
     const about = readClient(asked.client)
     if (asked === pair) return door.redeem(String(asked.proof), nonce, origin, key, about)
     clearTimeout(limit)
-    // Two groups of digits are easier to compare.
+    // Divides the number into two groups, which are easier to compare with those on the phone.
     const number = String(randomInt(1e6)).padStart(6, '0').replace(/...$/, ' $&')
     say({ number })
     return door.ask(key, about, number, from, gone.signal)
@@ -122,8 +123,8 @@ export function serveSocket(socket: WebSocket, origin: string, from: string, doo
   let heardAt = Date.now()
   let confirmation: Promise<void> | null = null
   /**
-   * After a silence, requests wait until the page has answered a ping. The network may deliver a request that the page has given
-   * up already, followed by its farewell.
+   * Holds back requests after a silence, until the page has answered a ping. The network may deliver a request late that the page
+   * has already given up. The next thing to arrive is then the end of the connection.
    */
   function confirm(): Promise<void> | null {
     const isLate = Date.now() - heardAt > FRESH_MS
@@ -167,7 +168,7 @@ export function serveSocket(socket: WebSocket, origin: string, from: string, doo
     'message',
     data =>
       void take((data as Buffer).toString()).catch((error: unknown) => {
-        // An error on this side must not make a device delete its pairing.
+        // This was an error of the backend. The device must not delete its pairing because of it.
         console.error('[remote]', toErrorMessage(error))
         hangUp(TRY_AGAIN)
       }),
@@ -179,7 +180,7 @@ export function serveSocket(socket: WebSocket, origin: string, from: string, doo
     socket.ping()
   }, PING_MS).unref()
   socket.on('pong', () => (isThere = true))
-  // Errors are followed by "close".
+  // Ignores errors, because each is followed by "close".
   socket.on('error', () => {})
   socket.on('close', () => {
     clearTimeout(limit)

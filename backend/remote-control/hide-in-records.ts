@@ -19,7 +19,7 @@ export function hideInRecords(answer: unknown, parts: readonly Part[], documents
   return { ...answer, ...Object.fromEntries(given.map(part => [part, clean(answer[part])])) }
 }
 
-/** A thread's entry in lists, without the content of the conversation. */
+/** Returns the summary of a thread without anything that was said in it. */
 export const hideTalk = (summary: AiThreadSummary): AiThreadSummary => ({
   ...summary,
   firstPrompt: null,

@@ -17,7 +17,7 @@ function hasFullAccess({ configOptions, permissionMode }: AiSessionView): boolea
   const choices = configOptions.flatMap(option => listSelectOptions(option))
   return (
     isFullAccessModeValue(permissionMode) ||
-    // Until the agent has started, the meaning of its modes is unknown.
+    // Before the agent has started, nobody knows what its permission modes mean. So unknown ones count as full access.
     (!choices.length && letsGoOn(permissionMode)) ||
     choices.some(
       ({ autoAcceptPermissionMode, value }) => autoAcceptPermissionMode && value === permissionMode,
@@ -25,24 +25,30 @@ function hasFullAccess({ configOptions, permissionMode }: AiSessionView): boolea
   )
 }
 
-/** The assistant can control the application, so it needs a permission of its own. */
+/** Returns the permission for Orvo's assistant. It needs one of its own, because it can control the whole app. */
 const ofPurpose = (purpose: AiSessionPurpose | undefined): Needed =>
   purpose === 'orvo' || purpose === 'orvoCompanion' ? ['allowAppAiAssistant'] : []
-/** An agent without a project works in the home folder, and most agents read files there without asking. */
+/**
+ * Tells if an agent could read the person's private files. Without a project it works in the home folder, and most agents read
+ * files there without asking.
+ */
 const readsHome = ({
   cwd,
   projectRootPath,
   purpose,
 }: Pick<AiSessionSpec, 'cwd' | 'projectRootPath' | 'purpose'>) =>
   (!cwd || (cwd === homedir() && projectRootPath !== cwd)) && !ofPurpose(purpose).length
-/** Custom agents have their own rules, and may never ask for permission. */
+/** Tells if a prompt calls a custom agent. Such agents have rules of their own, and may never ask for permission. */
 const callsAgent = ({ displaySegments = [] }: AiPromptRequest) =>
   displaySegments.some(
     segment =>
       segment.kind === 'mention' && typeof segment.target === 'object' && 'agentId' in segment.target,
   )
 
-/** The permissions for agents. Starting an agent that doesn't ask is like approving all of its requests. */
+/**
+ * Decides which permissions a device needs to use agents. Starting an agent that doesn't ask counts like approving everything
+ * that it does.
+ */
 export function createAiJudges(invoke: Invoke, requireKnownPlace: (payload: unknown) => Promise<void>) {
   const find = (threadId: string) => invoke('get_ai_session_view', { threadId })
   async function prompting({ threadId }: { threadId: string }): Promise<Needed> {
@@ -53,7 +59,7 @@ export function createAiJudges(invoke: Invoke, requireKnownPlace: (payload: unkn
   }
   return {
     async ensure_ai_session_view({ spec }) {
-      // An existing thread keeps its settings and its folder.
+      // If the thread exists already, it keeps its settings and its folder, so these needn't be checked.
       if (await find(spec.threadId)) return USE
       await requireKnownPlace(spec)
       const isFree = !!spec.agentDefinitionId || readsHome(spec)
@@ -85,7 +91,7 @@ export function createAiJudges(invoke: Invoke, requireKnownPlace: (payload: unkn
       const key = sessionId.replace(/^ai:/, '')
       const view = views.find(one => one.threadId === key || one.backendSessionId === key)
       const options = view?.pendingPermissions?.find(asked => asked.requestId === requestId)?.options
-      // Answering a question or rejecting a request permits nothing.
+      // Answering a question or refusing a request allows nothing to the agent.
       const isHarmless =
         view?.pendingQuestions.some(asked => asked.requestId === requestId) ||
         options?.find(({ id }) => id === optionId)?.kind.startsWith('reject')

@@ -6,9 +6,9 @@ import { isPlainRecord } from '@shared/value-coercers.ts'
 import { type Judges, type Needed, requireWhole } from './judge.ts'
 import { letsGoOn } from '../ai/thread-rights.ts'
 
-/** Fields that make a step run something on this computer. */
+/** Fields of a step that make it run something on this computer. */
 const STARTING = new Set(['command', 'path'])
-/** Permissions that a device needs to add a step, the same as for doing it directly. */
+/** Permissions that a device needs to add a step. They are the same as for doing it directly. */
 const NEEDED: Partial<Record<AutomationNodeType, Needed>> = {
   runScriptAction: ['allowScripts'],
   restartScriptAction: ['allowScripts'],
@@ -16,11 +16,11 @@ const NEEDED: Partial<Record<AutomationNodeType, Needed>> = {
   readScriptOutputAction: ['allowScripts'],
   runAiPromptAction: ['allowAiSessions'],
   runAiStructuredOutputAction: ['allowAiSessions'],
-  // The thread is chosen only when the step runs, and its agent may have any rights.
+  // Which thread continues is decided only when the step runs, and its agent may have any rights.
   continueAiThreadAction: ['allowAiSessions', 'allowAiGrantPermissions'],
   stopAiSessionAction: ['allowAiSessions'],
   gitOperationAction: ['allowGitMutations'],
-  // These steps can open anything on the computer, or run commands that only its own window may run.
+  // These steps can open anything on the computer, or run commands that otherwise only the desktop window may run.
   openAction: ['allowTerminals'],
   runCommandPaletteCommandAction: ['allowTerminals'],
   readTaskAction: ['allowTaskRead'],
@@ -37,7 +37,7 @@ function* listFields(value: unknown, field = ''): Generator<[field: string, text
   else if (isPlainRecord(value))
     for (const [name, inner] of Object.entries(value)) yield* listFields(inner, name)
 }
-/** Conditions are expressions even without braces. */
+/** Returns the expressions in a field. A condition is one, even without braces. */
 const listExpressions = (field: string, text: string) => [
   ...templateExpressions(text),
   ...(field.startsWith('condition') ? [text] : []),
@@ -45,7 +45,7 @@ const listExpressions = (field: string, text: string) => [
 function neededFor({ data, type }: AutomationNode, secrets: ReadonlySet<string>): Needed {
   const byFields = [...listFields(data)].flatMap(([field, text]): Needed => {
     if (STARTING.has(field) && text.trim()) return ['allowTerminals']
-    // A secret variable could be sent elsewhere by a request.
+    // If a step uses a secret variable, it could send it somewhere else.
     if (
       listExpressions(field, text)
         .flatMap(expressionIdentifiers)
@@ -58,8 +58,8 @@ function neededFor({ data, type }: AutomationNode, secrets: ReadonlySet<string>)
 }
 
 /**
- * The permissions for changing an automation. Its commands run later without further checks, so new ones need the right to run
- * them; existing steps may stay.
+ * Decides which permissions a device needs to change an automation. Its commands run later, and aren't checked then. So the
+ * device has to be allowed to run each command that it adds. Steps that existed before may stay.
  */
 export function createAutomationJudges(
   findGraph: (automationId: string) => AutomationGraph | undefined,

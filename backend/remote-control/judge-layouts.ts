@@ -11,12 +11,12 @@ function* listCommands(value: unknown): Generator<object> {
 }
 
 /**
- * The permissions for saving layouts. A click on the desktop starts their commands, so a device needs the right to run terminals
- * to add new ones.
+ * Decides which permissions a device needs to save a layout. A click on the desktop starts the commands in it, so a device has to
+ * be allowed to use terminals if it adds any.
  */
 export function createLayoutJudges(readLayouts: () => unknown) {
   function saving(payload: object): Needed {
-    // `base` is only compared and never stored.
+    // `base` is left out, because it is only compared and never stored.
     const sent = [...listCommands({ ...payload, base: null })]
     const known = sent.length ? [...listCommands(readLayouts())] : []
     const fresh = sent.filter(command => !known.some(one => isDeepStrictEqual(one, command)))

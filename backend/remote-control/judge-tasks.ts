@@ -17,11 +17,11 @@ import type { Judges, Needed } from './judge.ts'
 type Extra = Partial<TaskActionContext>
 interface Known {
   task: Task
-  /** Includes the task's own settings. */
+  /** The settings that apply to the task, including its own. */
   settings: FlatTaskSettings | null
 }
 
-/** The permissions for changing tasks. The page uses the same rules to hide actions. */
+/** Decides which permissions a device needs to change tasks. The page hides actions by the same rules. */
 export function createTaskJudges(invoke: Invoke, listProjects: () => readonly Project[]) {
   async function contextOf(projectId: string): Promise<Pick<TaskActionContext, 'statuses' | 'projectTasks'>> {
     const [statuses, projectTasks] = await Promise.all([

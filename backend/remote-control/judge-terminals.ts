@@ -7,11 +7,14 @@ import type { Judges, Needed } from './judge.ts'
 const SCRIPT: Needed = ['allowScripts']
 const ANY: Needed = ['allowTerminals']
 
-/** Only scripts stored in a project count as scripts. Any other terminal is as powerful as a shell. */
+/**
+ * Returns the permission for a terminal. Only scripts that are stored in a project count as scripts. In any other terminal, a
+ * device could run everything.
+ */
 const ofKey = (key: string | undefined): Needed => (key?.startsWith('script:') ? SCRIPT : ANY)
 const ofBinding = (binding: PaneBinding): Needed => (binding.kind === 'script' ? SCRIPT : ANY)
 
-/** The permissions for terminals. The right to use terminals includes scripts. */
+/** Decides which permissions a device needs to use terminals. Who may use terminals may also use scripts. */
 export function createTerminalJudges(invoke: Invoke) {
   const find = async (isWanted: (state: TerminalPaneState) => boolean) =>
     (await invoke('list_terminal_pane_states', null)).find(isWanted)?.key
@@ -38,7 +41,7 @@ export function createTerminalJudges(invoke: Invoke) {
   } satisfies Partial<Judges>
 }
 
-/** The key of a custom command contains the command itself. */
+/** Tells if the key of a terminal contains a command. That is so for commands that were made by the person. */
 export const holdsCommand = (key: string): boolean => key.startsWith('customScript:')
 const telling = (key: string): Needed => (holdsCommand(key) ? ANY : [])
 

@@ -1,10 +1,10 @@
 import type { Reply } from '@shared/backend-frames.ts'
 import type { Client } from '../clients.ts'
 
-/** A device asks only for its latest answers, right after it has reconnected. */
+/** How many answers are kept. A device asks only for its latest ones, right after it has connected again. */
 const MAX_KEPT = 50
 
-/** Answers that a device may not have received because it lost its connection. */
+/** Keeps answers to requests. If a device loses its connection before it gets one, it can ask for it again. */
 export class KeptAnswers {
   private readonly answers = new Map<string, Promise<Reply>>()
 
@@ -12,7 +12,7 @@ export class KeptAnswers {
     this.answers.set(`${from.device} ${receipt}`, answer)
     if (this.answers.size > MAX_KEPT) this.answers.delete(this.answers.keys().next().value!)
   }
-  /** Also finds answers that are still being prepared. */
+  /** Returns the answer to an earlier request, even if it is still being prepared. */
   find(from: Client, receipt: string): Promise<Reply> | undefined {
     return this.answers.get(`${from.device} ${receipt}`)
   }

@@ -8,7 +8,7 @@ import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { listProjects } from '../workspace/app-data.ts'
 
-/** Fields with the path of a folder. */
+/** Names of fields that contain the path of a folder. */
 const FOLDERS = new Set([
   'assignedCwds',
   'checkoutPath',
@@ -22,9 +22,9 @@ const FOLDERS = new Set([
   'worktreePath',
   'worktreePaths',
 ])
-/** Fields with the path of a file, mostly relative to such a folder. */
+/** Names of fields that contain the path of a file. It is usually relative to such a folder. */
 const FILES = new Set(['path', 'paths', 'previousPath'])
-/** Field that contains the folder of a worktree. If that is gone, the path does no harm. */
+/** Name of the field that contains the folder of a worktree. If that folder no longer exists, the path does no harm. */
 const ENVIRONMENT = 'envId'
 const KNOWN_MS = 60_000
 
@@ -35,7 +35,7 @@ function* listPaths(value: unknown, field = ''): Generator<Named> {
     if (name && (field === ENVIRONMENT || FOLDERS.has(field) || FILES.has(field))) yield [field, name]
   } else if (Array.isArray(value)) for (const one of value) yield* listPaths(one, field)
   else if (isPlainRecord(value)) {
-    // The editor's document is only displayed.
+    // Leaves out the text of an editor, which is only shown.
     for (const [key, one] of Object.entries(value)) if (key !== 'document') yield* listPaths(one, key)
   }
 }
@@ -43,17 +43,17 @@ function* listPaths(value: unknown, field = ''): Generator<Named> {
 const resolveLinks = (path: string) => realpath(path).catch(() => null)
 
 /**
- * The folders that paired devices may access: projects, their worktrees, and everything in the folder that the person opened for
- * browsing.
+ * Knows which folders paired devices may use. These are projects, their worktrees, and everything in the folder that the person
+ * has opened for browsing.
  */
 export class KnownPlaces {
   private readonly known = new Map<string, number>()
-  /** The projects and settings for which `known` is valid. */
+  /** The projects and settings to which `known` belongs. */
   private rules: readonly unknown[] = []
 
   constructor(private readonly backend: Backend) {}
 
-  /** Whether the path is in the folder opened for browsing, after resolving all links. */
+  /** Tells if a path is in the folder that the person has opened for browsing. Links are followed first. */
   async isBrowsable(path: string): Promise<boolean> {
     const { remoteControlBaseDirectory } = readSettings(this.backend.database.documents)
     if (!remoteControlBaseDirectory || !isAbsolute(path)) return false
@@ -65,7 +65,7 @@ export class KnownPlaces {
     if (!real) return false
     const { documents } = this.backend.database
     const rules = [documents.list('project'), documents.get('settings', 'app')]
-    // Changes of projects and settings apply at once.
+    // If projects or settings have changed, everything is checked again.
     if (rules.some((rule, index) => rule !== this.rules[index])) {
       this.known.clear()
       this.rules = rules
@@ -81,14 +81,14 @@ export class KnownPlaces {
     if (isKnown) this.known.set(real, performance.now() + KNOWN_MS)
     return isKnown
   }
-  /** A worktree is recognized by its repository, which is in the project's folder. */
+  /** Tells if a folder is the worktree of a project. That is so if its repository is in the project's folder. */
   private async isWorktree(path: string, places: readonly string[]): Promise<boolean> {
     const commonDir = (await findRepository(path).catch(() => null))?.commonDir
     const real = commonDir && (await resolveLinks(commonDir))
     return !!real && places.some(place => isPathInside(real, place))
   }
 
-  /** Throws if a request contains any other path. */
+  /** Throws if a request contains the path of any other folder. */
   async requireKnown(payload: unknown): Promise<void> {
     for (const [field, path] of listPaths(payload)) {
       const isRelative = FILES.has(field) && !isAbsolute(path)

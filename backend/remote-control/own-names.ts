@@ -1,12 +1,12 @@
 import { hostname, networkInterfaces } from 'node:os'
 
 const PRIVATE = /^(?:10\.|192\.168\.|172\.(?:1[6-9]|2\d|3[01])\.)/
-/** Networks of containers and virtual machines, which no phone can reach. */
+/** Matches networks of containers and virtual machines. No phone can reach these. */
 const VIRTUAL = /^(?:br-|docker|lxc|veth|virbr|vbox|vmnet|vethernet)/i
 
-/** The addresses at which devices in the home network can reach this computer. */
+/** Returns the addresses under which other devices in the home network can reach this computer. */
 export function listOwnAddresses(): string[] {
-  // Test machines may have no private network.
+  // Tests set an address, because the computer on which they run may have no private network.
   if (process.env.ORVO_TEST_ADDRESS) return [process.env.ORVO_TEST_ADDRESS]
   return Object.entries(networkInterfaces())
     .filter(([name]) => !VIRTUAL.test(name))
@@ -14,7 +14,7 @@ export function listOwnAddresses(): string[] {
     .filter(({ address, family, internal }) => family === 'IPv4' && !internal && PRIVATE.test(address))
     .map(({ address }) => address)
 }
-/** The name by which many networks know this computer; null when its host name isn't suitable. */
+/** Returns the name by which many home networks know this computer. Null if its host name can't be used for that. */
 export function findLocalName(): string | null {
   const name = hostname().split('.')[0]!.toLowerCase()
   return /^[a-z\d](?:[a-z\d-]{0,61}[a-z\d])?$/.test(name) ? `${name}.local` : null

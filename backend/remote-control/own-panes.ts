@@ -37,8 +37,8 @@ const ELSEWHERE = 'elsewhere:'
 const beginningOf = (device: string) => `device:${device}:`
 
 /**
- * Gives a device's panes ids of their own. All pages use the same ids for the panes of a dashboard, so a device would otherwise
- * change the desktop's panes.
+ * Gives the panes of a device ids of their own. All pages use the same ids for the panes of a dashboard, so a device would
+ * otherwise change those of the desktop.
  */
 export function namePanes(device: string, command: string, payload: unknown): unknown {
   if (!COMMANDS.has(command) || typeof payload !== 'object') return payload
@@ -51,14 +51,14 @@ export function namePanes(device: string, command: string, payload: unknown): un
     ...(request && { request: { ...request, paneId: name(request.paneId) } }),
   }
 }
-/** The pane with the id that the device knows. Panes of other pages get a prefix. */
+/** Returns a pane with the id that the device knows. Panes of other pages are marked by the beginning of their id. */
 function callPane<T extends { paneId: string }>(device: string, pane: T): T {
   const own = beginningOf(device)
   const { paneId } = pane
   return { ...pane, paneId: paneId.startsWith(own) ? paneId.slice(own.length) : ELSEWHERE + paneId }
 }
 
-/** An answer with the pane ids that the device knows. */
+/** Returns an answer in which panes have the ids that the device knows. */
 export function callPanes(device: string, command: string, result: unknown): unknown {
   if (command !== 'list_terminal_pane_states' && !COMMANDS.has(command)) return result
   const call = (pane: TerminalPaneState) => callPane(device, pane)

@@ -23,7 +23,7 @@ interface Answer {
   headers: Record<string, string>
 }
 
-/** Serves the page's built files to other devices, and no other files of this computer. */
+/** Gives other devices the files of the page, and no other files of this computer. */
 export class PageServer {
   private readonly known = new Map<string, Promise<Answer | null>>()
 
@@ -35,7 +35,7 @@ export class PageServer {
   ): Promise<void> {
     if (method !== 'GET' && method !== 'HEAD') return void to.writeHead(405).end()
     const { pathname } = new URL(url, 'https://own')
-    // Paths without an extension are routes of the page.
+    // Paths without an extension belong to views of the page, and not to files.
     const isFile = extname(pathname) !== ''
     if (isFile && !/^(?:\/[\w-][\w.-]*)+$/.test(pathname)) return void to.writeHead(404).end()
     const answer = await this.read(isFile ? pathname : '/index.html')
@@ -70,7 +70,7 @@ export class PageServer {
     if (!answer) {
       answer = this.load(pathname).catch(() => null)
       this.known.set(pathname, answer)
-      // Unknown paths aren't cached, or they could fill the memory.
+      // If there is no such file, that isn't remembered. Otherwise, somebody could fill the memory with requests.
       void answer.then(found => found ?? this.known.delete(pathname))
     }
     return answer

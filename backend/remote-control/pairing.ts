@@ -19,7 +19,7 @@ const LINK_MS = 5 * 60_000
 const MAX_TRIES = 5
 const MAX_TEXT = 40
 
-/** The secret of a pairing link, with which a single device can be added. */
+/** The secret in a pairing link. A single device can be added with it. */
 export class PairingSecret {
   readonly expiresAtMs = Date.now() + LINK_MS
   private readonly bytes = randomBytes(16)
@@ -45,7 +45,7 @@ export class PairingSecret {
 function toPublicKey({ x, y }: DeviceKey): KeyObject {
   return createPublicKey({ key: { kty: 'EC', crv: 'P-256', x, y } as JsonWebKey, format: 'jwk' })
 }
-/** Null when the value is no valid key. */
+/** Reads the public key of a device. Null if it isn't valid. */
 export function readDeviceKey(value: unknown): DeviceKey | null {
   if (!isPlainRecord(value) || typeof value.x !== 'string' || typeof value.y !== 'string') return null
   const key = { x: value.x, y: value.y }
@@ -56,7 +56,7 @@ export function readDeviceKey(value: unknown): DeviceKey | null {
     return null
   }
 }
-/** The device's description of itself, cleaned up because it is shown to the person. */
+/** Reads what a device says about itself. Unusual characters are removed, because the text is shown to the person. */
 export function readClient(value: unknown): RemoteClient {
   const text = (part: unknown) =>
     typeof part === 'string'

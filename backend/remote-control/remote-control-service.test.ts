@@ -247,7 +247,7 @@ test('silent connections are closed, and one address cannot use up all connectio
   onTestFinished(() => void vi.useRealTimers())
   const silent = await connect(url)
   vi.advanceTimersByTime(10_000)
-  // After REFUSED, a paired phone that was locked meanwhile would delete its key.
+  // The code isn't REFUSED. A paired phone that was locked meanwhile would otherwise delete its key.
   expect(await silent.closed).not.toBe(REFUSED)
   vi.useRealTimers()
 
@@ -257,7 +257,7 @@ test('silent connections are closed, and one address cannot use up all connectio
   for (const socket of sockets) socket.on('error', () => {}).on('close', () => shut.add(socket))
   await expect.poll(() => shut.size).toBeGreaterThanOrEqual(40 - 24)
   sockets.forEach(socket => socket.destroy())
-  // Closed connections leave room for new ones.
+  // Once connections are closed, there is room for new ones.
   await expect.poll(() => shut.size).toBe(40)
   const late = await connect(url)
   late.pair(secretOf(url), makePhone())
@@ -345,7 +345,7 @@ test('a device without a link can ask for access, and the person decides', async
   expect(shown).toEqual({ browser: 'Chrome b', os: 'Android' })
   two.say({ ask: { key: makePhone().key, client } })
   expect(await two.closed).toBe(REFUSED)
-  // A stranger's request doesn't block one from another address.
+  // While a stranger's request is waiting, another address can still make one.
   const own = await connect(url, {}, '127.0.0.2')
   own.say({ ask: { key: makePhone().key, client } })
   const other = () => (events.at(-1)![1] as { requestId: string }).requestId

@@ -17,17 +17,18 @@ import { PairingSecret } from './pairing.ts'
 import { RemoteServer } from './remote-server.ts'
 
 const ASK_MS = 60_000
-/** Pause after a refused request for access. It doubles with each further refusal. */
+/** How long nobody can ask for access after the person has refused it. It doubles each time. */
 const REST_MS = 60_000
 const LONGEST_REST_MS = 60 * 60_000
 /**
- * Requests for access that may wait at once, each from another address, so that a stranger can't block the person's own phone.
+ * How many requests for access may wait at the same time. Each has to come from another address, so that a stranger can't keep
+ * out the person's own phone.
  */
 const MAX_QUESTIONS = 3
-/** Unused devices are removed, because a phone may have been lost. */
+/** How long a device can go unused before it is removed, because a phone may have been lost. */
 const UNUSED_MS = 30 * 24 * 60 * 60_000
 const LOOK_MS = 30_000
-/** The program's own window takes precedence at the start. */
+/** How long after the start the server begins, because the desktop window comes first. */
 const FIRST_LOOK_MS = 500
 const DEVICE = 'remote-device'
 const OWN = 'remote-control'
@@ -51,7 +52,8 @@ const usual = (): RemoteControlOptions => ({
 })
 
 /**
- * Lets devices in the same network use this computer. The server runs only while a device is paired or a pairing link is open.
+ * Lets other devices in the same network use this computer. The server runs only while a device is paired, or while a pairing
+ * link can be used.
  */
 export function createRemoteControlService(
   backend: Backend,
@@ -65,7 +67,7 @@ export function createRemoteControlService(
   const present = new Map<Client, () => void>()
   let link: PairingSecret | undefined
   let linkTimer: NodeJS.Timeout | undefined
-  /** Waiting requests for access, by address. */
+  /** Requests for access that wait for the person, by the device's address. */
   const questions = new Map<string, Question>()
   let restsUntil = 0
   let rest = REST_MS
@@ -96,7 +98,7 @@ export function createRemoteControlService(
     const authority = documents().get<Certificate>(OWN, 'authority') ?? makeAuthority()
     documents().put(OWN, 'authority', authority)
     const known = documents().get<Certificate>(OWN, 'server')
-    // A phone asks the person to accept every new certificate, so the existing one is kept.
+    // Keeps the certificate as long as possible, because a phone asks the person to accept each new one.
     const own = known && isServing(known, names) ? known : makeServerCertificate(names, authority)
     documents().put(OWN, 'server', own)
     return { key: own.key, cert: own.cert + authority.cert }
@@ -116,7 +118,7 @@ export function createRemoteControlService(
     const known = documents().get<number>(OWN, 'port') ?? 0
     server = await open(known).catch((error: NodeJS.ErrnoException) => {
       if (error.code !== 'EADDRINUSE') throw error
-      // Paired devices know this computer by its port.
+      // Another port can't be used, because paired devices know this computer by it.
       if (listDevices().length) throw new Error(`Port ${known} is in use by another program.`)
       return open(0)
     })
@@ -131,7 +133,7 @@ export function createRemoteControlService(
     documents().delete(DEVICE, id)
     for (const part of ['workspace', 'explorer']) documents().delete('ui', `${part}:${id}`)
     for (const [client, showOut] of present) if (client.device === id) showOut()
-    // Terminals that the device started keep running, but without its panes.
+    // Removes the panes of the device. Terminals that it has started keep running.
     for (const { paneId } of documents().list<{ paneId: string }>('terminal-pane'))
       if (isPaneOf(id, paneId))
         invoke('drop_terminal_pane', { paneId }).catch(error => console.error('[remote]', error))
@@ -146,13 +148,17 @@ export function createRemoteControlService(
     try {
       noteSeen(id)
     } catch {
-      // The database is being repaired. The device's last sign-in remains as its time of use.
+      // The database is being repaired. When the device was last used isn't stored then, which does no harm.
     }
   }
 
-  /** Starts or stops the server according to paired devices, the pairing link and the network. */
+  /**
+   * Starts or stops the server. That depends on whether devices are paired, a pairing link is open, and the computer is in a
+   * network.
+   */
   async function settle(): Promise<void> {
-    // A new page reads the first status itself. An event would make the host read the page's whole initial state again.
+    // Notes the first status without sending it. A new page reads it anyway, and an event would make the host read the page's
+    // whole initial state again.
     told ??= JSON.stringify(readStatus())
     for (const { id, lastSeenAtMs } of isClosed ? [] : listDevices())
       if (lastSeenAtMs < Date.now() - UNUSED_MS && !isPresent(id)) forgetDevice(id)
@@ -170,7 +176,7 @@ export function createRemoteControlService(
     else tellStatus()
   }
   let settling = Promise.resolve()
-  /** Runs one after the other, because two servers would compete for the port. */
+  /** Starts or stops the server, one call after the other. Two servers at the same time would both want the same port. */
   const follow = () => (settling = settling.then(settle, settle))
   const firstLook = setTimeout(() => void follow(), FIRST_LOOK_MS).unref()
   const look = setInterval(() => void follow(), LOOK_MS).unref()
@@ -181,7 +187,7 @@ export function createRemoteControlService(
   }
   function add(key: DeviceKey, client: RemoteClient): StoredDevice {
     const now = Date.now()
-    // A paired device may be added again with another link.
+    // A device that is paired already may be added again by another link. It keeps its id then.
     const known = listDevices().find(device => device.key.x === key.x && device.key.y === key.y)
     const id = known?.id ?? randomBytes(12).toString('hex')
     const device = { id, key, client, pairedAtMs: now, lastSeenAtMs: now }
@@ -192,7 +198,10 @@ export function createRemoteControlService(
     return device
   }
 
-  /** An error while checking a device's permissions must not affect the code that emits the event. */
+  /**
+   * Returns an event as a device may see it. If checking the device's permissions fails, the device gets nothing, and the code
+   * that sent the event isn't affected.
+   */
   const translate: typeof gate.translate = (event, payload) => {
     try {
       return gate.translate(event, payload)
@@ -233,7 +242,7 @@ export function createRemoteControlService(
       noteSeen(client.device!)
       const leave = backend.connect(client, (event, payload) => {
         const translated = translate(event, payload)
-        // The payload of some events is null.
+        // Compares with undefined, because some events have null as their content.
         if (translated !== undefined) tell(event, callPanesOfEvent(client.device!, event, translated))
       })
       const goOut = () => {
@@ -260,7 +269,7 @@ export function createRemoteControlService(
       } catch (error) {
         return { error: toErrorMessage(error) }
       }
-      // The device may have disconnected or been removed during the check.
+      // The device may have disconnected or been removed while its permissions were checked.
       if (!present.has(from)) {
         const isPaired = documents().get(DEVICE, from.device!)
         return {
@@ -289,7 +298,7 @@ export function createRemoteControlService(
       },
       async create_remote_pairing_link() {
         closeLink()
-        // The person expects a device, so earlier refusals no longer count.
+        // The person has asked for a link, so they expect a device. Earlier refusals no longer count.
         restsUntil = 0
         rest = REST_MS
         const fresh = (link = new PairingSecret())

@@ -7,27 +7,29 @@ import { type Doorkeeper, LAST_WORD_MS, serveSocket } from './device-socket.ts'
 import { PageServer } from './page-server.ts'
 
 const MAX_MESSAGE = 4 * 1024 * 1024
-/** A browser opens up to six connections, and a phone may return before its old ones have timed out. */
+/**
+ * How many connections an address may have. A browser opens up to six, and a phone may come back before its old ones have ended.
+ */
 const MAX_OF_ADDRESS = 24
 /**
- * Connections without a sign-in from all addresses together. The oldest is closed first, because a paired phone may be the
- * newest.
+ * How many connections there may be without a sign-in, from all addresses together. If there are more, the oldest is closed,
+ * because the newest may belong to a paired phone.
  */
 const MAX_UNKNOWN = 120
-/** Time for the TLS handshake and a request's headers, which are only a few packets. */
+/** How long a connection may take to begin. That needs only a few packets. */
 const HEAD_MS = 5000
 
 export interface ServerPlace {
   addresses: readonly string[]
   names: readonly string[]
-  /** 0 for any free port. */
+  /** Port of the server. 0 for any that is free. */
   port: number
   certificate: Certificate
 }
 
 const nameOf = ({ remoteAddress, remotePort }: Socket) => `${remoteAddress} ${remotePort}`
 
-/** Serves the page and its backend to other devices, only on the given addresses. */
+/** Gives other devices the page, and connects them to the backend. Listens only at the given addresses. */
 export class RemoteServer {
   private readonly secure: SecureServer
   private readonly sockets: WebSocketServer
@@ -49,7 +51,8 @@ export class RemoteServer {
       connectionsCheckingInterval: 1000,
     }
     this.secure = createServer({ ...place.certificate, ...times }, (request, response) => {
-      // Prevents access by a foreign domain that points to this computer.
+      // Refuses requests for other host names. Somebody else's domain could point to this computer, and its pages would then have
+      // access.
       if (!this.isOwn(request.headers.host)) return void response.writeHead(421).end()
       page.answer(request, response).catch(() => response.destroy())
     })
@@ -69,7 +72,8 @@ export class RemoteServer {
     })
     this.sockets.on('error', () => {})
     this.secure.on('tlsClientError', (_, socket) => socket.destroy())
-    // Node applies the timeouts only after "listening", but this server gets its connections from others.
+    // Node.js checks time limits only after the event "listening". This server never sends it, because other servers accept its
+    // connections, so it is sent here.
     this.secure.emit('listening')
   }
   private isOwn(host = ''): boolean {
@@ -118,7 +122,7 @@ export class RemoteServer {
     for (const listener of this.listeners) listener.close()
     this.secure.close()
     this.sockets.close()
-    // Connections that are being closed still have to receive the reason.
+    // Connections that are being closed stay for a moment, because the device still has to get the reason.
     for (const client of this.sockets.clients) if (client.readyState === WebSocket.OPEN) client.terminate()
     const end = () => [...this.open.values()].forEach(all => all.forEach(socket => socket.destroy()))
     setTimeout(end, LAST_WORD_MS).unref()
