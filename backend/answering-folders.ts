@@ -1,13 +1,16 @@
 import { stat } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
 
-/** A sleeping disk needs longer to wake up. Its folders are included in the next check. */
+/**
+ * How long to wait until a folder's disk answers. A disk that was asleep needs longer, and its folders are read with the next
+ * check.
+ */
 const PATIENCE_MS = 500
 
 const asked = new Map<string, Promise<void>>()
 /**
- * Resolves when the folder's disk answers, even with an error. A synchronous read on a lost network disk would block the backend,
- * which the host then kills with all terminals and agents.
+ * Resolves when the disk of a folder answers, even with an error. Reading from a network disk that was lost would block the
+ * backend. The host would then kill it, with all terminals and agents.
  */
 export function whenAnswering(folder: string): Promise<void> {
   const known = asked.get(folder)
@@ -20,7 +23,7 @@ export function whenAnswering(folder: string): Promise<void> {
 
 const silent = new Set<string>()
 export const isAnswering = (folder: string): boolean => !silent.has(folder)
-/** Checks which folders can be read now. Folders that didn't answer before aren't waited for again. */
+/** Checks which folders can be read now. If one hasn't answered before, nobody waits for it again. */
 export async function noteAnswering(folders: readonly string[]): Promise<void> {
   const hopeful = folders.filter(isAnswering)
   for (const folder of folders) void whenAnswering(folder).then(() => silent.delete(folder))

@@ -1,11 +1,11 @@
-/** A page that uses this backend, in the program's own window or on a paired device. */
+/** A page that uses this backend. It is either in the desktop window or on a paired device, such as a phone. */
 export interface Client {
-  /** The id of the paired device; null for the program's own window. */
+  /** Id of the paired device. Null for the desktop window. */
   readonly device: string | null
 }
 export const OWN_WINDOW: Client = { device: null }
 
-/** The ids for which each page wants to receive events. */
+/** Knows about which things, by their ids, each page wants to get events. */
 export class Interests {
   private readonly wanted = new Map<Client, ReadonlySet<string>>()
 

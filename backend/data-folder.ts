@@ -1,5 +1,5 @@
 import { join } from 'node:path'
 import { applicationData } from '@system/places.ts'
 
-/** The folder of this profile's data. The host sets it; a backend that was started by hand uses the default. */
+/** Returns the folder with this profile's data. The host names it. A backend that was started by hand uses the usual one. */
 export const dataFolder = (): string => process.env.ORVO_DATA || join(applicationData(), 'Orvo', 'data')

@@ -12,7 +12,7 @@ const REASONS: Record<string, string> = {
   ENOSPC: 'has no room: the disk is full',
 }
 
-/** Explains why a file couldn't be read or written; null for other errors. */
+/** Explains in plain words why a file couldn't be read or written. Null for errors that aren't about a file. */
 export function explainFile(error: unknown, about?: string): string | null {
   const { code = '', dest, path, syscall } = error as NodeJS.ErrnoException & { dest?: string }
   const named = about ?? dest ?? path

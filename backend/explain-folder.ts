@@ -1,7 +1,7 @@
 import { accessSync, constants, statSync } from 'node:fs'
 import type { Failure } from '@shared/errors.ts'
 
-/** Why no process can be started in a folder; null when the folder is fine. */
+/** Finds out why no program can be started in a folder. Null if it can. */
 export function findFolderFault(path: string): Failure | null {
   try {
     if (!statSync(path).isDirectory()) return { message: `${path} is not a folder.` }

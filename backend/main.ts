@@ -35,7 +35,7 @@ import { createTerminalsService } from './terminals/terminals-service.ts'
 import { createTunnelsService } from './terminals/tunnels-service.ts'
 import { createWorkspaceService } from './workspace/workspace-service.ts'
 
-/** Creates all areas of the backend. If two of them have the same command, the later one is used. */
+/** Creates all services of the backend. If two of them have the same command, that of the later one is used. */
 function createAreas(backend: Backend, ask: Ask): Service[] {
   const ai = createAiService(backend)
   const tasks = createTasksService(backend, ai.work, folder => terminals.isUsedIn(folder), ai.endIdleAgentsIn)
@@ -51,7 +51,7 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
     commandRun: commandHistory.note,
     environmentIn,
   })
-  /** Context for completing what a person types in a terminal. */
+  /** What is known about a terminal when a person types in it. Used to complete what they type. */
   const written = {
     history: commandHistory.query,
     async folderOf(sessionId: string | null) {
@@ -126,8 +126,8 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
   ]
 }
 
-// The first call of the file system fixes the number of threads. The variable is meant for this process only, not for programs
-// started from it.
+// The first use of the file system fixes the number of threads. After that, the variable is removed, because it isn't meant for
+// programs that this process starts.
 if (process.env.ORVO_THREADS) {
   stat('/', () => {})
   delete process.env.UV_THREADPOOL_SIZE

@@ -5,13 +5,13 @@ import { LineSplitter } from '@shared/backend-frames.ts'
 export interface OwnProcess {
   send: (message: object) => void
   close: () => void
-  /** For a process that doesn't respond any more. */
+  /** Ends a process that no longer responds. */
   kill: () => void
 }
 
 /**
- * Starts this program again as a helper process for one kind of work. Starting a program blocks the process that does so, longer
- * the more memory it uses. A small helper keeps the backend responsive.
+ * Starts this program again as a helper process for one kind of work. Starting any program blocks the process that does it, and
+ * longer the more memory that process uses. A small helper does it in place of the backend, which can respond meanwhile.
  */
 export function startOwnProcess<Reply>(
   argument: string,
@@ -19,12 +19,13 @@ export function startOwnProcess<Reply>(
   onEnd: () => void,
 ): OwnProcess {
   const { ORVO_THREADS: threads } = process.env
-  // A packaged program has no separate script.
+  // If Orvo is a single program file, it has no script that could be named.
   const script = process.argv[1] === process.execPath ? [] : [process.argv[1]!]
   const child: ChildProcessByStdio<Writable, Readable, null> = spawn(
     process.execPath,
     [...script, argument],
-    // Detached from the terminal in which Orvo was started, because nobody would see a question there.
+    // The process gets no access to the terminal in which Orvo was started. It could ask something there, and nobody would see
+    // that.
     {
       stdio: ['pipe', 'pipe', 'inherit'],
       detached: process.platform !== 'win32',

@@ -1,5 +1,5 @@
 import { setImmediate as breathe } from 'node:timers/promises'
 
 let lastTurn: Promise<unknown> = Promise.resolve()
-/** Waits for a turn to start a program. Each start blocks this process, so other work gets time between two of them. */
+/** Waits until a program may be started. Each start blocks this process, so other work gets time between two of them. */
 export const ownTurn = () => (lastTurn = lastTurn.then(() => breathe()))

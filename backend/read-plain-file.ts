@@ -1,16 +1,19 @@
 import { closeSync, constants, fstatSync, openSync, readSync, type Stats } from 'node:fs'
 import { type FileHandle, open } from 'node:fs/promises'
 
-/** Without O_NONBLOCK, opening a named pipe would wait for its other end and block a thread for file operations. */
+/**
+ * Flags for opening a file. Without O_NONBLOCK, opening a named pipe would wait until somebody opens its other end, and block a
+ * thread that is needed for files.
+ */
 const FLAGS = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)
 
-/** The current size, because some system files never end. */
+/** Returns the file's size, or null if it is too long. No more than this is read, because some files of the system never end. */
 function checkSize(path: string, found: Stats, maxBytes: number): number | null {
   if (!found.isFile()) throw new Error(`${path} is no plain file.`)
   return found.size > maxBytes ? null : found.size
 }
 
-/** Opens a file to read only parts of it. */
+/** Opens a file of which only parts are to be read. */
 export async function openPlainFile(path: string): Promise<{ file: FileHandle; size: number }> {
   const file = await open(path, FLAGS)
   try {
@@ -21,8 +24,8 @@ export async function openPlainFile(path: string): Promise<{ file: FileHandle; s
   }
 }
 /**
- * Reads a file that other programs may have created. It could be a pipe, or a link to an endless device. Null when it is longer
- * than `maxBytes`.
+ * Reads a file that another program may have made. It could also be a pipe, or a link to a device that never ends, and these are
+ * refused. Null if it is longer than `maxBytes`.
  */
 export async function readPlainFile(path: string, maxBytes: number): Promise<Buffer | null> {
   const file = await open(path, FLAGS)

@@ -7,13 +7,13 @@ import { type Ask, type Backend, type Handler, type Handlers, openBackend, type 
 import { changeForOthers } from './workspace/change-for-others.ts'
 import { explainFailure, isDamage } from './storage/explain-failure.ts'
 
-/** The host kills a backend that takes three seconds to end. */
+/** How long the backend may take to end. After three seconds, the host kills it. */
 const END_MS = 2500
 const LAST_WORDS_MS = 250
 
-/** Handles the host's commands, each a line of JSON, until the host closes standard input. */
+/** Answers the host's commands until the host closes standard input. Each command is a line of JSON. */
 export function serveHost(createAreas: (backend: Backend, ask: Ask) => Service[]): void {
-  // Standard output is reserved for messages to the host.
+  // Nothing else may be written to standard output, because the host reads it.
   console.log = console.info = console.debug = console.error
   const write = (frame: object) => process.stdout.write(`${JSON.stringify(frame)}\n`)
   const backend = openBackend((event, payload) => {
@@ -22,7 +22,10 @@ export function serveHost(createAreas: (backend: Backend, ask: Ask) => Service[]
 
   let services: Service[] | undefined
   let handlers: Handlers = {}
-  /** Creates the areas at the first command, so that the health check is answered at once. */
+  /**
+   * Returns the function for a command. The services are created with the first command, so that the host learns at once that the
+   * backend is there.
+   */
   function findHandler(name: string): Handler<CommandName> | undefined {
     if (!services) {
       const all = (services = createAreas(backend, answer))
@@ -43,7 +46,8 @@ export function serveHost(createAreas: (backend: Backend, ask: Ask) => Service[]
       result = handler(payload as never, from)
     } catch (error) {
       if (!isDamage(error)) throw error
-      // A handler that throws at once hasn't changed anything yet, so it can run again.
+      // The database is damaged. If the function has thrown at once, it hasn't changed anything yet, so it can run again after
+      // the repair.
       await backend.repair()
       result = handler(payload as never, from)
     }
@@ -72,7 +76,10 @@ export function serveHost(createAreas: (backend: Backend, ask: Ask) => Service[]
     else if (frame.kind === 'invoke')
       void answer(frame.name, frame.payload).then(reply => write({ id: frame.id, ...reply }))
   }
-  /** Commands run one at a time, with health checks answered in between, because a page may send many at once. */
+  /**
+   * Commands that wait. They run one at a time, because a page may send many at once. In between, the host is told that the
+   * backend still responds.
+   */
   const waiting: HostFrame[] = []
   let isWorking = false
   function performNext(): void {
@@ -105,7 +112,7 @@ export function serveHost(createAreas: (backend: Backend, ask: Ask) => Service[]
     try {
       backend.close()
     } finally {
-      // Waits until the last output was written.
+      // Waits until everything was written to standard output.
       process.stdout.write('', () => process.exit(0))
     }
   }
@@ -117,9 +124,10 @@ export function serveHost(createAreas: (backend: Backend, ask: Ask) => Service[]
     setImmediate(() => void end())
   })
   process.stdout.on('error', () => void end())
-  // The host also closes standard input, and its last commands may not have been read yet.
+  // The host also closes standard input when it ends, which ends the backend. Before that, its last commands may still have to be
+  // read.
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'])
     process.on(signal, () => setTimeout(() => void end(), LAST_WORDS_MS))
-  // An error in one area must not end the terminals and agents of all others.
+  // An error in one service must not end the terminals and agents of all others.
   process.on('uncaughtException', noteFailure)
 }

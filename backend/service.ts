@@ -14,10 +14,10 @@ import { type Database, openDatabase, reopenToWrite } from './storage/database.t
 import { migrations } from './storage/migrations.ts'
 import { repairDatabase } from './storage/repair.ts'
 
-/** How often a read-only database is opened again for writing. */
+/** How often it is tried to write to the database again, after the disk was full or didn't allow it. */
 const REOPEN_MS = 2000
 
-/** `from` is the page that sent the command; undefined for the backend itself. */
+/** Handles a command. `from` is the page that has sent it. Undefined if the backend itself has. */
 export type Handler<N extends CommandName> = (
   payload: CommandPayload<N>,
   from?: Client,
@@ -26,39 +26,39 @@ export type Handlers = { [N in CommandName]?: Handler<N> }
 
 export type TellPage = <N extends EventName>(event: N, payload: EventPayload<N>) => void
 
-/** The functions and data that every area of the backend gets. */
+/** What every service of the backend gets. */
 export interface Backend {
-  /** Folder of this profile's data, which only the person can read. */
+  /** Folder with this profile's data. Only the person can read it. */
   readonly folder: string
-  /** Opened on first use. Don't store it, because a repair replaces it. */
+  /** The database. It is opened when it is first used. Don't keep it in a variable, because a repair replaces it. */
   readonly database: Database
-  /** Problems with stored records, until the page has read them. */
+  /** Problems with stored records that the page doesn't know yet. */
   readonly storageNotices: StorageNotice[]
   readonly focused: boolean
-  /** Sends an event to all pages, or only to those in `to`. */
+  /** Sends an event to all pages. With `to`, only to these. */
   emit: <N extends EventName>(event: N, payload: EventPayload<N>, to?: readonly Client[]) => void
-  /** Adds a page that receives events. The returned function removes it. */
+  /** Adds a page, which gets events from now on. Returns a function that removes it. */
   connect(client: Client, tell: TellPage): () => void
-  /** Calls the listener for every page that disconnects. The program's own window never does. */
+  /** Calls the listener whenever a page has disconnected. The desktop window never does. */
   onClientGone(listener: (client: Client) => void): void
-  /** Calls the listener for events to any page. The returned function removes it. */
+  /** Calls the listener for each event that is sent to a page. Returns a function that removes the listener. */
   onEvent<N extends EventName>(event: N, listener: (payload: EventPayload<N>) => void): () => void
   onFocusChange(listener: (focused: boolean) => void): void
 }
 
-/** Runs a command as if the host had sent it. */
+/** Runs a command as if a page had sent it. */
 export type Ask = (name: string, payload: unknown, from?: Client) => Promise<Reply>
 
 export interface Service {
   handlers: Handlers
-  /** Work that is running in this area, or ran since the program started. */
+  /** Lists what is running in this service, or has run since the start of the program. */
   listActivity?(): ActivityItem[]
-  /** Stops everything that still runs. Called before the program ends, which takes at most three seconds. */
+  /** Stops everything that still runs. Called before the backend ends, which may take three seconds at most. */
   close?(): void | Promise<void>
 }
 
 export interface RunningBackend extends Backend {
-  /** Replaces the damaged database, and resolves when that is done. */
+  /** Repairs the database after damage. Resolves when that is done. */
   repair(): Promise<void>
   readonly repairing: Promise<void> | undefined
   setFocused(focused: boolean): void
@@ -98,7 +98,7 @@ export function openBackend(tellPage: TellPage): RunningBackend {
         keptCopy: kept,
       })
   }
-  /** A full disk may have space again. */
+  /** When it was last tried to write to the database again. A disk that was full may have space by now. */
   let triedAt = 0
   function openAgain(readOnly: Database): Database {
     if (readOnly.sql.inTransaction || performance.now() - triedAt < REOPEN_MS) return readOnly

@@ -1,4 +1,4 @@
-// Runs the backend with V8's code cache from an earlier start. Compiling it takes longer than everything else until the first
+// Starts the backend with code that was compiled at an earlier start. Compiling takes longer than everything else until the first
 // answer.
 import { createHash } from 'node:crypto'
 import { readFileSync, renameSync, writeFileSync } from 'node:fs'
@@ -9,7 +9,10 @@ const cacheFile = `${filename}.cache`
 const text = readFileSync(filename)
 
 const DIGEST_BYTES = 20
-/** V8 compares only the text's length with its cache, and doesn't notice a damaged cache. Either would run wrong code. */
+/**
+ * Returns a hash of the program and its compiled form. V8 only compares the program's length, and doesn't notice damage. In both
+ * cases, it would run wrong code.
+ */
 const digestOf = (cache: Buffer) => createHash('sha1').update(text).update(cache).digest()
 
 function readCache(): Buffer | undefined {
@@ -23,17 +26,22 @@ function readCache(): Buffer | undefined {
 }
 
 const cachedData = readCache()
-// The build writes only ASCII (rolldown.config.mjs), which needs half the memory as a Latin-1 string. The text starts in the
-// first line, so that line numbers in stack traces match the file.
+// The program contains only ASCII characters (see rolldown.config.mjs), so it can be read as Latin-1, which needs half the
+// memory. It begins in the first line, so that the line numbers of errors are right.
 const script = new Script(
   `(function (exports, require, module, __filename, __dirname) {${text.toString('latin1')}\n})`,
   { filename, cachedData },
 )
 script.runInThisContext()(exports, require, module, filename, __dirname)
 
-/** V8 compiles functions at their first call. After this time most of those needed for a start have run. */
+/**
+ * How long after the start the compiled code is stored. V8 compiles a function when it is first called. By then, most functions
+ * that a start needs have been called.
+ */
 const WARM_MS = 10_000
-/** The processes for git, disks and extensions have an argument, and use only small parts of the code. */
+/**
+ * False for helper processes, such as that for git. They are started with an argument, and use only small parts of the program.
+ */
 const isMainProcess = process.argv.length < 3
 if (isMainProcess && (!cachedData || script.cachedDataRejected))
   setTimeout(() => {
@@ -43,6 +51,6 @@ if (isMainProcess && (!cachedData || script.cachedDataRejected))
       writeFileSync(own, Buffer.concat([digestOf(cache), cache]))
       renameSync(own, cacheFile)
     } catch {
-      // Without write access, each start compiles the code again.
+      // The folder can't be written, so the program is compiled at each start.
     }
   }, WARM_MS).unref()

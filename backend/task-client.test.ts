@@ -22,7 +22,7 @@ test('a lost process is replaced to restore its state, unless it ends right afte
   started[1]!()
   expect(started).toHaveLength(2)
   expect(await Promise.all(answers)).toEqual(['interrupted', 'interrupted'])
-  // A process that was closed isn't lost.
+  // If the process was closed on purpose, it isn't started again.
   ask()
   vi.advanceTimersByTime(60_000)
   client.close()

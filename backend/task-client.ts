@@ -3,7 +3,7 @@ import { type FailureReason, KnownError, reasonOf } from '@shared/errors.ts'
 import { inOneCommand } from './git/locate-repository.ts'
 import { type OwnProcess, startOwnProcess } from './own-process.ts'
 
-/** The tasks of a helper process by name. Arguments and results are sent as JSON. */
+/** The tasks of a helper process, by name. Arguments and results are sent as JSON. */
 type Tasks = Record<string, (given: never) => unknown>
 
 interface Request {
@@ -16,7 +16,10 @@ type Reply<News> =
   | { id: number; error: string; reason?: FailureReason }
   | { news: News }
 
-/** Runs tasks for the backend until that closes standard input. `finish` resolves when nothing is left half done. */
+/**
+ * Runs tasks for the backend. Ends when the backend has ended, which closes standard input. `finish` resolves when no task is
+ * left half done.
+ */
 export function serveTasks<News>(
   createTasks: (tell: (news: News) => void) => Tasks,
   finish?: () => Promise<void>,
@@ -26,7 +29,7 @@ export function serveTasks<News>(
     await finish?.()
     process.exit(0)
   }
-  // The backend has ended, so nothing would receive an answer.
+  // The backend has ended, so nobody would get an answer.
   process.stdout.on('error', end)
   const tasks = createTasks(news => write({ news }))
   const lines = new LineSplitter(line => {
@@ -46,21 +49,21 @@ interface Waiting {
   reject(error: Error): void
 }
 
-/** A process that ends sooner may do so every time, so it isn't restarted automatically. */
+/** A process that runs for less than this may fail each time. So it isn't started again by itself. */
 const STEADY_MS = 5000
 
-/** Runs tasks in a helper process, which starts on first use and again after it has ended. */
+/** Runs tasks in a helper process. The process is started with the first task, and again if it has ended. */
 export class TaskClient<Offered extends Tasks, News = never> {
   /** Called for messages that the process sends by itself. */
   onNews: (news: News) => void = () => {}
-  /** Called when the process ended unexpectedly and lost its state. */
+  /** Called when the process has ended unexpectedly. Everything that it knew is lost. */
   onLost: () => void = () => {}
   private child: OwnProcess | undefined
   private lastId = 0
   private readonly waiting = new Map<number, Waiting>()
 
   constructor(
-    /** The argument that selects the kind of helper process. */
+    /** Command-line argument that selects the kind of helper process. */
     private readonly argument: string,
     private readonly interrupted: string,
     private readonly interruption?: FailureReason,
@@ -83,7 +86,7 @@ export class TaskClient<Offered extends Tasks, News = never> {
     this.child = undefined
   }
 
-  /** Kills the process even if it hangs. Its running tasks fail. */
+  /** Kills the process, even if it hangs. Tasks that are running fail. */
   kill(): void {
     this.child?.kill()
   }
@@ -95,7 +98,7 @@ export class TaskClient<Offered extends Tasks, News = never> {
       this.argument,
       reply => this.settle(reply),
       () => {
-        // A newer process is running already.
+        // A newer process is running already, so the end of the old one changes nothing.
         if (this.child && this.child !== child) return
         const isLost = this.child !== undefined && performance.now() - startedAt > STEADY_MS
         this.child = undefined

@@ -2,14 +2,14 @@ import { existsSync, type FSWatcher, watch } from 'node:fs'
 
 const QUIET_MS = 300
 
-/** Reports changes in folders that other programs write to, several changes at a time. */
+/** Notices changes in folders to which other programs write. Several changes are reported together. */
 export class FolderWatch {
   private readonly watchers = new Map<string, FSWatcher>()
   private timer: NodeJS.Timeout | undefined
 
   constructor(private readonly onChange: () => void) {}
 
-  /** Watches exactly these folders. A missing one is skipped, until it is passed again. */
+  /** Watches these folders and no others. If one is missing, it is only watched once this is called with it again. */
   follow(folders: readonly string[]): void {
     const wanted = new Set(folders)
     for (const folder of this.watchers.keys()) if (!wanted.has(folder)) this.leave(folder)
@@ -18,11 +18,11 @@ export class FolderWatch {
   private enter(folder: string): void {
     try {
       const watcher = watch(folder, { persistent: false }, (_, name) => {
-        // A file that is still being written.
+        // Files with this ending are still being written.
         if (name?.endsWith('.new')) return
         clearTimeout(this.timer)
         this.timer = setTimeout(() => {
-          // A deleted folder needs a new watcher when it is created again.
+          // Stops watching folders that were deleted. If one is created again, it needs a new watcher.
           for (const known of this.watchers.keys()) if (!existsSync(known)) this.leave(known)
           this.onChange()
         }, QUIET_MS).unref()
@@ -30,7 +30,7 @@ export class FolderWatch {
       watcher.on('error', () => this.leave(folder))
       this.watchers.set(folder, watcher)
     } catch {
-      // The folder is missing, or the system allows no more watchers. Lists are still read anew when they are opened.
+      // The folder is missing, or the system allows no more watchers. The person still sees changes when they open a list anew.
     }
   }
   private leave(folder: string): void {

@@ -3,7 +3,7 @@ import { open } from 'node:fs/promises'
 
 const { O_APPEND, O_CREAT, O_WRONLY } = constants
 
-/** Writes a file that other programs may have replaced. Opening a named pipe could wait forever for a reader. */
+/** Writes a file that another program may have replaced by something else. Opening a named pipe could wait for ever. */
 export async function writePlainFile(
   path: string,
   text: string,
@@ -12,7 +12,7 @@ export async function writePlainFile(
   const noFile = () => new Error(`${path} is no plain file.`)
   const flags = O_WRONLY | O_CREAT | (constants.O_NONBLOCK ?? 0) | (mode === 'append' ? O_APPEND : 0)
   const file = await open(path, flags).catch((error: NodeJS.ErrnoException) => {
-    // A pipe without a reader.
+    // This is a named pipe, and nobody reads from it.
     throw error.code === 'ENXIO' ? noFile() : error
   })
   try {

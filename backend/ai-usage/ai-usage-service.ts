@@ -10,13 +10,15 @@ export function createAiUsageService(backend: Backend): Service {
   const store = new UsageStore(() => backend.database)
   const readToday = () => store.readToday(startOfDay(Date.now()).getTime())
   let timer: ReturnType<typeof setTimeout> | undefined
-  /** Sends new numbers when a day or a plan's window ends, because usage starts at zero again. */
+  /**
+   * Sends new numbers to the page when a day ends, or the period of a subscription's limit. What was used begins at zero then.
+   */
   function waitForNext({ providers }: AiUsageLimits): void {
     clearTimeout(timer)
     const now = Date.now()
     const ends = providers.flatMap(({ windows }) => windows.flatMap(({ resetsAtMs }) => resetsAtMs ?? []))
     const next = Math.min(startOfDay(now, 1).getTime(), ...ends.filter(end => end > now))
-    // Timers stop while the machine sleeps, so check the clock at intervals.
+    // Checks the clock again and again, because timers stand still while the computer sleeps.
     const look = () => {
       if (Date.now() >= next) backend.emit('ai-usage:today', readToday())
       else timer = setTimeout(look, Math.min(next - Date.now(), LOOK_MS)).unref()
@@ -40,7 +42,7 @@ export function createAiUsageService(backend: Backend): Service {
       },
       get_ai_usage_today: readToday,
       refresh_ai_usage_limits() {
-        // Agents report their limits with answers, so there is nothing to fetch.
+        // There is nothing to ask for, because agents report their limits along with their answers.
         tell()
         return null
       },

@@ -4,7 +4,7 @@ import type { Documents } from '../storage/documents.ts'
 
 const PLANS = /plan|subscription|oauth|chatgpt|claude_?ai/i
 const KEYS = /api_?key/i
-/** How an agent is paid for, by its sign-in. */
+/** Finds out how an agent is paid for. That depends on how the person has signed in to it. */
 export function billingOf(documents: Documents, agentId: string): AiUsageBilling {
   const kind = findSignIn(documents, agentId)?.kind ?? ''
   if (KEYS.test(kind)) return 'apiKey'

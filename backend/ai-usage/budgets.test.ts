@@ -12,7 +12,7 @@ test('a spent budget refuses prompts until the day or week ends, unless it is se
   const at = (day: number) => new Date(2026, 2, day, 15).getTime()
   const budgets = (settings: Partial<AppSettings>) => (agent: string, day: number) =>
     findSpentBudget(documents, settings, agent, at(day))
-  // March 2nd is a Monday.
+  // March 2nd is a Monday, on which a week begins.
   noteCost(documents, 'a', 3, at(3))
   noteCost(documents, 'b', 4, at(4))
   const daily = budgets({ aiUsageDailyBudgets: { a: 3 } })
@@ -25,7 +25,7 @@ test('a spent budget refuses prompts until the day or week ends, unless it is se
     resetsAtMs: new Date(2026, 2, 4).getTime(),
   })
   expect([daily('a', 4), daily('b', 4)]).toEqual([null, null])
-  // Another account of the same agent has its own budget.
+  // Another account of the same agent has a budget of its own.
   expect(daily('a#work', 3)).toBeNull()
   const weekly = budgets({ aiUsageWeeklyCap: 7, aiUsageBudgetAction: 'block' })
   expect(weekly('c', 8)).toMatchObject({
@@ -34,7 +34,7 @@ test('a spent budget refuses prompts until the day or week ends, unless it is se
   })
   expect(weekly('c', 9)).toBeNull()
   expect(budgets({ aiUsageWeeklyCap: 1, aiUsageBudgetAction: 'notify' })('a', 4)).toBeNull()
-  // Usage within a subscription costs nothing extra.
+  // With a subscription, nothing has to be paid for each use, so there is no budget.
   stored.set('agent-auth:sign-ins', { a: { kind: 'api_key' }, 'a#work': { kind: 'subscription' } })
   expect([weekly('a', 4)?.windowId, weekly('a#work', 4)]).toEqual(['budget:weekly', null])
 })

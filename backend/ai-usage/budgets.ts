@@ -6,10 +6,10 @@ import { billingOf } from './billing.ts'
 const KIND = 'ai-spending'
 const WEEK_DAYS = 7
 
-/** Cost of each agent on one day, in US dollars. */
+/** What each agent has cost on one day, in US dollars. */
 type Spending = Record<string, number>
 
-/** Midnight in the person's time zone. */
+/** Returns the beginning of a day in the person's time zone. */
 export function startOfDay(now: number, days = 0): Date {
   const day = new Date(now)
   day.setHours(0, 0, 0, 0)
@@ -33,7 +33,10 @@ export interface BudgetWindow {
   budgetUsd: number
   resetsAtMs: number
 }
-/** An agent's budgets with the amounts spent. With a subscription, usage costs nothing extra, so no budget applies. */
+/**
+ * Returns the budgets of an agent, and how much of each is spent. With a subscription there are none, because nothing has to be
+ * paid for each use.
+ */
 export function readBudgets(
   documents: Documents,
   settings: Partial<AppSettings>,
@@ -49,7 +52,7 @@ export function readBudgets(
     windows.push({ id: 'budget:daily', spentUsd, budgetUsd, resetsAtMs: startOfDay(now, 1).getTime() })
   }
   if (typeof aiUsageWeeklyCap === 'number') {
-    // Weeks begin on Monday.
+    // Counts the days since Monday, on which a week begins.
     const since = (startOfDay(now).getDay() + WEEK_DAYS - 1) % WEEK_DAYS
     const days = Array.from({ length: since + 1 }, (_, i) => readDay(documents, startOfDay(now, i - since)))
     const spentUsd = days.flatMap(spent => Object.values(spent)).reduce((sum, cost) => sum + cost, 0)
@@ -59,7 +62,7 @@ export function readBudgets(
   return windows
 }
 
-/** The agent's spent budget, if the person set it to ask or to block. */
+/** Returns the agent's budget if it is spent, and the person wants to be asked then or blocked. */
 export function findSpentBudget(
   documents: Documents,
   settings: Partial<AppSettings>,
@@ -75,14 +78,14 @@ export function findSpentBudget(
   const { id: windowId, ...amounts } = spent
   return { providerId: agentId, windowId, action, ...amounts }
 }
-/** The error contains all data that the page needs to ask the person. */
+/** Returns an error that contains everything the page needs to ask the person. */
 export const toBudgetError = (block: AiUsageBudgetBlock): Error =>
   new Error(BUDGET_BLOCKED + JSON.stringify(block))
-/** Throws for a spent budget, unless the person agreed to exceed it. */
+/** Throws if a budget is spent, unless the person has agreed to exceed it. */
 export function requireBudget(spent: AiUsageBudgetBlock | null, isAgreed = false): void {
   if (!spent || (isAgreed && spent.action !== 'block')) return
   throw spent.action === 'block' ? new Error(BUDGET_SPENT) : toBudgetError(spent)
 }
-/** The plain text for places where nobody can be asked. */
+/** Message for places in which nobody can be asked. */
 export const BUDGET_SPENT =
   'The budget for this agent is spent. Raise it in Settings › AI usage, or wait until it begins anew.'

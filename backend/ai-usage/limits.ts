@@ -15,14 +15,17 @@ import { hasKnownMaker } from './prices.ts'
 import { UsageStore } from './usage-store.ts'
 
 const KIND = 'ai-limits'
-/** Agents that report the usage of their plan. */
+/** Agents that report how much of their subscription is used. */
 const TELLING = ['claude-acp', 'codex-acp']
 interface StoredLimits {
   windows: AiUsageWindow[]
   fetchedAtMs: number
 }
 
-/** Some agents only report the seconds until the reset, so the computed time varies a little. */
+/**
+ * How far two times may be apart and still count as the same. Some agents only report the seconds until a limit begins anew, so
+ * the time varies a little.
+ */
 const SAME_RESET_MS = 2 * 60_000
 export function keepResetTimes(
   known: readonly AiUsageWindow[],
@@ -49,7 +52,7 @@ function describe(backend: Backend, providerId: string, now: number): AiUsagePro
   const stored = documents.get<StoredLimits>(KIND, providerId)
   const status = findSignIn(documents, providerId)
   const billing = billingOf(documents, providerId)
-  // Usage of a window that has ended doesn't apply to the next one.
+  // Leaves out periods that have ended, because what was used in them says nothing about the next.
   const plan = (stored?.windows ?? []).filter(({ resetsAtMs }) => resetsAtMs === null || resetsAtMs > now)
   const store = new UsageStore(() => backend.database)
   const isPartial = store.hasUnknownCosts(providerId, startOfDay(now).getTime())

@@ -32,7 +32,7 @@ async function note(backend: Backend, { root, toldUsd, usage, ...turn }: Use): P
   if (!usage && !toldUsd) return
   const { documents } = backend.database
   const { providerId } = turn
-  // Without a chosen model, use the one that the agent reports.
+  // If the person has chosen no model, the one that the agent reports is used.
   const model = turn.model ?? usage?.models[0]?.model ?? null
   const { budgetUsd, costUsd } =
     toldUsd || !usage
@@ -40,7 +40,7 @@ async function note(backend: Backend, { root, toldUsd, usage, ...turn }: Use): P
       : await estimateCost(providerId, model, usage)
   const atMs = Date.now()
   const billing = billingOf(documents, providerId)
-  // Usage within a subscription costs nothing extra.
+  // With a subscription, nothing has to be paid for each use, so it doesn't count towards a budget.
   if (billing !== 'plan') noteCost(documents, providerId, budgetUsd, atMs)
   const store = new UsageStore(() => backend.database)
   store.note({
@@ -57,7 +57,7 @@ async function note(backend: Backend, { root, toldUsd, usage, ...turn }: Use): P
 }
 const tellFailure = (error: unknown) => console.error('[ai] what a turn used could not be noted:', error)
 
-/** Records the usage of a turn. Errors are only logged, so that the thread can continue. */
+/** Records what a turn has used. Errors are only logged, so that the thread can continue. */
 export async function noteTurn(
   backend: Backend,
   view: AiSessionView,

@@ -14,7 +14,10 @@ function labelOf(minutes: number): string {
 }
 const toMs = (seconds: unknown) => (typeof seconds === 'number' ? seconds * 1000 : null)
 
-/** Claude Code reports its limits as metadata of the context usage, after a change. */
+/**
+ * Reads the limits of a Claude subscription. Claude Code reports them when they have changed, together with how full the context
+ * is.
+ */
 export function readClaudeWindows(meta: unknown): AiUsageWindow[] | null {
   const limit = isPlainRecord(meta) ? meta['_claude/rateLimit'] : null
   const windows = isPlainRecord(limit) ? limit.unifiedWindows : null
@@ -40,7 +43,10 @@ function readTail(path: string): string {
     closeSync(file)
   }
 }
-/** The log file of a Codex session, in a folder by date. The session's id begins with its creation time. */
+/**
+ * Finds the log of a Codex session. It is in a folder that is named by the date, and the session's id begins with the time at
+ * which it was created.
+ */
 function findCodexLog(sessionId: string): string | null {
   const madeAt = Number.parseInt(sessionId.replaceAll('-', '').slice(0, 12), 16)
   if (!Number.isFinite(madeAt)) return null
@@ -54,7 +60,7 @@ function findCodexLog(sessionId: string): string | null {
   }
   return null
 }
-/** Codex writes its limits only into the session's log. */
+/** Reads the limits of a Codex subscription. Codex only writes them to the session's log. */
 export function readCodexWindows(sessionId: string, now: number): AiUsageWindow[] | null {
   const path = findCodexLog(sessionId)
   const line =

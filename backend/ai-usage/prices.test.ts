@@ -10,14 +10,14 @@ test.each([
   ['other', 'a model of somebody', null, 0],
   ['codex-acp', 'a model of somebody', null, 0],
   ['codex-acp', null, null, 0],
-  // This model is newer than the price list.
+  // The list of prices doesn't have this model yet.
   ['codex-acp', 'gpt-99-next[max]', null, 10],
 ])('%s with %s costs what its maker asks, or is unknown', async (agent, model, costUsd, budgetUsd) => {
   expect(await estimateCost(agent, model, readUsage({ usage })!)).toEqual({ costUsd, budgetUsd })
 })
 
 test.each([
-  // One agent reports tokens only as metadata, with the model that it chose.
+  // This agent reports its tokens only as metadata, with the model that it has chosen.
   [undefined, [['gemini-2.5-flash', { input_tokens: 1_000_000, output_tokens: 0 }]], 0.3],
   [
     { inputTokens: 2_000_000 },
@@ -27,7 +27,7 @@ test.each([
     ],
     2.8,
   ],
-  // Another agent reports totals since the session's start there.
+  // This agent reports the total since the session's start there, which must not be used for a single turn.
   [usage, [['gemini-2.5-flash', { totalTokens: 5_000_000 }]], 0.3],
 ] as const)('what %o and %o cost', async (told, models, cost) => {
   const [, tokenCount] = models[0]

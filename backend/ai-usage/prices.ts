@@ -3,33 +3,36 @@ import type { TokenCounts, TurnUsage } from '../agents/turn-usage.ts'
 
 interface Maker {
   providerId: string
-  /** The maker's most used model. Its name shows how all models of the maker are named. */
+  /** The model of this maker that is used most. The names of its other models begin in the same way. */
   main: string
 }
 const GOOGLE: Maker = { providerId: 'google', main: 'gemini-3.1-pro-preview' }
-/** The maker of an agent's models, because model names may be ambiguous. */
+/** The maker of each agent's models. Needed because two makers may have models with similar names. */
 const MAKERS: Readonly<Record<string, Maker>> = {
   'claude-acp': { providerId: 'anthropic', main: 'claude-opus-5-5' },
   'codex-acp': { providerId: 'openai', main: 'gpt-5.5' },
   gemini: GOOGLE,
   'gemini-cli': GOOGLE,
 }
-/** Removes the effort: "gpt-5.2-codex[high]" and "gpt-5.2-codex/high" have the same price. */
+/** Removes the effort from a model's name. "gpt-5.2-codex[high]" and "gpt-5.2-codex/high" have the same price as without it. */
 const cleanModel = (model: string) =>
   model.replace(/[[/](?:none|minimal|low|medium|high|xhigh|max|ultra)\]?$/, '')
 const familyOf = (model: string) => /^[a-z]+-/.exec(model)?.[0]
 
-/** Whether the cost of new models can be estimated for budgets. */
+/** Tells if the cost of a model can be estimated even if it isn't in the list of prices. */
 export const hasKnownMaker = (agentId: string): boolean => baseAgentId(agentId) in MAKERS
 
 export interface EstimatedCost {
-  /** In US dollars, by the maker's price list; null for unknown models. */
+  /** Cost in US dollars, by the maker's list of prices. Null if the model isn't in it. */
   costUsd: number | null
-  /** The amount for budgets. A new model without a price counts like the maker's main model. */
+  /** Cost that counts towards budgets. If the model has no known price, that of the maker's main model is used. */
   budgetUsd: number
 }
 
-/** The cost of a turn by its tokens. `chosen` is the person's model, used if the agent reports none. */
+/**
+ * Estimates what a turn has cost, by its tokens. `chosen` is the model that the person has chosen. It is used if the agent names
+ * none.
+ */
 export async function estimateCost(
   agentId: string,
   chosen: string | null,
@@ -39,7 +42,7 @@ export async function estimateCost(
   const { models } = usage
   const model = models[0]?.model ?? chosen
   if (!model || sizeOf(usage) === 0) return { costUsd: null, budgetUsd: 0 }
-  // Imported on demand: the price list is long, and most starts don't need it.
+  // Loads the list of prices only now, because it is long and most starts don't need it.
   const { calcPrice } = await import('@pydantic/genai-prices')
   const maker = MAKERS[baseAgentId(agentId)]
   const priceOf = (name: string, counts: TokenCounts): number | null => {
@@ -51,7 +54,7 @@ export async function estimateCost(
     }
     return calcPrice(tokens, name, maker ? { providerId: maker.providerId } : {})?.total_price ?? null
   }
-  // Some agents report each model's usage since the session's start. Then the turn's total is used.
+  // Some agents report what each model has used since the session's start. Then the total of the turn is used.
   const isOfTurn = models.reduce((sum, part) => sum + sizeOf(part), 0) === sizeOf(usage)
   const parts = isOfTurn ? models : [{ ...usage, model }]
   const sum: EstimatedCost = { costUsd: 0, budgetUsd: 0 }

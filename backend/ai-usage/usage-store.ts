@@ -12,7 +12,7 @@ import type { Migration } from '../storage/migration.ts'
 export const usageTables: Migration[] = [
   {
     name: 'ai-usage',
-    // The key begins with the time, so that a report reads only its own days.
+    // The table's key begins with the time, so that a report only has to read its own days.
     sql: `
       CREATE TABLE ai_usage (
         atMs INTEGER NOT NULL,
@@ -36,7 +36,7 @@ export const usageTables: Migration[] = [
 export interface UsedTurn {
   atMs: number
   turnId: string
-  /** Empty for answers outside of any thread. */
+  /** Id of the thread. Empty for answers that belong to none. */
   threadId: string
   title: string
   projectRoot: string | null
@@ -47,12 +47,12 @@ export interface UsedTurn {
   billing: AiUsageBilling
   inputTokens: number
   outputTokens: number
-  /** Null if unknown. Not updated when prices change. */
+  /** Cost in US dollars, as prices were then. Null if it isn't known. */
   costUsd: number | null
 }
 
 const MAX_THREADS = 100
-/** `estimatedUsd` is the list price of turns that a subscription covered. */
+/** Sums for a report. `estimatedUsd` is what turns within a subscription would have cost otherwise. */
 const SUMS = `
   count(*) AS turns, sum(inputTokens) AS inputTokens, sum(outputTokens) AS outputTokens, sum(costUsd) AS costUsd,
   coalesce(sum(CASE WHEN billing = 'plan' THEN costUsd END), 0) AS estimatedUsd`
@@ -94,7 +94,7 @@ export class UsageStore {
     return { byProvider: rows.map(row => [row.providerId, toTotals(row)]) }
   }
 
-  /** Whether turns with unknown costs are missing in a budget that began at `fromMs`. */
+  /** Tells if a budget that began at `fromMs` lacks some turns, because nobody knows what they have cost. */
   hasUnknownCosts(providerId: string, fromMs: number): boolean {
     const { sql } = this.database()
     const found = sql
@@ -117,7 +117,7 @@ export class UsageStore {
     }
     type Group = Omit<UsedTurn, 'costUsd' | 'inputTokens' | 'outputTokens'> &
       AiUsageTotals & { dayIndex: number; lastTurnMs: number }
-    // Read once. All parts of the report are sums of these rows.
+    // Reads the rows once. All parts of the report are sums of these.
     const groups = sql
       .prepare(
         `SELECT CAST((atMs + :offset) / :day AS INTEGER) AS dayIndex, threadId, projectRoot, providerId, model, modelName, speed, billing,

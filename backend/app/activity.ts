@@ -8,14 +8,14 @@ import type { TerminalSession } from '../terminals/terminal-session.ts'
 
 type FindScript = (scriptId: string) => ProjectScript | null
 
-/** Describes a terminal for the list of activities; null when there is nothing to show. */
+/** Describes a terminal for the list of everything that is running. Null if it doesn't belong there. */
 export function describeTerminal(
   session: TerminalSession,
   { findScript, isShown }: { findScript: FindScript; isShown: boolean },
 ): ActivityItem | null {
   const { key, binding, cwd, id, running, kind, display, integrated, exitCode } = session
-  // A shell that has ended is listed only if a pane shows it, also before it is loaded after a restart, or if its work was
-  // interrupted.
+  // A shell that has ended is listed if a pane shows it, which after a restart may be before it has started again. It is also
+  // listed if a command was interrupted in it.
   const wasCutOff = session.hasLostWork && !isShown
   if (!wasCutOff && !(kind === 'shell' ? running || isShown : id)) return null
   return {
@@ -37,7 +37,7 @@ function linkedTask({ link }: Thread['record']['view']): ActivityItem['task'] {
   if (link?.kind !== 'task' || !link.taskNumber) return undefined
   return { projectId: String(link.projectId), taskId: String(link.taskId), number: Number(link.taskNumber) }
 }
-/** Describes a thread whose agent is working, or whose agent process is still running. */
+/** Describes a thread for the same list. Null if its agent doesn't run. */
 export function describeThread({ agent, record, isWorking }: Thread): ActivityItem | null {
   const { view, details } = record
   if (!isWorking && !agent.session) return null
@@ -51,7 +51,7 @@ export function describeThread({ agent, record, isWorking }: Thread): ActivityIt
     binding: createAiBinding(provider, cwd, label, threadId, { projectRootPath }),
     cwd: projectRootPath ?? cwd,
     displayStatus: isWorking ? 'running' : 'idle',
-    // Background commands of an agent end with its process.
+    // Commands that an agent has started in the background would end with the agent, so they count as work.
     live: isWorking || view.backgroundTasks.some(({ state }) => state === 'running'),
     stop: isWorking ? 'aiTurn' : 'aiAgentProcess',
     threadId,

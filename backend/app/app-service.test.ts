@@ -48,7 +48,7 @@ test('a paired device has its own layout, and shares the inbox of the desktop', 
   expect(await saveTabs('second', 'first', 'two', { ...one, name: 'Uno' })).toBeNull()
   const changed = { workspace: { tabs: [two, { ...one, name: 'Uno' }] }, explorer: { open: true } }
   expect(await read!(null)).toMatchObject(changed)
-  // Meanwhile another page has saved, or this page's last save was lost.
+  // Another page has saved something meanwhile, or the last save of this page was lost. So it has to send everything.
   expect(await saveTabs('third', 'first', 'two')).toEqual({ needsAll: true })
   expect(await read!(null)).toMatchObject(changed)
 })

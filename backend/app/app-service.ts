@@ -37,10 +37,10 @@ export function createAppService(backend: Backend): Service {
         const { documents } = backend.database
         const keys = uiKeys(from)
         const workspace = documents.get<StoredWorkspace>('ui', keys.workspace) ?? {}
-        // The inbox is shared by all pages.
+        // The inbox is the same for all pages, so it is read from the desktop window's state.
         const { inbox } = documents.get<StoredWorkspace>('ui', 'workspace') ?? {}
         const settings = readSettings(documents)
-        // Orvo's folder may have changed since the last start.
+        // Tells the system again how to start Orvo, because Orvo's folder may have changed since the last time.
         if (settings.launchAtLogin) setLaunchAtLogin(true)
         const data = readAppData(documents)
         return {
@@ -61,7 +61,7 @@ export function createAppService(backend: Backend): Service {
         const found = await Promise.all(paths.map(path => exists(resolve(cwd, expandHome(path)))))
         return paths.filter((_, index) => found[index])
       },
-      // The browser engine follows the system's colour scheme itself.
+      // Nothing has to be reported, because the browser follows the system's colour scheme by itself.
       get_system_color_scheme: () => null,
       get_system_accent_color: getSystemAccentColor,
       get_remote_web_url: () => null,

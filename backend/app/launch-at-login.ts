@@ -15,7 +15,7 @@ interface LoginFile {
   text: string
 }
 
-/** The command that starts Orvo, as the host passed it on; null for a backend that was started by hand. */
+/** Returns the command that starts Orvo, as the host has passed it on. Null if the backend was started by hand. */
 function ownCommand({ VELMORA_HOST_EXECUTABLE, VELMORA_HOST_ARGS, ORVO_PROFILE }: NodeJS.ProcessEnv) {
   if (!VELMORA_HOST_EXECUTABLE) return null
   const host = [VELMORA_HOST_EXECUTABLE, ...(JSON.parse(VELMORA_HOST_ARGS || '[]') as string[])]
@@ -47,7 +47,7 @@ function macLoginFile(name: string, command: readonly string[]): LoginFile {
 async function register(wanted: boolean, env = process.env): Promise<void> {
   const command = ownCommand(env)
   if (!command) return
-  // Each profile has an entry of its own.
+  // Each profile has an entry of its own, so that several can be started.
   const profile = env.ORVO_PROFILE && createHash('sha256').update(env.ORVO_PROFILE).digest('hex').slice(0, 8)
   const name = ['app.orvo.Orvo', ...(profile ? [profile] : [])].join('.')
   if (process.platform === 'win32') {

@@ -18,7 +18,10 @@ const goTo = (place: Place) => ['--goto', withColons(place)]
 const atLine = ({ path, line }: Place) => (line ? ['--line', String(line), path] : [path])
 const colons = (place: Place) => [withColons(place)]
 
-/** The arguments with which each editor opens a file at a line. "auto" tries the editors in this order. */
+/**
+ * For each editor, the arguments with which it opens a file at a line. If the person has chosen "auto", the editors are tried in
+ * this order.
+ */
 const EDITORS: Readonly<Record<string, (place: Place) => string[]>> = {
   code: goTo,
   'code-insiders': goTo,
@@ -38,7 +41,7 @@ const EDITORS: Readonly<Record<string, (place: Place) => string[]>> = {
 const CHOOSE_EDITOR = 'Choose one in the terminal settings, under "File links open with".'
 const PROGRAMS: Readonly<Record<string, string>> = { sublime: 'subl' }
 
-/** Terminal output often abbreviates the home folder to "~". */
+/** Replaces "~" by the home folder, because programs often print paths in that way. */
 export function expandHome(path: string): string {
   return path === '~' || path.startsWith('~/') ? join(homedir(), path.slice(1)) : path
 }

@@ -9,7 +9,7 @@ interface Question {
 const toHex = (parts: number[]) =>
   `#${parts.map(part => Math.round(part).toString(16).padStart(2, '0')).join('')}`
 
-/** Parses the desktop portal's answer: red, green and blue from 0 to 1. Other values mean that no colour is set. */
+/** Reads the colour that a Linux desktop reports: red, green and blue, each from 0 to 1. With other values, no colour is set. */
 export function readPortalColor(answer: string): string | null {
   const parts = [...answer.matchAll(/-?\d+(?:\.\d+)?(?:e-?\d+)?/g)].map(([number]) => Number(number))
   return parts.length === 3 && parts.every(part => part >= 0 && part <= 1)
@@ -17,13 +17,13 @@ export function readPortalColor(answer: string): string | null {
     : null
 }
 
-/** The registry stores opacity, blue, green and red, in this order. */
+/** Reads the colour that Windows has stored: opacity, blue, green and red, in this order. */
 export function readRegistryColor(answer: string): string | null {
   const value = /0x([0-9a-f]{1,8})\s*$/i.exec(answer.trim())?.[1]?.padStart(8, '0').toLowerCase()
   return value ? `#${value.slice(6)}${value.slice(4, 6)}${value.slice(2, 4)}` : null
 }
 
-/** macOS stores the accent colour as a number. */
+/** Colours of macOS. It stores the chosen one as a number. */
 const MAC_COLORS: Record<string, string> = {
   '-1': '#8c8c8c',
   '0': '#ff5257',
@@ -57,7 +57,7 @@ const QUESTIONS: Partial<Record<NodeJS.Platform, Question>> = {
   },
 }
 
-/** The accent colour of the person's desktop; null where it isn't known. */
+/** Returns the accent colour that the person has chosen for their desktop. Null if it isn't known. */
 export function getSystemAccentColor(): Promise<string | null> {
   const question = QUESTIONS[process.platform]
   if (!question) return Promise.resolve(null)

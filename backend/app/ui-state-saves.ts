@@ -5,15 +5,15 @@ import type { Backend } from '../service.ts'
 export type StoredWorkspace = StoredUiState['workspace']
 type SavedTab = { id?: unknown } | string
 
-/** The keys of a page's stored layout. Each paired device has its own. */
+/** Returns the keys under which a page's layout is stored. Each paired device has its own. */
 export const uiKeys = ({ device }: Client) => {
   const end = device === null ? '' : `:${device}`
   return { workspace: `workspace${end}`, explorer: `explorer${end}` }
 }
 
-/** Saves a page's layout. With hundreds of tabs, a page sends only those that have changed since its last save. */
+/** Saves the layout of pages. There may be hundreds of tabs, so a page only sends those that have changed since it last saved. */
 export function createUiStateSaves(backend: Pick<Backend, 'database'>) {
-  /** The last save of each layout, with its tabs by id. */
+  /** For each layout, what was last saved, with its tabs by id. */
   const last = new Map<string, { stamp: string; tabs: Map<unknown, SavedTab> }>()
 
   return (
@@ -30,10 +30,10 @@ export function createUiStateSaves(backend: Pick<Backend, 'database'>) {
       tabs = tabs.map(tab => (typeof tab === 'string' ? before.tabs.get(tab)! : tab))
     }
     const whole = since === undefined ? workspace : { ...workspace, tabs }
-    // If the save fails, the next one has to contain everything.
+    // Forgets the last save before the new one. If that fails, the page has to send everything the next time.
     last.delete(keys.workspace)
     database.transaction(() => {
-      // Phones don't send the inbox, so the stored one is kept.
+      // Phones don't send the inbox, so the stored one stays.
       const stored = whole.inbox ? undefined : database.documents.get<StoredWorkspace>('ui', keys.workspace)
       const inbox = stored?.inbox
       database.documents.put('ui', keys.workspace, inbox ? { ...whole, inbox } : whole)

@@ -15,11 +15,14 @@ function recordOf(input: Input, name: string): Input {
   return value
 }
 
-/** The assistant's access to data of automations. It may add values, and asks before it changes or deletes any. */
+/**
+ * Lets Orvo's assistant use the data that automations have stored. It may add to them. Before it changes or deletes anything, it
+ * has to ask.
+ */
 export function createAutomationStorage(backend: Pick<Backend, 'database'>) {
   const stored = () => openStoredValues(backend.database.documents)
 
-  /** Existing values that a write would change or delete. */
+  /** Returns the values that a change would replace or delete. */
   function findAffected(input: Input): unknown[] {
     if (input.store === 'kv') {
       const value = stored().getValue(requireText(input, 'key'))

@@ -45,7 +45,7 @@ export function describeNodes(types: readonly string[] = TYPES): object {
   }
 }
 
-/** The request for an agent to rewrite a graph; null when no agent is set. */
+/** Prepares the question by which an agent changes an automation. Null if the person has chosen no agent for that. */
 export function prepareGraphModification(
   settings: Partial<AppSettings>,
   { allowRename, currentName, cwd, diagnostics, graph, prompt }: GraphModificationRequest,

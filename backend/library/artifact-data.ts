@@ -19,7 +19,7 @@ import { buildDataQuery, writeCursor } from './data-query.ts'
 
 const MAX_NAME = 200
 const MAX_COLLECTIONS = 500
-/** A live list only shows the first page, so a page may be long. */
+/** How many documents a page of results may have. A list that updates itself only shows the first page, so a page may be long. */
 const MAX_DOCS = 5000
 const MAX_PAGE_CHARACTERS = 16_000_000
 const EXPORTED_AT_ONCE = 500
@@ -58,7 +58,9 @@ export class ArtifactData {
     private readonly artifacts: Artifacts,
   ) {}
 
-  /** Marks errors of the database in the message, so that an artifact can tell them from its own mistakes. */
+  /**
+   * Runs work on the database. Its errors are marked in their message, so that an artifact can tell them from its own mistakes.
+   */
   private run<T>(id: string, work: (sql: Backend['database']['sql']) => T): T {
     this.artifacts.get(id)
     try {
@@ -69,7 +71,7 @@ export class ArtifactData {
       throw new Error(`Artifact storage error: ${explainFailure(error)}`, { cause: error })
     }
   }
-  /** Lists a collection as soon as an artifact uses it, even while it is empty. */
+  /** Notes that a collection exists as soon as an artifact uses it, even while it is empty. */
   private register(id: string, collection: string): void {
     const { sql } = this.backend.database
     const isKnown = sql.prepare('SELECT 1 FROM artifact_collection WHERE artifact = ? AND name = ?')

@@ -16,15 +16,15 @@ import type { LibraryArtifactFile } from '@shared/library/artifact-records.ts'
 
 const MAX_SEGMENT_BYTES = 200
 const MAX_DEPTH = 20
-/** Names and characters that Windows doesn't allow. Artifacts must be readable on every system. */
+/** Matches names and characters that Windows doesn't allow. Artifacts have to be readable on every system. */
 const FOREIGN = /[<>:"|?*\u0001-\u001f]|[. ]$|^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i
 
 export interface FileChange {
   path: string
-  /** Null deletes the file. */
+  /** New content of the file. Null deletes it. */
   bytes: Buffer | null
 }
-/** A prepared change: the number of the staged file, or null to delete the file. */
+/** A change that is prepared but not made yet. `staged` is the number of the file with the new content. Null deletes the file. */
 export interface PendingFile {
   path: string
   staged: number | null
@@ -32,7 +32,7 @@ export interface PendingFile {
 
 const statOf = (path: string): Stats | undefined => lstatSync(path, { throwIfNoEntry: false })
 
-/** Throws for a path that could lead out of the artifact's folder. */
+/** Splits the path of an artifact's file. Throws if the path could lead out of the artifact's folder. */
 export function splitArtifactPath(path: string): string[] {
   const segments = typeof path === 'string' ? path.split('/') : []
   const isSound = segments.length > 0 && segments.length <= MAX_DEPTH && segments.every(isArtifactSegment)
@@ -47,7 +47,7 @@ function requireWritable(path: string): void {
   if (!isFit) throw new Error(`"${path}" can't be the name of a file on every system.`)
 }
 
-/** The folders of all artifacts. Links in them are neither followed nor listed. */
+/** The files of all artifacts. Links among them are neither followed nor listed. */
 export class ArtifactFiles {
   constructor(private readonly root: string) {}
 
@@ -85,7 +85,7 @@ export class ArtifactFiles {
     return files.toSorted((one, other) => (one.path < other.path ? -1 : 1))
   }
 
-  /** Files that would have to be deleted to write this path. */
+  /** Lists files that would have to be deleted before a file can be written at this path. */
   private listInTheWay(id: string, path: string): string[] {
     const segments = path.split('/')
     let place = this.folder(id)
@@ -98,7 +98,7 @@ export class ArtifactFiles {
     return this.list(id).flatMap(file => (file.path.startsWith(`${path}/`) ? file.path : []))
   }
 
-  /** Writes the new files into a staging folder. */
+  /** Writes new files to a separate folder. They are moved to their places later, all at once. */
   prepare(id: string, changes: readonly FileChange[]): PendingFile[] {
     const isKept = new Set(changes.flatMap(({ bytes, path }) => (bytes ? [path] : [])))
     const isRemoved = new Set(changes.flatMap(({ bytes, path }) => (bytes ? [] : [path])))
@@ -128,7 +128,7 @@ export class ArtifactFiles {
       return { path, staged: index }
     })
   }
-  /** Moves staged files to their places. Can be repeated after a crash. */
+  /** Moves prepared files to their places. After a crash, this is simply done again. */
   settle(id: string, pending: readonly PendingFile[]): void {
     for (const { path, staged } of pending) {
       const segments = splitArtifactPath(path)
@@ -142,7 +142,7 @@ export class ArtifactFiles {
       if (!statOf(source)) continue
       for (const segment of ['', ...segments.slice(0, -1)]) {
         folder = join(folder, segment)
-        // A file or link is in the way of a folder.
+        // Deletes a file or a link that stands where a folder is needed.
         if (statOf(folder)?.isDirectory() === false) rmSync(folder, { force: true })
         mkdirSync(folder, { recursive: true, mode: 0o700 })
       }

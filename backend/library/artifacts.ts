@@ -32,7 +32,7 @@ function readTitle(title: unknown): string {
   return text
 }
 
-/** Small web pages that agents have written, with their records and files. */
+/** Artifacts are small web pages that agents have written. Each has a record in the database, and files. */
 export class Artifacts {
   private readonly files: ArtifactFiles
 
@@ -59,7 +59,7 @@ export class Artifacts {
       )
       .run(summary.id, JSON.stringify(summary), pending.length ? JSON.stringify(pending) : null)
   }
-  /** Completes a write. Once the record names the new files, a crash can't undo the change. */
+  /** Completes a change of files. Once the artifact's record names the new files, even a crash can't undo the change. */
   private settle(known: LibraryArtifactSummary, pending: readonly PendingFile[]): LibraryArtifactSummary {
     this.files.settle(known.id, pending)
     const files = this.files.list(known.id)
@@ -180,7 +180,8 @@ export class Artifacts {
   }
   delete(id: string): void {
     const summary = this.read(id)
-    // Delete the record first: files without a record do no harm, but a record without files would.
+    // Deletes the record first. If there is a crash after that, only unused files are left. A record without its files would do
+    // harm.
     this.backend.database.transaction(() => {
       this.sql.prepare('DELETE FROM artifact_doc WHERE artifact = ?').run(id)
       this.sql.prepare('DELETE FROM artifact_collection WHERE artifact = ?').run(id)

@@ -16,7 +16,7 @@ interface Piece {
 }
 interface Field {
   value: Piece
-  /** The value's JSON type, as SQLite names it. */
+  /** Type of the value in JSON, by the name that SQLite has for it. */
   type: Piece
 }
 const plain = (sql: string): Piece => ({ sql, values: [] })
@@ -26,7 +26,10 @@ const COLUMNS: Readonly<Record<string, Field>> = {
   updatedAtMs: { value: plain('updated'), type: plain("'integer'") },
 }
 
-/** Field names come from artifacts, so they are only passed as values, never as SQL. */
+/**
+ * Finds the field that a query names. Its name comes from an artifact, so it is only passed as a value, and never becomes a part
+ * of the SQL statement.
+ */
 function findField(name: unknown): Field {
   if (typeof name !== 'string' || !name || /["\\\0]/.test(name))
     throw new Error('A field is named by its key, or by a path such as "address.city".')
@@ -74,14 +77,14 @@ function readClause({ field: name, op, value }: ArtifactDataClause): Piece {
   return compare(field, operator, value)
 }
 
-/** The sort keys. The last one is unique, so that a cursor marks an exact position. */
+/** Returns by what the results are sorted. The last key is different for each document, so that a cursor marks an exact place. */
 function readOrder({ orderBy }: ArtifactDataQuery): { keys: Piece[]; isDescending: boolean } {
   if (!orderBy) return { keys: [plain('n')], isDescending: false }
   const { direction = 'asc', field } = orderBy
   if (direction !== 'asc' && direction !== 'desc')
     throw new Error('The direction of an order is "asc" or "desc".')
   const { value } = findField(field)
-  // Null comes before numbers, and numbers before texts.
+  // Sorts empty values first, then numbers, and then texts.
   const rank = `CASE typeof(${value.sql}) WHEN 'null' THEN 0 WHEN 'text' THEN 2 ELSE 1 END`
   const keys = [{ ...value, sql: rank }, { ...value, sql: `coalesce(${value.sql}, 0)` }, plain('n')]
   return { keys, isDescending: direction === 'desc' }
@@ -100,7 +103,7 @@ function readCursor(after: string, length: number): unknown[] {
 export const writeCursor = (keys: readonly unknown[]): string =>
   Buffer.from(JSON.stringify(keys)).toString('base64url')
 
-/** The SELECT statement for a query. The `keys` columns of a row make the cursor after it. */
+/** Builds the SQL statement for a query. The columns in `keys` make the cursor with which the next page begins. */
 export function buildDataQuery(
   artifactId: string,
   collection: string,

@@ -3,7 +3,7 @@ import type { Migration } from '../storage/migration.ts'
 export const libraryTables: Migration[] = [
   {
     name: 'artifacts',
-    // `pending` lists the files of a write that isn't completed yet.
+    // The column `pending` lists the files of a change that isn't completed yet.
     sql: `
       CREATE TABLE artifact (id TEXT PRIMARY KEY, body TEXT NOT NULL, seq INTEGER NOT NULL DEFAULT 0, pending TEXT)
         WITHOUT ROWID;

@@ -9,7 +9,7 @@ import { changeAppData, listProjects, putPart, readPart } from '../workspace/app
 
 const MAX_BYTES = 50 * 1024 * 1024
 
-/** Images of a project, such as those in its tasks. */
+/** Commands for the images of a project, such as those in its tasks. */
 export function createScreenshotHandlers(backend: Backend): Handlers {
   const folder = () => join(backend.folder, 'library')
   const isOurs = (path: unknown): path is string => typeof path === 'string' && dirname(path) === folder()
@@ -26,7 +26,7 @@ export function createScreenshotHandlers(backend: Backend): Handlers {
       const bytes = Buffer.from(dataBase64, 'base64')
       if (!bytes.length || bytes.length > MAX_BYTES) throw new Error('This image can’t be saved.')
       mkdirSync(folder(), { recursive: true, mode: 0o700 })
-      // The name is a hash, so equal images share one file.
+      // The file's name is a hash of its content, so the same image is stored only once.
       const path = join(folder(), `${createHash('sha256').update(bytes).digest('hex')}.png`)
       writeFileSync(path, bytes, { mode: 0o600 })
       const stem = name.slice(0, name.length - extname(name).length) || 'Image'
@@ -81,7 +81,7 @@ export function createScreenshotHandlers(backend: Backend): Handlers {
       const data = changeAppData(backend.database, () =>
         putPart(backend.database.documents, 'libraryItems', kept),
       )
-      // Several items may share one file.
+      // Several images in the library may have the same file, so it is only deleted with the last one.
       const used = new Set(kept.map(({ path }) => path))
       for (const { path } of removed) if (isOurs(path) && !used.has(path)) await rm(path, { force: true })
       return { data, removedCount: removed.length }

@@ -4,7 +4,7 @@ import type { AppSettings } from '@shared/settings/app-settings.ts'
 
 type Settings = Partial<AppSettings>
 
-/** Removes programs and their secrets for devices that may not run commands. */
+/** Removes programs and their secrets from the settings, for devices that may not run commands. */
 export function hideFromDevices<T extends Settings>(settings: T): T {
   if (isPermissionGranted(settings.remoteControlPermissions, 'allowTerminals')) return settings
   const shown = { ...settings }
@@ -12,7 +12,7 @@ export function hideFromDevices<T extends Settings>(settings: T): T {
   return shown
 }
 
-/** Merges settings from a device. Those that it may not change keep their stored values. */
+/** Takes over settings that a device has sent. Those that it may not change stay as they are. */
 export function mergeFromDevice(stored: Settings, sent: Settings): Settings {
   const granted = stored.remoteControlPermissions
   const isKept = (key: string) => {

@@ -10,7 +10,7 @@ import { readSettings } from './settings-service.ts'
 
 type Named = readonly [name: string, value: string | undefined]
 
-/** All environment variables, headers and arguments in these records, by name. */
+/** Returns all environment variables, headers and arguments in these records, each with its name. */
 function namedValuesIn(value: unknown): Named[] {
   if (Array.isArray(value)) return value.flatMap(namedValuesIn)
   if (!isPlainRecord(value)) return []
@@ -30,7 +30,7 @@ function readJson(text: string): unknown {
     return undefined
   }
 }
-/** All texts within a value, with the names of the keys that lead to them. */
+/** Returns all texts in a value. The name of each is made of the keys that lead to it. */
 function namedTexts(name: string, value: unknown): Named[] {
   if (typeof value === 'string') {
     const inner = readJson(value)
@@ -42,7 +42,7 @@ function namedTexts(name: string, value: unknown): Named[] {
     namedTexts(Array.isArray(value) ? name : `${name} ${key}`, one),
   )
 }
-/** Named values in a command: arguments, variables, headers and query parameters. */
+/** Returns what has a name in a command: arguments, variables, headers and parts of an address. */
 function namedInText(text: string): Named[] {
   const words = (text.match(/(?:[^\s"']|"[^"]*"|'[^']*')+/g) ?? []).map(word => word.replace(/["']/g, ''))
   const headers = words.flatMap((word): Named[] => {
@@ -55,10 +55,10 @@ function namedInText(text: string): Named[] {
   ])
   return [...namedArguments(words), ...headers, ...inAddresses]
 }
-/** References to variables aren't secret. */
+/** Leaves out values that only name a variable, because these aren't secret. */
 const isWritten = ([, value = '']: Named) => !/^(?:bearer |basic )?[$%<]|\{\{/i.test(value.trim())
 
-/** Values in the settings that may be secrets, by their names. */
+/** Returns values in the settings that may be secrets, judging by their names. */
 export function listSettingSecrets(settings: Partial<AppSettings>): Named[] {
   const { agentProfiles, customAgents, enabledRegistryAgents, globalVariables, mcpServers } = settings
   return [
@@ -68,7 +68,7 @@ export function listSettingSecrets(settings: Partial<AppSettings>): Named[] {
 }
 
 const known = new WeakMap<object, Named[]>()
-/** Caches by record, because stored records are replaced and never changed. */
+/** Remembers what was found in a record. That is safe, because stored records are replaced and never changed. */
 function remembered<T extends object>(record: T, find: (record: T) => Named[]): Named[] {
   const found = known.get(record) ?? find(record).filter(isWritten)
   known.set(record, found)
@@ -85,14 +85,14 @@ const listScriptSecrets = ({ scriptGroups }: Project): Named[] =>
   scriptGroups.flatMap(({ scripts }) =>
     scripts.flatMap(({ command, scriptContent }) => namedInText(scriptContent ?? command)),
   )
-/** Values in commands that exist only in a saved layout. */
+/** Returns values in commands that exist only in a saved layout. */
 const listLayoutSecrets = ({ root }: Pick<SavedDashboard, 'root'>): Named[] =>
   listLayoutPanes(root)
     .flatMap(listLeafBindings)
     .flatMap(binding =>
       binding.kind === 'customScript' ? [...namedValuesIn(binding), ...namedInText(binding.command)] : [],
     )
-/** Possible secrets in everything that agents can read: settings, scripts, saved layouts and automations. */
+/** Returns everything that may be a secret and that agents could read: in settings, scripts, saved layouts and automations. */
 export function listStoredSecrets(documents: Documents): Named[] {
   return [
     ...listSettingSecrets(readSettings(documents)),

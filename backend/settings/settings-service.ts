@@ -11,7 +11,7 @@ export function readSettings(documents: Documents): Partial<AppSettings> {
   return documents.get<Partial<AppSettings>>('settings', 'app') ?? {}
 }
 
-/** The person's global variables, as environment variables for commands. */
+/** Returns the global variables that the person has set, as environment variables for commands. */
 export function readVariableEnvironment(documents: Documents): Record<string, string> {
   const known = readSettings(documents).globalVariables ?? []
   return Object.fromEntries(
@@ -25,12 +25,12 @@ export function storeSettings(
   settings: AppSettings,
 ): void {
   database.documents.put('settings', 'app', settings)
-  // Sent after the response, which the calling page handles first.
+  // The event is sent a moment later, because the page that made the change has to get its answer first.
   newest = settings
   setImmediate(() => emit('settings:changed', newest))
 }
 
-/** The settings are stored as sent. They may contain secrets, so they are never logged. */
+/** Commands for the person's settings. These may contain secrets, so they are never logged. */
 export function createSettingsService(backend: Backend): Service {
   return {
     handlers: {

@@ -6,27 +6,33 @@ import { isWriteRefusal } from './explain-failure.ts'
 import type { Migration, TellPerson } from './migration.ts'
 import { readIntoMemory } from './read-only-copy.ts'
 
-/** Read the properties anew for each use, because a repair replaces them. */
+/** Connection to the database. Read `documents` and `sql` anew each time, because a repair replaces them. */
 export interface Database {
   readonly documents: Documents
-  /** For growing data, which has its own tables. */
+  /** The SQL database itself, for data that grows and has tables of its own. */
   readonly sql: Sqlite.Database
   transaction<T>(work: () => T): T
   close(): void
 }
 
-/** Longest wait for a lock. It blocks the backend, and the host takes one for dead that doesn't answer for two seconds. */
+/**
+ * How long to wait if another process has locked the database. The backend is blocked meanwhile. If that takes two seconds, the
+ * host takes it for dead.
+ */
 const BUSY_MS = 1500
 
 export const databasePath = (folder: string) => join(folder, 'orvo.db')
 
 /**
- * Size of the write-ahead log at which it is merged into the database. SQLite's default of 1000 pages would wait for the disk
- * more often.
+ * New records are first written to a log. When it has this many pages, they are moved to the database itself. With SQLite's usual
+ * 1000 pages, that would often have to wait for the disk.
  */
 const CHECKPOINT_PAGES = 4000
 
-/** SQLite doesn't apply `busy_timeout` to this change, so wait here if several backends open a new database at once. */
+/**
+ * Turns on SQLite's write-ahead log. SQLite doesn't wait for a lock here, although `busy_timeout` is set. So this function does,
+ * in case that several processes open a new database at once.
+ */
 function writeAhead(sql: Sqlite.Database): void {
   const until = performance.now() + BUSY_MS
   for (;;) {
@@ -40,7 +46,7 @@ function writeAhead(sql: Sqlite.Database): void {
   }
 }
 
-/** Creates the file with access for the person only. SQLite gives its other files the same rights. */
+/** Creates a database that only the person can read. SQLite gives the same rights to its other files. */
 export function openPrivately(path: string): Sqlite.Database {
   closeSync(openSync(path, 'a', 0o600))
   return new Sqlite(path)
@@ -65,14 +71,15 @@ function migrate(sql: Sqlite.Database, migrations: readonly Migration[]): void {
   const isOld = sql.prepare("SELECT count(*) FROM sqlite_master WHERE name = 'migration'").pluck().get()
   const before = isOld ? readDone() : new Set()
   const known = new Set<unknown>(migrations.map(({ name }) => name))
-  // A newer version may have moved records: they would seem to be missing, and new ones would be lost to it.
+  // A newer version may have moved records elsewhere. They would seem to be missing, and new ones would be lost when the person
+  // updates Orvo.
   if (![...before].every(name => known.has(name)))
     throw new Error('These records were stored by a newer version of Orvo. Update Orvo to open them.')
-  // Write nothing if nothing is new, because the database must also open on a full disk.
+  // If there is nothing to change, nothing is written, because the database has to open even on a full disk.
   if (migrations.every(({ name }) => before.has(name))) return
   const run = sql.transaction(() => {
     sql.exec('CREATE TABLE IF NOT EXISTS migration (name TEXT PRIMARY KEY) WITHOUT ROWID')
-    // Another backend may have applied the migrations meanwhile.
+    // Another process may have made the changes meanwhile.
     const done = readDone()
     for (const { name, sql: change } of migrations) {
       if (done.has(name)) continue
@@ -120,7 +127,7 @@ function createDatabase(sql: Sqlite.Database, folder: string, tell: TellPerson):
   }
 }
 
-/** Throws for a damaged file, which `repairDatabase` can replace. */
+/** Opens the database. Throws if the file is damaged. Then `repairDatabase` can replace it. */
 export function openDatabase(folder: string, migrations: readonly Migration[], tell: TellPerson): Database {
   try {
     return createDatabase(openToWrite(folder, migrations), folder, tell)
@@ -135,7 +142,7 @@ export function openDatabase(folder: string, migrations: readonly Migration[], t
   }
 }
 
-/** Replaces a read-only database once its folder is writable again. Null if it isn't yet. */
+/** Opens the database again in place of one that could only be read. Null if its folder still can't be written. */
 export function reopenToWrite(
   folder: string,
   migrations: readonly Migration[],

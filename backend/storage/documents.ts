@@ -19,8 +19,8 @@ export const documentTables: Migration[] = [
 ]
 
 /**
- * Kinds that are read very often, and cached after parsing. All callers get the same frozen records, and the same list until one
- * of them changes. Data that grows with use doesn't belong here.
+ * Kinds of records that are read very often, so they are kept in memory. All callers get the same objects, which can't be
+ * changed, and the same list until one of them is replaced. Kinds that grow with use don't belong here.
  */
 const HELD_KINDS = new Set([
   'project',
@@ -42,7 +42,7 @@ function freeze(value: unknown): void {
   for (const part of Object.values(value)) freeze(part)
 }
 
-/** `forget` clears the cache after a failed transaction. */
+/** Creates the store for records. `forget` drops what is kept in memory, after a transaction has failed. */
 export function createDocuments(
   sql: Sqlite.Database,
   folder: string,
@@ -52,10 +52,13 @@ export function createDocuments(
   const list = sql.prepare('SELECT id, body FROM doc WHERE kind = ? ORDER BY id')
   const put = sql.prepare('INSERT OR REPLACE INTO doc (kind, id, body) VALUES (?, ?, ?)')
   const remove = sql.prepare('DELETE FROM doc WHERE kind = ? AND id = ?')
-  /** This number changes when another connection writes. The previous backend may still be ending. */
+  /**
+   * Reads a number that changes when another process has written something. That can happen while an earlier backend is still
+   * ending.
+   */
   const othersWrites = sql.prepare('PRAGMA data_version').pluck()
 
-  /** Saves an unreadable record as a file, because the next write would replace it. */
+  /** Saves a record that can't be read to a file. The next write would otherwise replace it. */
   function setAside(kind: string, id: string, body: string): void {
     const kept = join(folder, 'unreadable', `${kind}-${randomUUID()}.txt`)
     mkdirSync(join(folder, 'unreadable'), { recursive: true, mode: 0o700 })
@@ -72,7 +75,7 @@ export function createDocuments(
     try {
       return JSON.parse(body)
     } catch {
-      // A read-only copy in memory is never changed.
+      // In a copy that is only in memory, nothing is ever changed.
       if (!sql.memory) setAside(kind, id, body)
       return undefined
     }
@@ -99,7 +102,7 @@ export function createDocuments(
     }
     return own
   }
-  /** Updates the cache after a write. A null body means that the record was deleted. */
+  /** Updates what is kept in memory after a record was written. `body` is null if the record was deleted. */
   function follow(kind: string, id: string, body: string | null): void {
     const own = held.get(kind)
     if (!own) return

@@ -1,7 +1,7 @@
 import { explainFile } from '../explain-file.ts'
 
 const codeOf = (error: unknown) => (error as { code?: string } | null)?.code ?? ''
-/** SQLite appends details to the error's code, as in "SQLITE_IOERR_READ". */
+/** Tells if an error belongs to one of these kinds. SQLite adds details to a code, as in "SQLITE_IOERR_READ". */
 const belongsTo = (code: string, families: readonly string[]) =>
   families.some(family => code === family || code.startsWith(`${family}_`))
 
@@ -10,7 +10,7 @@ export const isDamage = (error: unknown) =>
 
 const NO_SPACE = ['SQLITE_FULL', 'SQLITE_IOERR_SHMSIZE', 'ENOSPC', 'EDQUOT']
 const NO_RIGHT = ['SQLITE_READONLY', 'SQLITE_CANTOPEN', 'EACCES', 'EPERM', 'EROFS']
-/** The folder isn't writable, because of its access rights or a full disk. */
+/** Tells if something couldn't be written because the disk is full, or doesn't allow it. */
 export const isWriteRefusal = (error: unknown) => belongsTo(codeOf(error), [...NO_SPACE, ...NO_RIGHT])
 
 const SENTENCES: [codes: readonly string[], sentence: string][] = [

@@ -1,6 +1,6 @@
 import type { StorageNotice } from '@shared/contract/app.ts'
 
-/** A change of the tables, applied once to each database. The name identifies it. */
+/** A change of the database's tables. It is made once in each database, and is recognised by its name. */
 export interface Migration {
   name: string
   sql: string

@@ -8,7 +8,10 @@ import { appDataTables } from '../workspace/app-data.ts'
 import type { Migration } from './migration.ts'
 import { documentTables } from './documents.ts'
 
-/** The tables of all services. Only add migrations: applied ones don't run again. */
+/**
+ * The tables of all services, in the order in which they were added. Only add to this list: a change that was made once is never
+ * made again.
+ */
 export const migrations: Migration[] = [
   ...documentTables,
   ...threadTables,

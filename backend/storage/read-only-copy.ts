@@ -4,20 +4,20 @@ import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
 
 /**
- * Reads the database into memory, for a folder that isn't writable. SQLite can't open it there, because the latest changes are in
- * the write-ahead log, which only a writer can merge.
+ * Reads the database into memory, if its folder can't be written. SQLite can't open it there: the latest changes are in a
+ * separate log, and to read that, SQLite has to write.
  */
 export function readIntoMemory(path: string): Sqlite.Database {
   if (!existsSync(path)) return new Sqlite(':memory:')
   const folder = mkdtempSync(join(tmpdir(), 'orvo-records-'))
   try {
     const copy = join(folder, 'copy.db')
-    // Written anew, because copying would keep the read-only flag.
+    // Writes the files anew, because a copy would be write-protected as well.
     for (const end of ['', '-wal'])
       if (existsSync(path + end)) writeFileSync(copy + end, readFileSync(path + end))
     const sql = new Sqlite(copy)
     try {
-      // A database in memory can't have a write-ahead log.
+      // A database in memory can't have such a log.
       sql.pragma('journal_mode = DELETE')
       return new Sqlite(sql.serialize())
     } finally {

@@ -6,7 +6,9 @@ import { databasePath, openPrivately } from './database.ts'
 
 const MAX_HOLD_MS = 20
 
-/** Copies all readable rows of a table: from the start up to the damage, then from the end back to it. */
+/**
+ * Copies all rows of a table that can be read. Begins at the start and goes up to the damage, and then from the end back to it.
+ */
 async function copyTable(old: Sqlite.Database, fresh: Sqlite.Database, table: string): Promise<void> {
   const name = `"${table.replaceAll('"', '""')}"`
   const keys = old
@@ -25,12 +27,12 @@ async function copyTable(old: Sqlite.Database, fresh: Sqlite.Database, table: st
       try {
         row = rows.next()
       } catch {
-        break // The damaged place.
+        break // The damage is here.
       }
       if (row.done) return
       insert.run(row.value)
       if (performance.now() - since < MAX_HOLD_MS) continue
-      // Commit in small steps too, so that the backend isn't blocked.
+      // Copies in small steps, so that the backend isn't blocked.
       fresh.exec('COMMIT; BEGIN')
       await letOthersRun()
       since = performance.now()
@@ -45,7 +47,7 @@ async function copyReadable(old: Sqlite.Database, fresh: Sqlite.Database): Promi
       .prepare("SELECT type, name, sql FROM sqlite_master WHERE sql IS NOT NULL AND name NOT LIKE 'sqlite_%'")
       .all() as typeof parts
   } catch {
-    return // The file isn't a database any more.
+    return // The file is no database any more.
   }
   const tables = parts.filter(({ type }) => type === 'table')
   for (const { sql } of tables) fresh.exec(sql)
@@ -53,7 +55,10 @@ async function copyReadable(old: Sqlite.Database, fresh: Sqlite.Database): Promi
   for (const { type, sql } of parts) if (type !== 'table') fresh.exec(sql)
 }
 
-/** Keeps the damaged file under another name. A hard link leaves one at `path` too, in case of a crash. */
+/**
+ * Keeps the damaged file under a second name. If the file system allows it, there is also one at `path` all the time, in case of
+ * a crash.
+ */
 function keepUnder(path: string, kept: string): void {
   try {
     linkSync(path, kept)
@@ -63,8 +68,8 @@ function keepUnder(path: string, kept: string): void {
 }
 
 /**
- * Replaces a damaged database by a new one with all readable records. Nobody else may have it open. Returns the path of the
- * damaged file; undefined if another backend has repaired it already.
+ * Replaces a damaged database by a new one, with all records that can still be read. No other process may use it meanwhile.
+ * Returns the path of the damaged file. Undefined if another process has repaired it already.
  */
 export async function repairDatabase(folder: string): Promise<string | undefined> {
   const path = databasePath(folder)
@@ -72,7 +77,7 @@ export async function repairDatabase(folder: string): Promise<string | undefined
   const repaired = `${path}.repaired-${process.pid}`
   rmSync(repaired, { force: true })
   const fresh = openPrivately(repaired)
-  // Needs no protection against crashes: the file is only used once it is complete and synced.
+  // The new file needs no protection against a crash, because it is only used once it is complete.
   fresh.pragma('journal_mode = OFF')
   fresh.pragma('synchronous = OFF')
   try {

@@ -2,8 +2,8 @@ import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node
 import { dirname, join } from 'node:path'
 
 /**
- * Tokens in a file that only the person can read, by default those of forge accounts. No other record contains them, so they
- * can't get into copies, logs or exports.
+ * Keeps tokens in a file that only the person can read. By default, these are the tokens of forge accounts. They are in no other
+ * record, so that they can't get into copies, logs or exports.
  */
 export class Secrets {
   private readonly file: string
@@ -18,14 +18,15 @@ export class Secrets {
     try {
       text = readFileSync(this.file, 'utf8')
     } catch (error) {
-      // Other errors may be temporary. Continuing with an empty record would overwrite all tokens.
+      // After any other error, the file may be readable again later. If this continued without the tokens, it would overwrite
+      // them all.
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
       return (this.known = {})
     }
     try {
       this.known = JSON.parse(text) as Record<string, string>
     } catch {
-      // The damaged file is kept, and the person has to sign in again.
+      // The damaged file is kept under another name. The person has to sign in again.
       renameSync(this.file, `${this.file}.damaged`)
       this.known = {}
     }
