@@ -16,7 +16,7 @@ import { readClaudeWindows } from '../ai-usage/plan-limits.ts'
 /** Removes the Markdown fences that some agents put around a tool's output. */
 const unfence = (text: string): string => /^```\w*\n([\s\S]*?)\n?```\s*$/.exec(text)?.[1] ?? text
 
-/** How much each tool call adds to the length of a turn, besides its texts. */
+/** How much each tool call adds to the length of a turn, besides its texts. So endless calls reach the turn's limit, too. */
 const TOOL_LENGTH = 50
 const MAX_ENTRIES = 200
 const MAX_ENTRY = 2000

@@ -62,7 +62,7 @@ function reportOf({ record }: Thread, report: AgentDefinition['run']['report'] =
 /** Runs of custom agents. Each run works in a thread of its own, and reports back to the thread that called it. */
 export class AgentRuns {
   private readonly running = new Map<string, RunningAgent>()
-  /** Worktrees that were created for runs whose thread doesn't list them yet, by the run's thread. */
+  /** Worktrees of runs whose own thread doesn't exist yet, by the thread's id. */
   private readonly worktrees = new Map<string, RunWorktree>()
 
   constructor(

@@ -141,7 +141,7 @@ it('lets an automation react to a thread, but not to its own prompts', () => {
   expect(names()).toEqual(['answers', 'notifies', 'notifies'])
   // A turn that was stopped doesn't count as finished.
   finishTurn({ lastTurnStopped: true })
-  // Neither does a turn that the person has interrupted with another prompt.
+  // A turn that the person has interrupted with another prompt doesn't count as finished.
   finishTurn({ lastTurnSteered: true })
   expect(names()).toHaveLength(3)
 })

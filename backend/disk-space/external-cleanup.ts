@@ -58,9 +58,9 @@ export class ExternalCleanup {
             root: project.path,
             relativePath: getRelativePath(path, project.path) ?? '',
             mayLieDeeper: true,
-            // Folder into which the build output is moved. It isn't beside the project, where the person would see it, or git if
-            // the project is inside of another repository. It is the `.git` folder. If the project is itself a linked worktree,
-            // it is the folder around git's record of it.
+            // Folder into which the build output is moved first. Beside the project, the person would see it there, and so would
+            // git if the project lies in another repository. So the `.git` folder is used. In a linked worktree `.git` is only a
+            // file, and the folder around the worktree is used.
             trash:
               git && !existsSync(join(git, 'HEAD')) ? dirname(dirname(git)) : (git ?? dirname(project.path)),
           }

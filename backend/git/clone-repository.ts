@@ -7,7 +7,7 @@ import { trustOwnRepository } from './own-programs.ts'
 import { requireRepository } from './repository.ts'
 import { GitError } from './run-git.ts'
 
-/** Six hours, because a large repository may come over a slow line. */
+/** Time limit of a clone. It is six hours, because a large repository may come over a slow line. */
 const TIMEOUT_MS = 6 * 60 * 60_000
 
 const atHome = (path: string) => (/^~(?=$|\/)/.test(path) ? join(homedir(), path.slice(1)) : path)

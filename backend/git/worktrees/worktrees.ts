@@ -211,7 +211,7 @@ export async function addWorktree({
         : 'A worktree needs a commit to begin with. Make a first commit.',
     )
   })
-  // If an existing branch is checked out, it can't be its own target.
+  // An existing branch that the worktree checks out can't be merged back into itself.
   const goesBack = begun !== known && begun
   const [prefix, base] = await Promise.all([readPrefix(cwd), goesBack || currentBranch(cwd)])
   // Names that exist on a remote count as taken, because a new branch with such a name couldn't be pushed.

@@ -40,9 +40,9 @@ export type ToldThreads = Omit<Told<ReviewThreadsResult>, 'threads'> & { threads
 /** What the signed-in person may do with a pull request, as far as the forge tells. */
 export interface PullRequestRights {
   push: boolean
-  /** True if they may write to the repository that has the pull request's branch. */
+  /** True if the person may write to the repository that has the pull request's branch. */
   pushHead: boolean
-  /** True if they may change the title, the description and the state. */
+  /** True if the person may change the title, the description and the state. */
   update: boolean
   /** False if the forge can't reopen closed pull requests. Undefined means that it can. */
   reopen?: boolean
