@@ -4,29 +4,31 @@ import { basename, join } from 'node:path'
 import { findProgram } from '@system/programs.ts'
 import { findOwnShell, terminalArguments } from '@system/shells.ts'
 
-// Our start-up files read the person's own first and change none of them. Then they add marks (OSC 633):
+// The person's shell (bash, zsh or fish) is started with start-up files of Orvo. These first read the person's own, which stay
+// unchanged. Then they make the shell print invisible marks (escape sequence OSC 633), by which Orvo finds its commands:
 //   A, B  before and behind the text of the prompt
 //   E     the command line; "e" if the shell's history may not have kept it, so that this may be the previous line
 //   H     the last line of bash's history as it is, followed by E or e
 //   C, D  before and behind the command's output, D with the exit code
 //   P     the prompt is ready, with the current folder
-//   L     the line that is being edited, in reply to a key that only we type
+//   L     the line that is being edited, in reply to a key that only Orvo types
 //   M     completions, in reply to another such key
 // D comes before all other prompt hooks, P after them. Each process that a hook starts delays the prompt or the command, so
 // there are as few as possible.
 //
 // Marks contain a random key, because any program could print text that looks like a mark. The shell reads the key from a
-// file, which it empties, and doesn't export it to programs. Tracing is off in our functions: a trace may go to a log.
+// file, which it empties, and doesn't export it to programs. Tracing is off in Orvo's functions, because a trace with the key
+// may go to a log.
 //
-// The composer empties the line with Ctrl+E and Ctrl+U, so both are bound in each keymap. In vi's command mode they would
-// otherwise keep the old line, and run it with the new one. zsh deletes only one of several lines, so another key of ours
-// goes first (see `emptiesLine`).
+// The composer (the app's own command field) empties the shell's line with Ctrl+E and Ctrl+U, so both keys are bound in each
+// keymap. In vi's command mode they would otherwise keep the old line, and run it with the new one. zsh deletes only one of
+// several lines, so another key is sent first (see `emptiesLine`).
 //
 // Completions come from a hidden shell (see `shell-completion.ts`). It reads the folder and the line from a file, because
 // typed text would go through the person's own key bindings.
 //
-// People often reload their settings by replacing the shell with a new one. It starts without our arguments, so before such
-// a line we type a key that makes the old shell export variables by which the new one finds our files (see
+// People often reload their settings by replacing the shell with a new one. That one starts without Orvo's arguments.
+// So before such a line, a key is sent that makes the old shell export variables, by which the new one finds Orvo's files (see
 // `prepareSuccessor`). fish refuses to be replaced while jobs are stopped, so it resets these variables at its next prompt.
 //
 // In fish, a command that is stopped by Ctrl+Z or started with "&" doesn't set `$status`. The old value is recognised by its
