@@ -23,7 +23,10 @@ import type { ThreadDetails } from './thread-store.ts'
 import { isPrompt } from './turns.ts'
 
 const SNIPPET = 200
-/** Length of an answer's beginning in a summary. A preview shows 600 characters. The one more tells it that the text was cut. */
+/**
+ * Length of an answer's beginning in a summary. It is one character more than a preview shows. By that, the preview sees that the
+ * text was cut.
+ */
 const HEADLINE = 601
 const TOOLS = 8
 const DETAIL = 400

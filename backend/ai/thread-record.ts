@@ -119,8 +119,8 @@ export class ThreadRecord {
       return true
     } catch (error) {
       const sentence = explainFailure(error)
-      // Any other error means that the database is damaged, which a global handler repairs. It is thrown later, because here it
-      // would interrupt the agent's message.
+      // Any other error may mean that the database is damaged, which a global handler repairs. It is thrown later, because here
+      // it would interrupt the agent's message.
       if (!isWriteRefusal(error))
         setImmediate(() => {
           throw error

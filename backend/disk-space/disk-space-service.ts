@@ -31,7 +31,10 @@ const GB = 1024 ** 3
 const WARN_BELOW_GB = 100
 /** How often it is checked which folders are in use, while a page shows that. */
 const LOOK_MS = 10_000
-/** Settings that are used when the person needs space. All build output may then be suggested, however new it is. */
+/**
+ * Settings that are used when the person needs space. Build output of any kind may then be suggested, unless it was changed
+ * within the last hour.
+ */
 const ANY_OUTPUT = {
   diskSpaceSoftIdleHours: 1,
   diskSpaceHardIdleMinutes: 60,

@@ -141,7 +141,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     get_pull_request_signals: ({ cwd }) => poller.readSignals(cwd),
     get_pull_request_poll_status: () => poller.readStatus(),
     async refresh_pull_requests({ cwd, filters }) {
-      // One request reads all lists. Those that have changed are sent as events.
+      // Reads all lists at once, with a single request. Lists that have changed are sent as events.
       const place = await reader.find(cwd)
       if (place) await reader.list(place, filters?.[0] ?? PULL_REQUEST_FILTERS[0], true)
       return null

@@ -150,7 +150,7 @@ export function keepPlaces(edit: TaskEdit, change: () => void): void {
     // The change itself has given this task another folder, so nothing has to be kept.
     if (!task || task.envId || !envId?.startsWith('wt:') || nearestEnv(edit.tasks, task) === envId) continue
     edit.update(id, { envId })
-    // Its own sub-tasks may have been given the worktree earlier in this loop. They get it from this task now.
+    // Sub-tasks of this task may have been given the worktree earlier in this loop. They use it through this task now.
     rejoinParts(edit, id)
   }
 }

@@ -45,9 +45,7 @@ export class ShellMarkReader {
   private readonly key: Buffer
   private readonly lineEnd: Buffer
   private readonly opening: string
-  /**
-   * Texts that may begin at the end of a chunk. Each with the part of it that has to be there for the next chunk to be awaited.
-   */
+  /** Texts that a chunk may cut off at its end. Each with its shortest beginning for which the next chunk is awaited. */
   private readonly beginnings: [whole: string, beginning: string][]
 
   constructor(

@@ -45,7 +45,7 @@ export class TaskPlaces {
   ownerOf(task: Task): Task {
     return wholeOf(this.records.tasksOf(task.projectId), task)
   }
-  /** Returns the folder in which a task is worked on. By this, two tasks are noticed that would use the same one. */
+  /** Returns the folder in which a task is worked on. By this, the engine notices if two tasks would use the same one. */
   folderOf(task: Task): string {
     return this.worktreeOf(task) ?? this.rootOf(task.projectId)
   }
