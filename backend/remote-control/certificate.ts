@@ -37,7 +37,7 @@ const ADDRESS = 0x87
 const bytesOf = (address: string) => Buffer.from(address.split('.').map(Number))
 const range = (address: string, mask: string) =>
   sequence(tlv(ADDRESS, Buffer.concat([bytesOf(address), bytesOf(mask)])))
-/** Limits the authority to addresses in private networks, in case that somebody steals its key. */
+/** Limits the authority to addresses in private networks, in case somebody steals its key. */
 const HOME_NETWORK = sequence(
   tlv(
     0xa0,

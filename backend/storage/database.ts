@@ -31,7 +31,7 @@ const CHECKPOINT_PAGES = 4000
 
 /**
  * Turns on SQLite's write-ahead log. SQLite doesn't wait for a lock here, although `busy_timeout` is set. So this function does,
- * in case that several processes open a new database at once.
+ * in case several processes open a new database at once.
  */
 function writeAhead(sql: Sqlite.Database): void {
   const until = performance.now() + BUSY_MS
