@@ -5,7 +5,7 @@ export const agentIcons: readonly string[] =
   )
 export const agentColors = ['blue', 'green', 'teal', 'purple', 'amber', 'pink', 'orange', 'gray'] as const
 
-/** Stored names may have the prefix of the icon set. */
+/** Returns an icon's name without the prefix of the icon set, which stored names may have. */
 export function agentIconName(icon: string | undefined): string {
   const name = (icon ?? '').replace(/^(?:i-lucide-|i-lucide:|lucide:|lucide-)/, '')
   return `i-lucide-${agentIcons.includes(name) ? name : agentIcons[0]}`

@@ -51,7 +51,7 @@ export function makeAgentCopy(agent: AgentDefinition, agents: readonly AgentDefi
   return { ...rest, id: '', name: `${agent.name} copy`, handle, enabled: true, source: 'orvo' }
 }
 
-/** The template agents that don't exist yet, and the handles that are taken already. */
+/** Returns the template agents that can be added, and the handles of those left out because the handle is taken. */
 export function buildDefaultAgents(agents: readonly AgentDefinition[]): {
   added: AgentDefinition[]
   kept: string[]

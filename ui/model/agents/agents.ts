@@ -20,12 +20,12 @@ export interface ModelChoice {
 export function isOmpAgentId(value: unknown): boolean {
   return typeof value === 'string' && baseAgentId(value) === 'omp'
 }
-/** Oh My Pi has no modes. */
+/** Returns "agent" for Oh My Pi, which has no other modes. */
 export function modeForAgent(agentId: string, mode: AiMode): AiMode {
   return isOmpAgentId(agentId) ? 'agent' : mode
 }
 
-/** Finds an agent by id. A profile that isn't listed itself leads to its base agent. */
+/** Finds an agent by id. For a profile that isn't listed itself, returns the agent on which it is based. */
 export function findAgent<R extends ListedAgent, A extends ListedAgent>(
   id: string,
   registry: readonly R[],
@@ -53,7 +53,7 @@ export function formatAgentModelLabel(
   const { provider, model, modelName } = choice ?? {}
   return [provider && agentDisplayName(provider, agents), modelName || model].filter(Boolean).join(' / ')
 }
-/** Like `formatAgentModelLabel` with ids, to tell equal names apart. */
+/** Like `formatAgentModelLabel`, but with ids, which tell models with the same name apart. */
 export function formatAgentModelDetail(
   { provider, model, modelName }: ModelChoice,
   agents: readonly ListedAgent[],

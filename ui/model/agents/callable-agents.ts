@@ -1,7 +1,7 @@
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import { visibleAgentDefinitions } from './mentionable-agents.ts'
 
-/** The agents that an agent may call, but has no rule for yet. */
+/** Lists the agents that the given one could call, but for which its tool policy has no rule yet. */
 export function callableAgents(
   { handle: own, scope, tools }: AgentDefinition,
   agents: readonly AgentDefinition[],

@@ -40,7 +40,7 @@ const mentions = (segments: readonly PromptDisplaySegment[], id: string) =>
       'agentId' in segment.target &&
       segment.target.agentId === id,
   )
-/** The mentioned agent that answers in a thread of its own: the chosen one, or one that always does. */
+/** Finds the mentioned agent that answers in a thread of its own: the chosen one, or else one whose settings say so. */
 export function findMentionedThreadAgent(
   definitions: readonly AgentDefinition[],
   segments: readonly PromptDisplaySegment[],

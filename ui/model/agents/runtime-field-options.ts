@@ -9,7 +9,7 @@ export interface FieldOption {
   label: string
   value: string
 }
-/** Stands for an unset value, because a select can't have an empty one. */
+/** The value of "default" in a select, which can't have an empty value. */
 export const DEFAULT_CHOICE = '__default__'
 
 /** Keeps the chosen value in the list when it is no longer offered. */

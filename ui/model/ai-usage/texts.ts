@@ -43,7 +43,7 @@ export function formatUsageToday(
 }
 
 export const formatUsd = (usd: number | null): string => (usd === null ? 'Unavailable' : `$${usd.toFixed(2)}`)
-/** Costs that aren't billed by token are marked as estimates. */
+/** Formats a cost. What isn't billed by token, such as a subscription, is marked as an estimate. */
 export function formatUsageCost({ costUsd, estimatedUsd }: AiUsageTotals, billing?: AiUsageBilling): string {
   if (costUsd === null || costUsd === undefined) return '—'
   if (billing) return (billing === 'plan' ? '≈ ' : '') + formatUsd(costUsd)
@@ -73,7 +73,7 @@ const mix = (color: string, other: string, percent: number) =>
 const COLORS = [
   'var(--ui-primary)',
   'var(--ui-info)',
-  // The theme's secondary colour may equal one of the others.
+  // Mixed with another colour, because the theme's secondary colour may equal its primary one.
   mix('var(--ui-secondary)', 'var(--color-fuchsia-500)', 60),
   mix('var(--ui-success)', 'var(--ui-text-highlighted)', 20),
   mix('var(--ui-warning)', 'var(--ui-text-highlighted)', 35),

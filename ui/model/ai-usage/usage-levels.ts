@@ -60,7 +60,7 @@ export function getAgentNameAndBadge(
 ): AgentLook {
   const { base, profile } = parseAgentProfileId(id)
   const baseName = agentDisplayName(base, agents)
-  // A profile's listed name already contains the agent's name.
+  // The name of a listed profile already contains the agent's name, so it is shown alone.
   const listed = agents.find(agent => agent.id === id)?.name
   return {
     name: listed ?? (profile ? `${baseName} · ${profile}` : baseName),

@@ -17,7 +17,7 @@ export function filterKnownIds(raw: unknown, isKnown: (id: string) => boolean): 
 export function knownIdOrNull(value: unknown, known: ReadonlySet<string>): string | null {
   return typeof value === 'string' && known.has(value) ? value : null
 }
-/** Numeric ids are stored as numbers in the backend. */
+/** Converts a numeric id to a number, because the backend stores such ids as numbers. */
 export function coerceNumericId(text: string | null | undefined): string | number | null {
   if (!text) return null
   const number = Number(text)

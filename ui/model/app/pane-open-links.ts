@@ -1,4 +1,4 @@
-/** URLs of pull requests on the known forges. Other forges mark theirs themselves. */
+/** Matches URLs of pull requests on the known forges. */
 const PULL_REQUEST =
   /^https?:\/\/[^/]+\/[^?#]+\/(?:pull|pulls|pull-requests|pullrequest|merge_requests)\/\d+(?:[/?#]|$)/
 

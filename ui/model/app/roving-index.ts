@@ -1,6 +1,6 @@
 export interface RovingOptions {
   orientation?: 'vertical' | 'horizontal'
-  /** Continue at the other end. */
+  /** Whether the arrow keys continue at the other end of the list. */
   wrap?: boolean
   /** Without a page size, Page Up and Page Down do nothing. */
   pageSize?: number

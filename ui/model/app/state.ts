@@ -39,7 +39,7 @@ export interface UpdateState {
 
 export interface AppAreaState {
   ready: boolean
-  /** Starting: the page waits for the backend or loads data. */
+  /** True while the page waits for the backend or loads its data after the start. */
   initializing: boolean
   error: string
   logs: AppLogEntry[]
@@ -47,7 +47,9 @@ export interface AppAreaState {
   keptTexts: string[]
   backendHealth: BackendHealthSnapshot
   backendRecovering: boolean
-  /** The last generation of the backend whose data was loaded. */
+  /**
+   * Generation of the backend from which the data was loaded. A restarted backend has a higher one, so the data is loaded again.
+   */
   backendRecoveredGeneration: number
   update: UpdateState
 }

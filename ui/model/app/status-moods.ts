@@ -3,7 +3,7 @@ import { hasPendingPlanReview } from '@shared/ai/session-status.ts'
 import type { ScriptStatus } from '../settings/status-colors.ts'
 
 export type StatusFaceMood = 'running' | 'done' | 'failed' | 'waiting' | 'idle' | 'plan' | 'brand'
-/** How something ended. Only affects the simple icons. */
+/** How something ended that neither succeeded nor failed. Only the simple icons show this; the faces don't. */
 export type StatusFaceKind = 'cancelled' | 'declined' | 'interrupted'
 
 export const MOOD_LABELS: Record<StatusFaceMood, string> = {

@@ -16,7 +16,9 @@ import type { AppState } from './app-state.ts'
 
 const SIDE_PANE_WIDTH = [160, 420] as const
 
-/** A clone doesn't survive the end of the program. Its tabs aren't stored, unless they have panes. */
+/**
+ * Leaves out projects that are still being cloned, because a clone ends with the program. Only their tabs with panes are kept.
+ */
 function withoutPendingProjects(state: AppState): Pick<AppState, 'tabs' | 'activeTabId' | 'projectSpaces'> {
   const { activeTabId, pendingProjects, projectSpaces, tabs } = state
   if (!pendingProjects.length) return state

@@ -30,7 +30,7 @@ function normalizeInline(node: PromptNode): PromptNode[] {
   const attrs = node.type === 'appAiContext' ? normalizeStoredContextAttrs(node.attrs) : null
   return attrs ? [{ type: 'appAiContext', attrs: { ...attrs } }] : []
 }
-/** Null if nothing usable is left. */
+/** Reads the document of a stored prompt; null if nothing in it is usable. */
 function normalizeDocument(given: unknown): PromptNode | null {
   if (!isPlainRecord(given) || given.type !== 'doc' || !Array.isArray(given.content)) return null
   const content = (given.content as PromptNode[]).flatMap((node): PromptNode[] => {

@@ -10,7 +10,7 @@ export const diskSpaceKindStyles: Readonly<Record<DiskEcosystem, { label: string
   jvm: { label: 'Gradle', color: 'var(--color-rose-500)' },
   custom: { label: 'Custom output', color: 'var(--color-amber-400)' },
 }
-/** Unfinished worktrees are of the same kind, but its label says "Finished". */
+/** The item's label. The label of its kind says "Finished", which would be wrong for an unfinished worktree. */
 export const diskItemLabel = ({ ecosystem }: DiskItem, { lifecycle }: DiskWorktree): string =>
   ecosystem === 'worktree' && lifecycle.kind !== 'finished'
     ? 'Worktree'

@@ -60,7 +60,7 @@ export function buildAiTreeNodes(
         label: isWhole ? 'Show less' : `Show ${entries.length - first.length} more`,
         groupKey: key,
       })
-    // The row stays after the first session, so that it can be found at the same place again.
+    // The row "New session" stays when there are sessions, so that it is always found at the same place.
     if (!inSpace && project)
       children.unshift({ ...base, id: `${key}__new-session`, kind: 'new-session', label: 'New session' })
     const isGone = !inSpace && project !== null && isMissing(project.id)

@@ -34,7 +34,7 @@ export interface PullRequestAttention {
 export function isAttentionEligibleThread({ archived, purpose, link }: AttentionThread): boolean {
   return !archived && purpose !== 'ephemeral' && purpose !== 'appAiPrompt' && isListableThreadLink(link)
 }
-/** Waiting for another agent isn't waiting for the person. */
+/** Whether a thread waits for the person. Waiting for another agent doesn't count. */
 export function threadNeedsInput(thread: AttentionThread): boolean {
   return (
     isAttentionEligibleThread(thread) &&
@@ -89,7 +89,7 @@ export interface ExplorerAttention {
   failedScriptItemIds: readonly string[]
   pullRequestSignals?: Readonly<Record<string, PullRequestAttention>>
   snooze?: PanelChipSnooze
-  /** Limits the badges to some projects. Needs the projects of threads and scripts. */
+  /** If set, only these projects count. The two maps assign threads and scripts to their projects. */
   only?: {
     projectIds: readonly string[]
     aiSessionProjectIds: Readonly<Record<string, string | null>>

@@ -87,7 +87,7 @@ export function describeEnv(
   if (!isNamed && worktree.awaitingName)
     return { label: NO_NAME_YET_LABEL, subtitle: label, placeholder: true }
   const branch = worktree.branch && worktreeEnvLabel({ ...worktree, displayName: null })
-  // The branch is named after the worktree by default.
+  // Most branches have the name of their worktree. It isn't repeated as the subtitle.
   const isTold = !branch || branch === label || branch.startsWith(slugify(label) || ' ')
   return { label, subtitle: isTold ? null : branch, placeholder: false }
 }

@@ -42,8 +42,7 @@ export function activatePinnedRailView(rail: PinnedRailState, view: PinnableRail
 }
 export function addPinnedRailView(rail: PinnedRailState, view: PinnableRailView): void {
   activatePinnedRailView(rail, view)
-  // Added last, so that the view is always in one of the two columns. Otherwise it would be removed for a moment and lose the
-  // focus.
+  // The view is added here before it is removed there. If it were in neither column for a moment, it would lose the focus.
   if (!rail.pinnedRailViews.includes(view)) rail.pinnedRailViews.push(view)
 }
 export function removePinnedRailView(rail: PinnedRailState, view: PinnableRailView): void {

@@ -34,7 +34,7 @@ export type ModelPaletteItem =
 export interface ModelSelection {
   agentId: string
   model: string | null
-  /** Follows the default agent of the settings, also when that changes. */
+  /** Whether the selection changes when another default agent is chosen in the settings. */
   followsDefault: boolean
 }
 type ValuesByAgent = Readonly<Record<string, readonly string[]>>
@@ -138,7 +138,7 @@ export interface ModelPaletteOptions {
   favorites: ValuesByAgent
   recents: ValuesByAgent
   globalDefault: { label: string; agentId: string } | null
-  /** Empty when a model must be chosen explicitly. */
+  /** Label of the entry for an agent's default model. Empty when a model must be chosen explicitly. */
   agentDefaultLabel: string
   probing: Readonly<Record<string, true>>
   errors: Readonly<Record<string, string>>

@@ -15,7 +15,7 @@ export function modelSelectOptions(configOptions: ConfigOptions): AgentSelectOpt
   return selectOptionsOf(configOptions, 'model')
 }
 
-/** The default model (`null`) counts as able, because its option can't be looked up. */
+/** Whether the model has an extended context. The default model (`null`) can't be looked up and counts as having one. */
 export function supportsExtendedContext(
   model: string | null | undefined,
   configOptions: ConfigOptions,

@@ -5,7 +5,7 @@ import { isOmpAgentId } from '../../agents/agents.ts'
 import { selectOptionsOf } from './models.ts'
 
 export const AGENT_DEFAULT_PERMISSION_MODE = 'agent-default'
-/** Working modes that agents list among their permission levels. */
+/** Working modes that some agents list among their permission levels. They are hidden there. */
 const NO_PERMISSION_LEVELS = ['agent', 'plan', 'read-only']
 
 type ConfigOptions = readonly AgentConfigOption[] | null | undefined
@@ -21,7 +21,7 @@ export function isHiddenPermissionMode(option: AgentSelectOption): boolean {
 export function visiblePermissionModes(options: readonly AgentSelectOption[]): AgentSelectOption[] {
   return options.filter(option => !isHiddenPermissionMode(option))
 }
-/** The agent's name for the mode. For full access, each agent has its own value: take the name of the agent's equivalent. */
+/** Returns the agent's name for a mode. Each agent has its own value for full access, so that mode is found by its meaning. */
 export function permissionModeName(value: string, options: readonly AgentSelectOption[]): string {
   const own =
     options.find(option => option.value === value) ??

@@ -23,7 +23,7 @@ export function effortOptions(configOptions: ConfigOptions): EffortOption[] {
 export function effectiveEffort(effort: string | null, configOptions: ConfigOptions): string {
   return effort ?? (String(thoughtLevel(configOptions)?.currentValue ?? '') || DEFAULT_AI_EFFORT)
 }
-/** The value to store: null for the agent's default, so that a later change of the default applies. */
+/** The reasoning level to store. The agent's default is stored as null, so that the thread follows when the default changes. */
 export function effortOverride(value: string, configOptions: ConfigOptions = []): string | null {
   const { currentValue = DEFAULT_AI_EFFORT, defaultValue = currentValue } = thoughtLevel(configOptions) ?? {}
   return value === defaultValue ? null : value

@@ -44,7 +44,7 @@ export function monitorSourceTarget(source: MonitorSource): MonitorTarget {
 
 const whenOf = ({ cron }: { cron?: string }) => (cron ? `Cron ${cron}` : 'At a set time')
 
-/** Describes a source where its target isn't named beside it. */
+/** Describes what a monitor watches, for places that don't name the target separately. */
 export function monitorSourceDescription(source: MonitorSource): string {
   switch (source.type) {
     case 'time':
@@ -69,7 +69,7 @@ export function monitorSourceDescription(source: MonitorSource): string {
       return `Pull request ${source.kind}`
   }
 }
-/** A shorter description for places that name the target beside it. */
+/** Describes what a monitor watches more briefly, for places that name the target beside it. */
 export function monitorSourceLabel(source: MonitorSource): string {
   switch (source.type) {
     case 'time':

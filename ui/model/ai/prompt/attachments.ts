@@ -32,7 +32,7 @@ const KINDS: Record<Exclude<AttachmentKind, 'file'>, readonly string[]> = {
 }
 const extensionOf = (name: string) => (/\.([^.]*)$/.exec(name)?.[1] ?? '').toLowerCase()
 
-/** Systems report `.ts` files as MPEG video or as Qt translations. */
+/** The file's MIME type. Operating systems report `.ts` files as MPEG video or Qt translations, so these are corrected. */
 export const mimeTypeOf = ({ type, name }: Pick<File, 'type' | 'name'>): string =>
   /\.[cm]?ts$/i.test(name) ? 'text/typescript' : type
 

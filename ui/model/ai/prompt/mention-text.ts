@@ -1,7 +1,7 @@
 import type { MentionTarget } from '@shared/ai/prompt-records.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 
-/** Null for anything else, such as a mention stored by an older version. */
+/** Reads the target of a stored mention; null if it is invalid, for example because an older version stored it. */
 export function normalizeMentionTarget(value: unknown): MentionTarget | null {
   if (value === 'orvo') return value
   if (!isPlainRecord(value)) return null

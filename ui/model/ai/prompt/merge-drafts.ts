@@ -16,7 +16,7 @@ function changeOf(before: string, after: string): { from: number; to: number; te
 export function mergeTexts(before: string, own: string, other: string): string {
   if (own === other) return own
   const [mine, theirs] = [changeOf(before, own), changeOf(before, other)]
-  // When both sides insert at the same place, the own text comes first.
+  // If both drafts insert text at the same place, the text of `own` comes first.
   const [first, second] = theirs.to <= mine.from && theirs.from < mine.to ? [theirs, mine] : [mine, theirs]
   const between = before.slice(first.to, Math.max(first.to, second.from))
   const start = Math.min(first.from, second.from)
@@ -24,7 +24,7 @@ export function mergeTexts(before: string, own: string, other: string): string {
   return before.slice(0, start) + first.text + between + second.text + before.slice(end)
 }
 
-/** Merging texts would lose mentions and other nodes. */
+/** Whether a draft is plain text. Only such drafts are merged, because merging would lose mentions and other nodes. */
 const isPlain = ({ document }: Draft) =>
   !/"type":"(?!(?:doc|paragraph|text|hardBreak)")/.test(JSON.stringify(document ?? null))
 

@@ -24,7 +24,7 @@ test('joinDrafts keeps one copy when the typed draft continues the kept one, and
     'Shipping is free from 50\nAlso returns',
   )
   expect([join('Shipping', 'Returns'), join('', 'Returns')]).toEqual(['Shipping\nReturns', 'Returns'])
-  // The second part continues a sentence.
+  // A space where two parts meet means that the second part continues the sentence.
   expect([join('Shipping', ' is'), join('Shipping ', 'is'), join('Shipping', ' ')]).toEqual([
     'Shipping is',
     'Shipping is',

@@ -149,7 +149,7 @@ export function plainTextDocument(text: string): PromptNode {
 
 const isWritten = ({ type, text }: PromptNode) => (type === 'text' ? !!text?.trim() : type !== 'hardBreak')
 const hasWords = ({ content = [] }: PromptNode) => content.some(line => line.content?.some(isWritten))
-/** A space at the seam means that the second text continues the sentence of the first. */
+/** Whether two texts belong on one line. A space where they meet means that the second continues the first one's sentence. */
 const isOneLine = (first = '', second = '') => /[^\S\n]$/.test(first) || /^[^\S\n]/.test(second)
 /**
  * Joins two documents one below the other, without empty paragraphs between them. If a sentence continues, or `isBehind` says
@@ -181,7 +181,7 @@ function documentOf({ document, text }: Draft): PromptNode {
   const { version, content } = (document ?? {}) as { version?: unknown; content?: PromptNode }
   return version === 1 && Array.isArray(content?.content) ? content : plainTextDocument(text)
 }
-/** Joins a kept draft with the text typed meanwhile. If the typed text already contains the kept one, it replaces it. */
+/** Joins a kept draft with the text typed meanwhile. If the typed text begins with the kept one, only the typed text remains. */
 export const joinDrafts = (kept: Draft, typed: Draft, isBehind = false): Draft =>
   kept.text.trim() && typed.text.startsWith(kept.text.trimEnd())
     ? { text: typed.text, document: typed.document }

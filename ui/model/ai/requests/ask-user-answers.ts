@@ -84,7 +84,7 @@ export function askUserErrors(
   return errors
 }
 
-/** The request's answers with a new one. If the free text replaces the choice, answering one clears the other. */
+/** Adds an answer to the request's answers. If free text is meant to replace the choice, answering one clears the other. */
 export function setAskUserAnswer(
   { request, question, custom }: AskUserRow,
   field: AskUserQuestion,

@@ -12,7 +12,7 @@ export interface DockAction {
   label: string
   kind: 'allow' | 'deny' | 'neutral'
   primary: boolean
-  /** Tooltip for what the label leaves open. */
+  /** Tooltip that explains what the label doesn't say. */
   tip?: string
 }
 export interface PlanReviewModel {

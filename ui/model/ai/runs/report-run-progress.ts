@@ -58,7 +58,7 @@ export function createReportRunReader(tools: ReportRunTools) {
     return {
       ...progress,
       activity: activityOf(call) ?? progress.activity,
-      // The agent's estimate may drop, the progress bar doesn't.
+      // The agent may lower its estimate, but the progress bar never goes back.
       percent: percent === null ? progress.percent : Math.max(percent, progress.percent ?? 0),
     }
   }

@@ -8,7 +8,7 @@ export type SideListItem = { key: string; id: string; failed: boolean; depth?: n
 )
 export interface RunListSection {
   items: SideListItem[]
-  /** Includes the items that the filter hides. */
+  /** Number of items, including those that the filter hides. */
   total: number
   failed: number
 }

@@ -5,7 +5,7 @@ import { classifyToolCall } from '../tools/tool-classification.ts'
 
 export interface AiRunTreeEntry extends Omit<AiSubagent, 'canCancel'> {
   kind: 'subagent' | 'agentRun'
-  /** The session whose view lists it. */
+  /** Key of the session in which the entry is listed. */
   ownerSessionKey: string
   canCancel: boolean
   run?: AgentRun
@@ -43,7 +43,10 @@ export function agentRunEntry(run: AgentRun, ownerSessionKey: string): AiRunTree
 
 const MAX_DEPTH = 3
 
-/** Agents may call each other in circles, so a thread is never listed below itself. */
+/**
+ * Builds the tree of threads and the agents they called. Agents may call each other in circles, so no thread is listed below
+ * itself.
+ */
 export function buildRunTree(
   entries: readonly AiRunTreeEntry[],
   childrenOf: (entry: AiRunTreeEntry) => readonly AiRunTreeEntry[],

@@ -9,7 +9,7 @@ import { dropAbsentFields } from '@shared/value-coercers.ts'
 import type { AiBinding, PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { isAiSessionView, type PageAiSession } from '../page-session.ts'
 
-/** Session fields that are copied to the bindings of its panes. Null removes a setting. */
+/** Fields of a session that are copied to the bindings of the panes that show it. Null removes a setting. */
 export type AiBindingFields = {
   [K in Exclude<keyof AiBinding, 'kind' | 'threadTabs' | 'threadContexts'>]?: AiBinding[K] | null
 }
@@ -72,7 +72,7 @@ export function beginThread(
 ): AiBinding {
   const threadId = createThreadId()
   const shown = binding.threadId ? findSession(binding.threadId) : undefined
-  // A task sets the mode of its threads. It isn't the person's choice, so the new thread doesn't inherit it.
+  // The task has set the mode of its thread. The person didn't choose it, so the new thread doesn't inherit it.
   const isOfTask = isAiSessionView(shown) && shown.link
   return showThread(binding, threadId, [...others, threadId], { ...(isOfTask && { mode: null }), ...fields })
 }

@@ -2,7 +2,7 @@ import type { AiSessionStatus } from '@shared/ai/session-records.ts'
 import type { AiThreadActivity } from '@shared/ai/thread-summary.ts'
 import type { DisplayStatus } from '@shared/contract/terminals.ts'
 
-/** A session's status in the terms of scripts. A thread that needs input counts as running, because it isn't finished. */
+/** Returns a session's status as one of those that scripts have. A thread that needs input counts as running, not as finished. */
 export function aiSessionDisplayStatus(session: {
   activity: AiThreadActivity | null
   status: AiSessionStatus

@@ -3,7 +3,7 @@ import { paneThreadTabs } from '@shared/ai/thread-tabs.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutNode } from '@shared/workspace/layout-types.ts'
 
-/** Of several threads, the tab shows the one that needs input first. */
+/** A tab with several threads shows the first of these activities that any of them has. Threads that need input come first. */
 const PRECEDENCE: readonly AiThreadActivity[] = [
   'planReady',
   'needsAttention',

@@ -82,7 +82,7 @@ export function isBrowserToolCall(name: string, input: unknown): boolean {
   return isOurs && isBrowserToolName(tool)
 }
 
-/** Subagents are named by their task's description, as in the list of subagents. */
+/** Returns the description of a subagent's task, which is also its name in the list of subagents. */
 function subagentName({ input, name }: CallToClassify): string | null {
   const value = parseMaybeJson(input)
   if (!isRecord(value) || !(/^(?:task|agent)$/i.test(name) || textOf(value.subagent_type))) return null

@@ -23,7 +23,7 @@ export type ActivityStep = ToolStep | ReasoningStep
 
 export type ToolStepStatus = 'running' | 'success' | 'error' | 'cancelled' | 'declined' | 'interrupted'
 
-/** `live`: the message is still streaming. A call without a result was interrupted otherwise. */
+/** The status of a tool call. Without a result, it is running if the message still streams (`live`), else interrupted. */
 export function toolStepStatus(
   { outcome, state }: Pick<ToolPart, 'outcome' | 'state'>,
   live: boolean,
@@ -92,7 +92,7 @@ export function toolArgsText({ displayInput, input }: Pick<ToolPart, 'displayInp
   return typeof input === 'string' ? input : JSON.stringify(input, null, 2)
 }
 
-// Caches by part. A part is replaced when it changes, so an entry never gets stale.
+// Caches what is shown for a tool call, by its part of the message. A changed call gets a new part, so entries never get stale.
 const presentations = new WeakMap<ToolPart, ToolCallPresentation>()
 const counts = new WeakMap<ToolPart, LineCounts | null>()
 

@@ -22,7 +22,7 @@ export function presentedSession<S extends Overlaid>(session: S): S {
   return status === session.status ? session : { ...session, status }
 }
 
-/** The prompt just sent by a session without a backend view. It must stay visible when the first view arrives. */
+/** Returns the prompt that a new session has just sent. It must stay visible when the first view from the backend arrives. */
 function sentByPage(session: PageAiSession): OptimisticSubmittedTurn | null {
   if (isAiSessionView(session) || (session.status !== 'submitted' && session.status !== 'streaming'))
     return null

@@ -1,6 +1,6 @@
 export type PlanStatus = 'pending' | 'in-progress' | 'done'
 
-/** Agents spell the status differently. */
+/** Converts a step's status to one of ours, because each agent spells it differently. */
 export function normalizePlanStatus(status: string): PlanStatus {
   const word = status.toLowerCase().replace(/[-_\s]/g, '')
   if (word === 'done' || word === 'completed') return 'done'

@@ -7,7 +7,7 @@ const client = createHighlighterWorkerClient({
   fallback: async (text, lang) => (await import('./highlight-lines.ts')).highlightLines(text, lang),
 })
 
-/** From the least to the most recently used. */
+/** Cached results, from the least to the most recently used. */
 const results = new Map<string, Promise<string[] | null>>()
 
 /** The HTML of each line; null if the language can't be highlighted. Failures aren't cached, so the next request tries again. */

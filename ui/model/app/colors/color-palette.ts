@@ -108,7 +108,7 @@ function relativeLuminance(color: unknown): number | null {
   }) as Rgb
   return 0.2126 * r + 0.7152 * g + 0.0722 * b
 }
-/** From 1 to 21; null if one of them isn't a hex colour. */
+/** The contrast between two colours, from 1 to 21; null if one of them isn't a hex colour. */
 export function contrastRatio(color: string, background = CONTRAST_BACKGROUNDS.dark): number | null {
   const [a, b] = [relativeLuminance(color), relativeLuminance(background)]
   return a === null || b === null ? null : (Math.max(a, b) + 0.05) / (Math.min(a, b) + 0.05)
