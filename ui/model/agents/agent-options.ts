@@ -23,7 +23,9 @@ export function listOwnAgentOptions(
     .map(({ id, name }) => ({ label: name, value: OWN + id }))
 }
 
-/** All runtimes in the settings, each followed by its profiles, then chosen ones that were removed. */
+/**
+ * Lists the runtimes of the settings, each followed by its profiles. Chosen ones that were removed from the settings come last.
+ */
 export function listAgentOptions(
   settings: AgentSettings,
   registry: readonly NamedAgent[],

@@ -42,7 +42,7 @@ export function activatePinnedRailView(rail: PinnedRailState, view: PinnableRail
 }
 export function addPinnedRailView(rail: PinnedRailState, view: PinnableRailView): void {
   activatePinnedRailView(rail, view)
-  // The view is added here before it is removed there. If it were in neither column for a moment, it would lose the focus.
+  // The view is pinned after it became active. Otherwise, neither column would show it for a moment, and it would lose the focus.
   if (!rail.pinnedRailViews.includes(view)) rail.pinnedRailViews.push(view)
 }
 export function removePinnedRailView(rail: PinnedRailState, view: PinnableRailView): void {

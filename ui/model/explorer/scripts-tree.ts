@@ -223,7 +223,7 @@ export function buildScriptsNodes(
   return [...roots, section]
 }
 
-/** A row with a status, including hidden ones. */
+/** A row of the scripts panel that has a status, even if the row is hidden. */
 export interface ScriptsLeaf {
   id: string
   projectIds: readonly string[]

@@ -75,7 +75,7 @@ export function createWheelSwipeRecognizer(): WheelSwipeRecognizer {
       previous = step
       if (phase === 'released') return taken()
       if (phase === 'scroll') return left()
-      // Only momentum is exactly horizontal, so the fingers were lifted.
+      // Movement that is exactly horizontal is only momentum, so the fingers were lifted.
       if (phase === 'swipe' && sawVertical && deltaY === 0 && deltaX !== 0) {
         phase = 'released'
         return taken([stroke('end', at)])

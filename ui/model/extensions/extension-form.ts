@@ -2,7 +2,7 @@ import type { ExtensionFormField, ExtensionLookupDescriptor } from '@shared/exte
 import { isPlainRecord } from '@shared/value-coercers.ts'
 
 export type FormValues = Readonly<Record<string, unknown>>
-/** The part of the settings that the form edits. Lookups receive it. */
+/** The settings that the form edits. */
 export type ExtensionFormContext =
   | { scope: 'global' }
   | { scope: 'account'; accountId?: string }

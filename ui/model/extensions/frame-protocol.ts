@@ -45,7 +45,7 @@ export function isId(value: unknown): value is number {
   return Number.isSafeInteger(value) && (value as number) >= 1
 }
 const utf8 = new TextEncoder()
-/** Returns false for values that can't be serialized, too. */
+/** Whether a message is small enough for a frame. One that can't be serialized isn't sent either. */
 export function fitsFrameMessage(message: unknown): boolean {
   try {
     const text = JSON.stringify(message)

@@ -37,7 +37,7 @@ const FACES: Readonly<Record<PipelineRunStatus, PipelineFace>> = {
 const UNAVAILABLE: PipelineFace = { ...QUIET, label: 'Unavailable' }
 
 export function pipelineRunFace({ stale, status }: PipelineRun): PipelineFace {
-  // An outdated run may have ended since.
+  // The data is outdated, so a run that was still active may have ended since.
   return FACES[stale && (status === 'queued' || status === 'running') ? 'unknown' : status]
 }
 export function pipelineRowFace({ health, runs: [newest] }: PipelineRow): PipelineFace {

@@ -44,7 +44,7 @@ export function rateLimitText(
   const time = formatTime(retryAtMs)
   return `${forgeName} rate limit reached${time && ` — retrying at ${time}`}`
 }
-/** For a list that still shows an older result. */
+/** Text about a rate limit, for a list that still shows an older result. */
 export function rateLimitedListText(origin: ForgeFields, retryAtMs: number | null | undefined): string {
   return `${rateLimitText(forgeDisplayName(origin), retryAtMs)} — showing the last result`
 }
@@ -62,7 +62,7 @@ export interface ForgeAccessInput {
   signedOut: boolean
   /** The view still shows an earlier result. */
   hasData: boolean
-  /** Names what was loaded. */
+  /** What was to be loaded, as the notice calls it. */
   subject: string
   origin: ForgeFields
   githubClientId: string | null
@@ -85,7 +85,7 @@ export function buildForgeAccessNotice(input: ForgeAccessInput): ForgeAccessNoti
   const name = forgeDisplayName(origin)
   const hint = forgeCliHint(forgeCli, origin)
   const reported: ForgeAvailabilityKind | undefined = signedOut ? 'signedOut' : availability?.kind
-  // Only GitHub has these restrictions; on other forges they are plain refusals.
+  // Only GitHub has these restrictions. If another forge reports one, it is shown as a plain refusal.
   const isElsewhere =
     resolveForgeRef(origin).forge !== 'github' &&
     (reported === 'orgAccessRestricted' || reported === 'ssoRequired')

@@ -23,7 +23,7 @@ export function isBranchWithoutUpstream({
 export const isPublishedAs = (name: string, upstream: string | null | undefined): boolean =>
   !!upstream && branchNameOnRemote({ kind: 'remote', shortName: upstream }) === name
 
-/** End of the question before a branch is pushed under a new name: the former upstream branch stays. */
+/** A sentence for the question before a branch is pushed under a new name: the former remote branch stays as it was. */
 export function describeLeftBehind(
   upstream: string | null | undefined,
   branches: readonly Pick<GitBranch, 'kind' | 'shortName'>[] = [],

@@ -130,7 +130,7 @@ export function buildChangeSectionItems(
   })
 }
 
-/** Naming the count reminds of files staged earlier: only these are committed, the unstaged changes aren't. */
+/** The label tells how many files are staged if others aren't, because only the staged ones will be committed. */
 export function commitButtonLabel(staged: number, unstaged: number): string {
   if (!unstaged) return 'Commit'
   return staged ? `Commit ${pluralizeCount(staged, 'staged file')}` : 'Commit all'

@@ -4,7 +4,7 @@ import { isAttentionEligibleThread } from '../explorer/attention-badges.ts'
 import type { UndatedInboxItem } from './inbox-item.ts'
 import { INBOX_KINDS, inboxKindOfThread } from './item-kinds.ts'
 
-/** Called only for threads with items, which are few. */
+/** Finds the thread's project. It is only called for threads with an item, which are few. */
 type FindProject = () => string | null
 
 /** `localeCompare` would make the order depend on the person's language. */

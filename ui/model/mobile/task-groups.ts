@@ -41,7 +41,7 @@ export function mobileTaskNeedsYouReason(
   if (workflow.state === 'awaitingInput') return 'input'
   return status?.role === 'humanReview' && workflow.completion?.state !== 'completing' ? 'review' : undefined
 }
-/** Tasks that wait for input don't count, because the agent's question is shown with its thread. */
+/** Whether a task needs the person's decision. Its agent's questions don't count, because they are shown with the thread. */
 export function isTaskToDecideOn(task: AskingTask, status: TaskStatus | undefined): boolean {
   const reason = mobileTaskNeedsYouReason(task, status)
   return !!reason && reason !== 'input'

@@ -4,7 +4,7 @@ import { withoutTrailingSeparators } from '@shared/paths.ts'
 
 const YEAR_MS = 365 * 24 * 60 * 60 * 1000
 
-/** Not added yet, and with a commit within the last year or at an unknown time. */
+/** Whether a folder is worth suggesting: it isn't added yet, and its last commit is less than a year old or of unknown age. */
 export function isFreshCandidate(
   { alreadyAdded, lastCommitAtMs }: OnboardingCandidate,
   now: number,
@@ -28,7 +28,7 @@ export function isPathInFolder(path: string, folder: string): boolean {
   return path === root || (path.startsWith(root) && /[/\\]/.test(path[root.length]!))
 }
 
-/** For a folder that wasn't found by a scan. */
+/** Describes a folder that the person chose instead of one found by a scan. */
 export function candidateOf(path: string, name = path.split(/[/\\]/).at(-1) || path): OnboardingCandidate {
   return { path, name, alreadyAdded: false, tooling: [], logo: null }
 }

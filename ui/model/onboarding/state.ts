@@ -11,10 +11,10 @@ export interface OnboardingState {
 
 export interface OnboardingAreaState {
   onboarding: OnboardingState
-  /** The first hint is shown. */
+  /** Hints that wait to be shown. The first one is visible. */
   onboardingHintQueue: OnboardingHint[]
   addProject: {
-    /** The one of the two add-project surfaces that is in use. */
+    /** Where a project is being added: in the dialog, or in the setup after the first start. */
     host: 'dialog' | 'setup'
     open: boolean
     step: AddProjectStep

@@ -23,7 +23,7 @@ export function collectProjectPullRequests(
     for (const filter of PULL_REQUEST_FILTERS)
       for (const one of pullRequests.listsByKey[projectScopedKey(project.id, filter)]?.pullRequests ?? [])
         if (!byNumber.has(one.number)) byNumber.set(one.number, one)
-    // A pull request that was closed here is only left in the details.
+    // Pull requests that were closed here are no longer in the cached lists, but their details are still known.
     for (const [key, { summary }] of details)
       if (pullRequestKeyBase(key) === project.id && !byNumber.has(summary.number))
         byNumber.set(summary.number, summary)

@@ -45,7 +45,7 @@ export function refreshPullRequestTabLabels(
     if (!shows(binding)) continue
     const path = data.projects.find(({ id }) => id === binding.projectId)?.path
     const label = getPullRequestTabLabel(binding, detail, pullRequests.forgeCapabilitiesByCwd[path ?? ''])
-    // Layouts are immutable.
+    // The layout is replaced, because layouts are immutable.
     if (binding.label !== label) tab.root = { ...root!, binding: { ...binding, label } } as typeof root
   }
 }

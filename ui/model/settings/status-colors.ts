@@ -59,7 +59,7 @@ export function normalizeStatusColors(
 function schemeContrastRatio(color: string, scheme: Scheme): number | null {
   return contrastRatio(adjustColorForScheme(color, scheme), CONTRAST_BACKGROUNDS[scheme])
 }
-/** In the colour scheme with the lower contrast. */
+/** The contrast of a colour in the scheme where it is lower, light or dark. */
 function lowestStatusContrast(color: string): number | null {
   const ratios = (['dark', 'light'] as const).flatMap(scheme => schemeContrastRatio(color, scheme) ?? [])
   return ratios.length ? Math.min(...ratios) : null

@@ -16,17 +16,20 @@ export interface TerminalAttachTransport {
   attach: (size: TerminalSize, lines: number, wantsBlocks: boolean) => Promise<TerminalAttachResult>
   write: (data: string) => Promise<TerminalInputResult | undefined>
   resize: (cols: number, rows: number) => void
-  /** Confirms that output was drawn up to an offset. The backend sends more only then. */
+  /** Tells the backend how much of the output was drawn. Only then does it send more. */
   confirm: (epoch: number, offset: number) => void
 }
 export interface TerminalAttachSinks {
   /** Number of lines that the renderer keeps. */
   heldLines: () => number
-  /** Draws bytes and calls `done` afterwards. It is called again without waiting for `done`. A seed begins with a full reset. */
+  /**
+   * Draws bytes and then calls `done`. It may be called again before that. The bytes that fill a new view begin with a full
+   * reset.
+   */
   write: (bytes: Uint8Array, done: () => void) => void
   /**
-   * Receives the stream in order before it is drawn, with changes of the shell's command blocks. A seed starts the stream anew.
-   * If lines were left out, `covered` is the length of the piece that the bytes stand for.
+   * Receives the output in order before it is drawn, with changes in the list of the shell's commands. With `isSeed`, the output
+   * starts anew. If lines were left out, `covered` is the length of the output for which `bytes` stand.
    */
   onBytes?: (
     epoch: number,
@@ -47,7 +50,9 @@ export interface TerminalAttachSinks {
    * with corrections applied.
    */
   onInputLost?: (typed: string) => void
-  /** The unfinished line at the prompt of a shell that has exited, which the next shell is given. Null without a prompt. */
+  /**
+   * Reads the unfinished line at the prompt of a shell that has exited, to type it into the next shell. Null without a prompt.
+   */
   readLine?: () => string | null
 }
 
@@ -60,7 +65,7 @@ const DEFAULTS = {
   flowHardCapBytes: 16 * 1024 * 1024,
 }
 export type TerminalAttachOptions = Partial<typeof DEFAULTS>
-/** A hidden view draws this much more output. Drawing all of a flood would slow down the visible views. */
+/** How many bytes a view still draws after it was hidden. Drawing a flood of output would slow down the visible views. */
 const HIDDEN_CAP = 512 * 1024
 /**
  * Number of drawn bytes after which the backend is told. Must stay below the smallest amount that the backend sends without
@@ -69,7 +74,7 @@ const HIDDEN_CAP = 512 * 1024
 const CONFIRM_EVERY = 32 * 1024
 const RESET = [27, 99] // ESC c
 
-/** Keys with shorter pauses belong to the same line. */
+/** Keys that follow lost input within this time belong to the same line, and are dropped as well. */
 const PAUSE_MS = 600
 /** After a pause of this length, the person is assumed to have seen what stands at the prompt. */
 const SEEN_MS = 2000
@@ -77,11 +82,11 @@ const SEEN_MS = 2000
 const WORD_BACK = '\x1b\x7f'
 /** Escape sequences: keys without a letter, and the terminal's answers to programs. */
 const ESCAPES = /\x1b(?:O.|\[[0-?]*[ -/]*[@-~]?|[P\]^_].*?(?:\x07|\x1b\\|$)|[^O[])?/gs
-/** Separates the line from a further command, so that both are run together. */
+/** Ends a command with "; ", so that the next one can follow on the same line. */
 const joinCommands = (line: string) =>
   line.replace(/(\\?\S)\s*$/, (_, last) => last + (';&|'.includes(last) ? ' ' : '; '))
 const breakLine = (line: string) => `${line}\n`
-/** Applies keys to a line that were typed while the backend was away. */
+/** Applies typed keys to a line, as a shell does. `enter` returns the line after Enter was pressed. */
 function typeOn(line: string, keys: string, enter: (line: string) => string): string {
   for (const key of keys.replaceAll(WORD_BACK, '\x17').replace(ESCAPES, ''))
     if (key === '\r') line = enter(line)
@@ -256,7 +261,7 @@ export class TerminalAttachClient {
     const { attachTimeoutMs } = this.options
     const timeout = new Error(`Terminal attach timed out after ${attachTimeoutMs}ms`)
     this.deadline = setTimeout(() => isCurrent() && this.fail(timeout), attachTimeoutMs)
-    // Twice the lines that the renderer keeps, because programs move back up and overwrite lines.
+    // Asks for twice as many lines as the renderer keeps, because programs move the cursor up and overwrite lines.
     this.transport.attach(size, 2 * this.sinks.heldLines(), !!this.sinks.onBytes).then(
       attachment => {
         if (!isCurrent()) return
@@ -305,7 +310,7 @@ export class TerminalAttachClient {
       if (written) this.tornAt = performance.now()
     }
     this.lost = ''
-    // The shell runs the early input while its first output is still drawn.
+    // Sends the waiting input now, so that the shell can run it while its earlier output is still being drawn.
     void this.flushInput()
     const bytes = new Uint8Array(RESET.length + seed.length)
     bytes.set(RESET)
@@ -337,7 +342,7 @@ export class TerminalAttachClient {
     if (end <= this.cursor && chunk.blocks)
       this.sinks.onBytes?.(epoch, this.cursor, new Uint8Array(), false, chunk.blocks, 0)
     if (end <= this.cursor) return
-    // Bytes that stand for a longer piece can't be divided.
+    // These bytes stand for a longer piece of output, so no part of them can be left out.
     if (chunk.covered !== undefined && offset < this.cursor) return this.resync()
     const fresh = chunk.data.subarray(this.cursor - offset)
     const size = end - this.cursor
@@ -346,7 +351,7 @@ export class TerminalAttachClient {
     this.write(fresh, size)
     if (this.unparsed > this.options.flowHardCapBytes) this.resync()
   }
-  /** `covered` is the length of the piece that the bytes stand for. */
+  /** `covered` is the length of the output for which the bytes stand. It is greater than theirs if lines were left out. */
   private write(bytes: Uint8Array, covered: number, then?: () => void): void {
     const { generation } = this
     this.unparsed += covered

@@ -7,7 +7,7 @@ import type { ScriptRuntimeEntry } from './state.ts'
 export interface TerminalTunnelAction {
   url: string
   localOrigin: string
-  /** The tunnel for this port, with the public URL of this very page. */
+  /** The tunnel for the URL's port, with the public address of the same page; null if there is none yet. */
   tunnel: CloudflareTunnel | null
 }
 export type TunnelMenuAction =

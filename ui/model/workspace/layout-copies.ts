@@ -10,7 +10,7 @@ function copyBinding(binding: PaneBinding): PaneBinding {
     case 'shell':
       return { ...copy, instanceId: crypto.randomUUID() }
     case 'ai': {
-      // The permission mode was granted to the former thread only.
+      // The permission mode isn't copied, because the person granted it only to the former thread.
       const { threadTabs: _tabs, threadContexts: _contexts, permissionMode: _rights, ...settings } = copy
       return { ...settings, threadId: null }
     }
@@ -37,7 +37,7 @@ export function cloneLayoutWithNewIds(node: LayoutNode): LayoutNode {
   return { ...node, id, first: cloneLayoutWithNewIds(first), second: cloneLayoutWithNewIds(second) }
 }
 
-/** Two panes must not share an extension's instance. Only `keepPaneId` keeps its own. */
+/** Gives panes of extensions new instances, because two panes can't share one. Only `keepPaneId` keeps its own. */
 export function renewExtensionInstances(node: LayoutNode, keepPaneId?: string): LayoutNode {
   if (node.kind === 'split') {
     const { first, second } = node

@@ -57,7 +57,7 @@ const TEXTS: readonly unknown[] = [
 const CHOICES: readonly unknown[] = ['editing', 'keep']
 
 /**
- * Whether a draft is restored after a restart. Texts are, with the choices that belong to them, but no command that may contain a
+ * Whether a draft is restored after a restart. Texts and the choices that belong to them are, but no command that may contain a
  * secret.
  */
 export function outlivesWindow({ path, value }: StoredPaneDraft): boolean {

@@ -4,7 +4,7 @@ import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { isOmpAgentId } from '../../agents/agents.ts'
 import { AGENT_DEFAULT_PERMISSION_MODE } from './permission-modes.ts'
 
-/** The transcript makes links of paths and URLs only in the form described here. */
+/** Tells agents how to write paths and URLs. The transcript only makes links of these forms. */
 const FORMATTING_CONVENTIONS_PROMPT = `Formatting conventions for this workspace:
 - Wrap every file or directory path in inline backticks, like \`src/main.ts\`: paths that exist in the project render as clickable links that open the user's editor.
 - To cite a location in a file, append the line, and optionally the column, to the path with colons, like \`src/main.ts:12\` or \`src/main.ts:12:5\`.

@@ -16,7 +16,7 @@ export interface PullRequestCheckout extends CheckoutRecord {
 
 export interface PullRequestCheckoutSyncEntry {
   checkouts: PullRequestCheckout[]
-  /** The head that the checkouts' counts refer to; null when they refer to different ones. */
+  /** The head commit with which the checkouts were compared; null if they were compared with different ones. */
   headSha: string | null
   syncing: boolean
   /** The checkout that is being resolved; null while all are refreshed. */

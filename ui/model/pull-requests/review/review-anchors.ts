@@ -25,14 +25,14 @@ export const EMPTY_FILES: PullRequestDiff['files'] = []
 /** The button in a diff line that opens the comment composer. */
 export const DIFF_LINE_COMMENT_SELECTOR = '[data-test="diff-line-comment"]'
 
-/** Forges differ in upper and lower case here. */
+/** Whether a comment is on the old side of a diff. Forges write the side in upper or lower case. */
 export const isOldSide = (side: string): boolean => side.toUpperCase() === 'LEFT'
 export const diffSideOf = (side: string): DiffSide => (isOldSide(side) ? 'old' : 'new')
 export const threadLineKey = (side: string, line: number): string => `${diffSideOf(side)}:${line}`
 export const countLineBreaks = (text: string): number => text.split('\n').length - 1
 export const diffSideOrder = (side: DiffSide): 0 | 1 => (side === 'old' ? 0 : 1)
 
-/** A thread may still have the file's path from before a rename. */
+/** Finds the diff entry of a thread's file. The thread may still have the path from before a rename. */
 export const findThreadFileKey = (entries: Entries, { path }: Pick<ReviewThread, 'path'>): string | null =>
   entries.find(({ file }) => file.path === path || file.previousPath === path)?.key ?? null
 

@@ -3,7 +3,7 @@ const CHUNK = 64
 /** Space above a block's header and below its last row, in pixels. */
 export const BLOCK_GAP = 6
 const TAIL_ROWS = 12
-/** Browsers clip taller elements. */
+/** Maximum height of the list in pixels. Browsers clip taller elements. */
 const MAX_HEIGHT = 33_000_000
 
 export interface BlockListItem {

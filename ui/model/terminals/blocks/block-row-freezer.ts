@@ -4,9 +4,9 @@ import type { BlockRows } from './packed-rows.ts'
 const MAX_ROWS = 50_000
 
 interface Entry {
-  /** End of the output that the rows were made from. Text without a command may still grow. */
+  /** Where the output ended when the rows were made from it. Output that belongs to no command may still grow after that. */
   outputEnd: number | null
-  /** Until the new rows are ready, those of the shorter output. */
+  /** The rows to draw. While new ones are made, these are the rows of the shorter output. */
   rows: BlockRows | null
   isReady: boolean
   pending: Promise<BlockRows>

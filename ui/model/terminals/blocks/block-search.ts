@@ -5,7 +5,7 @@ export const COMMAND_ROW = -1
 /** A search match. `start` is an offset in `row`, `end` one in `endRow`. */
 export interface BlockMatch {
   blockId: string
-  /** Or `COMMAND_ROW`. */
+  /** Row of the output, or `COMMAND_ROW`. */
   row: number
   start: number
   endRow: number

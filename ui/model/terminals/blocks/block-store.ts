@@ -7,7 +7,7 @@ import type {
 import type { HeldTerminalBlock } from './held-block.ts'
 
 const MAX_HELD_BYTES = 8 * 1024 * 1024
-/** Lower for a running command, because its rows are kept as well. */
+/** Limit for the output of a running command. It is lower, because the rows made from that output are kept in memory as well. */
 const MAX_LIVE_BYTES = 4 * 1024 * 1024
 const NO_SHELL: ShellState = { sawMarks: false, atPrompt: false, bracketedPaste: false }
 
@@ -19,7 +19,7 @@ export interface TerminalBlockStore {
   /** Increases when a block is added, removed or changed, but not with its output. */
   readonly listRevision: number
   replace: (snapshot: BlockStreamSnapshot) => void
-  /** For a stream without shell integration. */
+  /** Removes all commands. Called for a shell that doesn't mark its commands. */
   reset: (epoch: number) => void
   /** Makes the next snapshot replace all blocks, even in the same epoch. */
   forget: () => void
@@ -84,7 +84,7 @@ export function createTerminalBlockStore({
     const { bytesStart, bytesEnd } = block
     const holds = bytesEnd > bytesStart || block.hasStandIn
     if (holds && stop <= bytesEnd) return false
-    // After being hidden for long, a view receives only the end of the output that it missed.
+    // There is a gap: a view that was hidden for long receives only the end of the output that it missed.
     if (start > bytesEnd) block.gaps++
     if (!holds || start > bytesEnd) empty(block, start)
     // Copy the bytes: a subarray would keep the transport's whole buffer in memory.

@@ -44,7 +44,7 @@ interface Job {
   drawn: DrawnSize
   done: (rows: BlockRows) => void
 }
-/** Render requests of the current tick, by width. */
+/** Render requests collected in this tick, by terminal width in columns. Each group is sent as one message. */
 let waiting = new Map<number, Job[]>()
 
 function sendWaiting(): void {

@@ -8,8 +8,7 @@ import { joinPages, type PackedRows } from './packed-rows.ts'
 const answer = (message: BlockWorkerAnswer) => postMessage(message)
 
 /**
- * Pending requests with their number of blocks. Each is answered at once, because a message costs the page more than the rows in
- * it.
+ * Running requests with their number of blocks. All blocks of a request are sent in one message, because each message is slow.
  */
 const batches: { id: number; count: number }[] = []
 let made: PackedRows[] = []

@@ -25,7 +25,7 @@ export function findDedicatedPane(
   return findPaneShowing(alone, shows) ?? (alsoBeside ? findPaneShowing(inOrder, shows) : null)
 }
 
-/** The same pane shows the conversation and the changes of a pull request. */
+/** Whether a pane shows the wanted pull request. A single pane shows both its conversation and its changes. */
 export function showsPullRequest(shown: PaneBinding, wanted: PullRequestBinding): boolean {
   if (shown.kind !== 'pullRequest' && shown.kind !== 'pullRequestDiff') return false
   return getBindingRuntimeKey({ ...shown, kind: 'pullRequest' }, '') === getBindingRuntimeKey(wanted, '')

@@ -37,7 +37,7 @@ const liveTitles: LiveTitles = {
     const worktree = worktreeNameOf(state, binding)
     return worktree && `${getBindingTitle(binding, () => null)} · ${worktree}`
   },
-  // Distinguishes the pane from that of the project's own folder.
+  // The worktree's name distinguishes this pane from that of the project's own folder.
   gitCommit(binding, state) {
     const project = state.data.projects.find(({ id }) => id === binding.projectId)
     return project && project.path !== binding.cwd

@@ -61,7 +61,7 @@ export function fitOverviewTiles(
   let best = { columns: count, rows: 1, scale: 0 }
   for (let rows = 1; rows <= count; rows++) {
     const columns = Math.ceil(count / rows)
-    // Fewer rows would suffice for these columns.
+    // With this many columns, fewer rows would suffice.
     if (Math.ceil(count / columns) !== rows) continue
     const scale = fitScale({ columns, rows }, metrics, viewport, padding)
     if (scale > best.scale) best = { columns, rows, scale }
