@@ -12,7 +12,7 @@ export interface FieldOption {
 /** The value of "default" in a select, which can't have an empty value. */
 export const DEFAULT_CHOICE = '__default__'
 
-/** Keeps the chosen value in the list when it is no longer offered. */
+/** Adds the chosen value to the list if it is no longer offered. */
 function withChosen(
   options: FieldOption[],
   chosen: string | undefined,

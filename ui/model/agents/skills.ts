@@ -2,7 +2,7 @@ import type { AgentDefinition, AgentScope } from '@shared/agents/agent-definitio
 import type { Skill } from '@shared/contract/agent-tools.ts'
 import { fileNameOf } from '@shared/paths.ts'
 
-/** Agents refer to a skill by the name of its folder. */
+/** The name of a skill's folder, by which agents refer to it. */
 export const skillFolder = ({ dir }: Pick<Skill, 'dir'>): string => fileNameOf(dir)
 
 export function visibleSkills(skills: readonly Skill[], scope: AgentScope): Skill[] {

@@ -52,7 +52,7 @@ export function agentToolPolicyFromPreset(
   return next
 }
 
-/** Null when the policy matches no preset. */
+/** Finds the preset that a policy matches; null if it matches none. */
 export function presetOfToolPolicy(tools: AgentToolPolicy): AgentPermissionPreset | null {
   const equals = (preset: AgentToolPolicy) =>
     !tools.executeAllow.length &&

@@ -179,7 +179,7 @@ export function attachmentToFilePart(attachment: AiAttachment, previewUrl = held
   }
 }
 
-/** Null for a message that the thread itself sent: only the receiver's transcript shows it. */
+/** Shows a message from another thread; null if this thread sent the message, because only the receiver's transcript shows it. */
 export function sessionMessagePart(
   message: SessionMessage,
   variant: MessageVariant,

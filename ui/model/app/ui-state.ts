@@ -71,14 +71,14 @@ export function restoreUiState(
   { workspace, explorer }: StoredUiState,
   projectIds: ReadonlySet<string>,
 ): void {
-  // Keep the object, because parts of the store refer to it.
+  // The object is changed instead of replaced, because other parts of the store refer to it.
   Object.assign(state.explorer, restoreExplorer(explorer, projectIds))
   state.onboarding = normalizeOnboardingState(explorer.onboarding)
   state.explorerPane = normalizeExplorerPaneState(workspace.explorerPane, state.explorerPane)
   state.envSidePane = restoreSidePane(workspace.envSidePane)
   state.aiRail = normalizeAiRailState(workspace.aiRail)
   state.git.commitMessageDrafts = textMap(workspace.gitCommitMessageDrafts)
-  // Older versions stored a single draft.
+  // Older versions stored a single draft instead of a list.
   state.git.conflictDrafts = [workspace.gitConflictDraft].flat().flatMap(draft => {
     const { before, cwd, path, text } = textMap(draft)
     return cwd && path && before && text !== undefined ? { before, cwd, path, text } : []

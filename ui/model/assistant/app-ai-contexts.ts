@@ -80,7 +80,7 @@ const textOr = <T>(value: unknown, otherwise: T) => (typeof value === 'string' ?
 const filledOr = <T>(value: unknown, otherwise: T) => (typeof value === 'string' && value ? value : otherwise)
 const numberOr = (value: unknown, otherwise: number) => (typeof value === 'number' ? value : otherwise)
 
-/** Null if the attributes of a chip describe no known context. */
+/** Reads a context from the attributes of a chip; null if they describe no known one. */
 export function normalizeAppAiContext(contextId: string, given: Fields): AppAiContextSummary | null {
   const { kind, label } = given
   const projectId = filledOr(given.projectId, null)

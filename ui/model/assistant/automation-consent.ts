@@ -53,7 +53,7 @@ const contentOf = ({ edges, nodes }: AutomationGraph) =>
     nodes.map(({ data, id, type }) => [id, type, data]),
     edges.map(({ source, sourceHandle, target }) => [source, sourceHandle, target]),
   ])
-/** Ignores the positions of the steps. */
+/** Whether two graphs have the same steps and connections. The positions of the steps don't matter. */
 export const isSameGraph = (one: AutomationGraph, other: AutomationGraph): boolean =>
   contentOf(one) === contentOf(other)
 

@@ -17,7 +17,7 @@ export type ActivityTarget =
 /** How the page runs a tool. Its errors are written for the agent and name the tool to call next. */
 export interface ClientToolDeed<Context> {
   activityTargets?: (input: Fields, context: Context) => ActivityTarget[]
-  /** Null if this call needs no confirmation. */
+  /** The question to the person before the tool runs; null if this call needs no confirmation. */
   describeConfirmation?: (
     input: Fields,
     context: Context,

@@ -58,7 +58,7 @@ export function normalizePromptHistory(given: unknown): PromptHistoryEntry[] {
   const entries = Array.isArray(given) ? given : []
   return entries.flatMap(entry => normalizePromptHistoryEntry(entry) ?? []).slice(-MAX_PROMPT_HISTORY)
 }
-/** Returns the same list if the prompt is blank or repeats the last entry. */
+/** Adds a prompt to the history. Returns the same list if the prompt is blank or repeats the last entry. */
 export function appendPromptHistory(
   list: readonly PromptHistoryEntry[],
   given: PromptHistoryEntry,

@@ -15,7 +15,7 @@ export interface CustomScriptSuggestion extends CustomScript {
 
 export const customScriptKey = ({ command, cwd, name }: CustomScript): string =>
   JSON.stringify([name.trim(), command.trim(), cwd.trim()])
-/** Null without a command or folder. */
+/** Reads a stored custom script; null if it has no command or no folder. */
 export function completeCustomScript(script: unknown): CustomScript | null {
   const { command, cwd, name } = isPlainRecord(script) ? script : {}
   const [given, line, folder] = [name, command, cwd].map(text =>

@@ -18,7 +18,7 @@ export function nextFreeSlot(
       ({ position }) => Math.abs(position.x - x) < NODE.width && Math.abs(position.y - y) < NODE.height,
     )
   const [first] = nodes.toSorted((a, b) => a.position.x - b.position.x)
-  // Triggers go to the left of the first step, below other triggers.
+  // A new trigger is placed left of the first step, and below other triggers.
   if (first && type && isTriggerNode({ type })) {
     const { x, y } = first.position
     const place = { x: isTriggerNode(first) ? x : x - COLUMN, y }

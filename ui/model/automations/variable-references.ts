@@ -141,7 +141,7 @@ export function checkVariables(
     const code = session ? 'invalidSessionRef' : 'unknownVariable'
     issues.push({ nodeId: node.id, severity: 'error', code, message, field, variableName })
   }
-  // Variables set in a loop body are read as members of the loop's results.
+  // Variables that are set in a loop's body are read later as members of the loop's results.
   const readOfTurns = nodes.some(({ type }) => type === 'forEachAction')
     ? nodes
         .flatMap(listNodeExpressions)

@@ -100,7 +100,7 @@ const STATUS_FIELDS: Partial<Record<AutomationNode['type'], readonly string[]>> 
   createTaskAction: ['status'],
   moveTaskAction: ['status'],
 }
-/** A trigger with an unknown status would never fire, without any error. */
+/** Reports triggers with an unknown status, because they would never fire. */
 export function checkTaskStatuses(
   nodes: readonly AutomationNode[],
   statuses: readonly TaskStatus[],

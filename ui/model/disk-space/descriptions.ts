@@ -50,7 +50,7 @@ export function describeInUse(holders: readonly DiskHolder[]): string {
   return recent ? `${text}, ${describeDiskHolder(recent)}` : text
 }
 
-/** Keeps the separator that the folder uses. */
+/** Joins a folder and a path in it, with the separator that the folder uses. */
 export function joinDiskPath(folder: string, relativePath: string): string {
   if (!relativePath) return folder
   const separator = folder.includes('\\') ? '\\' : '/'
@@ -79,7 +79,7 @@ export interface DiskItemDetails {
   label: string
   consequence: string
 }
-/** Keyed by the full path of the item. */
+/** Describes the items of a report, by their full paths. */
 export function describeDiskItems(report: DiskReport | null): Map<string, DiskItemDetails> {
   const pairs = (report?.worktrees ?? []).flatMap(worktree =>
     worktree.items.map(

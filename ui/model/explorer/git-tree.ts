@@ -46,7 +46,7 @@ export type GitTreeItem =
   | (GitItemBase & { kind: 'showMore' })
   | ListToggleNode<GitTreeItem>
 
-/** For a remote branch, the ref contains the name of its remote. */
+/** The id of a branch's row. For a remote branch, it contains the name of the remote. */
 export const branchRowId = (projectId: string, name: string): string => {
   const [, remote] = /^refs\/remotes\/([^/]+)\//.exec(name) ?? []
   return [projectId, 'branches', ...(remote ? ['remote', remote] : []), name].join(':')

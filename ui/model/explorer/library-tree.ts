@@ -19,7 +19,7 @@ export type LibraryTreeNode =
   | (LibraryNodeBase & { kind: 'list'; type: string; icon: string; count: number })
   | (LibraryNodeBase & { kind: 'recentArtifact'; artifact: RecentArtifact })
 
-/** Items without a project come last, and only if all projects are shown. */
+/** Groups library items by project. Those without a project come last, and only if all projects are shown. */
 export function buildLibraryGroups(
   projects: readonly Project[],
   items: readonly LibraryItem[],

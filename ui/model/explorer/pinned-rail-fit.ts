@@ -20,7 +20,7 @@ export interface PinnedRailFit {
   fits: boolean
 }
 
-/** At most half of the window. */
+/** Limits the width of the pinned column to half of the window. */
 function clampPinnedRailSize(size: number | undefined, shellPx: number): number {
   const half = shellPx > 0 ? shellPx * 0.5 : Infinity
   return Math.min(Math.max(size ?? USUAL_PX, MIN_PX), Math.max(MIN_PX, half))

@@ -120,7 +120,8 @@ function buildGroup(
     const notice =
       !list && isProblem
         ? buildForgeAccessNotice({
-            // Read `nowMs` only here: otherwise the whole tree would be built again whenever the time changes.
+            // `nowMs` is only read where a notice needs it. Otherwise, the whole tree would be built again whenever the time
+            // changes.
             ...noticeInput(github, origin, options.nowMs),
             availability,
             signedOut: false,

@@ -1,5 +1,5 @@
 export interface RateBudget {
-  /** Returns false if the cost would exceed the limit. */
+  /** Adds the cost. Returns false and adds nothing if it would exceed the limit. */
   tryConsume: (cost: number) => boolean
 }
 

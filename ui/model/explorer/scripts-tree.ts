@@ -128,7 +128,7 @@ export interface ScriptsTreeSource {
   missingProjectIds: readonly string[]
   canManageScripts: boolean
   limit: number
-  /** Null for a dashboard with panes of several projects. */
+  /** The project to which a dashboard belongs; null if its panes are of several projects. */
   projectOfDashboard: (dashboard: SavedDashboard) => string | null
   /** All projects that the dashboard's panes belong to. */
   projectsOfDashboard: (dashboard: SavedDashboard) => readonly string[]

@@ -26,7 +26,7 @@ function normalizePanelChipSnooze(raw: unknown): PanelChipSnooze {
   return { aiSessionKeys: texts(aiSessionKeys), scriptItemIds: [], pullRequestKeys: texts(pullRequestKeys) }
 }
 
-/** Keeps only the latest entries. */
+/** Reads timestamps by id, and keeps only the latest of them. */
 export function normalizeTimestampMap(raw: unknown): Record<string, string> {
   const newestFirst = Object.entries(textMap(raw)).toSorted(
     ([a, at], [b, bt]) => (at < bt ? 1 : at > bt ? -1 : 0) || (a < b ? 1 : -1),
@@ -52,7 +52,7 @@ function restoreExpansion(
   }
 }
 
-/** Missing or invalid values are replaced by the defaults. */
+/** Reads the stored state of the explorer. Missing or invalid values are replaced by the defaults. */
 export function restoreExplorer(
   raw: Record<string, unknown>,
   projectIds: ReadonlySet<string>,

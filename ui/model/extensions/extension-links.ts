@@ -49,7 +49,7 @@ export function linkValues({ accountId, externalId, label, projectId }: Extensio
     label: label ?? '',
   }
 }
-/** Null while a required value is missing. */
+/** Reads a link from the form; null while a required value is missing. */
 export function readLink(
   { accountId, externalId, label, projectId, target }: FormValues,
   hasLookup: boolean,

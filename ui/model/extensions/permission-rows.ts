@@ -17,7 +17,7 @@ const UNITS = [
   ['minute', 60],
   ['second', 1],
 ] as const
-/** In the largest unit without a remainder, such as "2 hours" or "90 seconds". */
+/** Formats an interval in the largest unit that divides it, such as "2 hours" or "90 seconds". */
 export function formatScheduleInterval(seconds: number): string {
   const [unit, size] = UNITS.find(([, length]) => seconds % length === 0) ?? UNITS[2]
   const count = seconds / size

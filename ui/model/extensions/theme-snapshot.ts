@@ -86,7 +86,7 @@ export function readPlainRecord<Key extends string>(
   return copy
 }
 
-/** Only accepts plain colours. Any other CSS value could load a file or reveal settings to the extension. */
+/** Checks the colours for an extension. Any CSS value other than a plain colour could load a file or reveal settings to it. */
 export function validateThemeSnapshot(
   value: unknown,
   isColor: ((text: string) => boolean) | undefined,

@@ -117,7 +117,7 @@ export function suggestForgeOrigins(
   )
 }
 
-/** Equal for lists with the same accounts. */
+/** Identifies a list of accounts, to notice when accounts are added or removed. */
 export const forgeAccountListKey = (
   accounts: readonly (ForgeOrigin & Pick<ForgeAccount, 'login' | 'source'>)[],
 ): string =>

@@ -11,7 +11,9 @@ export const defaultForgeCapabilityKeys: readonly ForgeCapabilityKey[] = [
   'attachments.fetch',
 ]
 
-/** Null allows everything. Undefined, which means not loaded yet, allows the defaults. */
+/**
+ * Whether a feature of the forge can be used. If `snapshot` is null, all can be; until it is loaded, those assumed by default.
+ */
 export function canUseForgeCapability(
   snapshot: ForgeCapabilities | null | undefined,
   key: ForgeCapabilityKey,

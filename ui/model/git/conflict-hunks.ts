@@ -36,7 +36,7 @@ export function parseConflictHunks(text: string): ConflictHunk[] {
   for (let start = 0; start < lines.length; start++) {
     if (!lines[start]!.startsWith(START)) continue
     const divider = lines.indexOf(DIVIDER, start + 1)
-    // No later conflict can be complete either when no divider follows.
+    // Without a divider after this line, none of the remaining conflicts is complete.
     if (divider < 0) break
     const end = lines.findIndex((line, i) => i > divider && line.startsWith(END))
     if (end < 0) break
@@ -210,7 +210,8 @@ export function findLoadedHunk(loadedText: string, currentText: string, index: n
     100 * (Number(ours === hunk.ours && ours !== '') + Number(theirs === hunk.theirs && theirs !== '')) +
     countSame(endIndex + 1, hunk.endIndex + 1, 1) +
     countSame(startIndex - 1, hunk.startIndex - 1, -1)
-  // At least as many conflicts come before and after it in the loaded text as in the current one.
+  // The conflict has at least as many others before and after it in the loaded text as it has now, so only these come into
+  // question.
   const candidates = loaded.slice(index, loaded.length - (current.length - 1 - index))
   return candidates.toSorted((a, b) => likeness(b) - likeness(a))[0] ?? null
 }

@@ -250,7 +250,7 @@ export function isGitPaneBusy(state: Pick<GitAreaState, 'git'>, runtimeKey: stri
   if (kind === 'gitWorktree') return isWorktreeAtWork(state, runtimeKey.slice(kind.length + 1))
   if (kind !== 'gitCommit') return false
   const isBusy = [git.committingProjectIds, git.loadingRemoteProjectIds].some(busy => busy.has(projectId))
-  // The commit pane can switch between the project's checkouts.
+  // All checkouts of the project count, because the commit pane can switch between them.
   const worktrees = [...git.busyWorktreeKeys, ...git.pushingWorktreeKeys]
   return isBusy || worktrees.some(key => key.startsWith(linkedWorktreeKey(projectId, '')))
 }

@@ -35,7 +35,7 @@ export function sortInboxList(items: readonly InboxItem[], sort: InboxTriageStat
   return items.toSorted(sort === 'needsYou' ? compareInboxItems : compareInboxAges)
 }
 
-/** Keeps the order of the items within each group. */
+/** Groups the items for the list. Within a group, they keep their order. */
 export function groupInboxItems(
   items: readonly InboxItem[],
   groupBy: InboxTriageState['groupBy'],

@@ -10,7 +10,7 @@ export interface FailedScript {
   statuses: readonly PaneStatus[]
 }
 
-/** Null if the time of the failure isn't known yet. */
+/** Creates the item for a failed script; null if the time of the failure isn't known yet. */
 export function buildScriptFailedItem({
   label,
   leafId,
@@ -18,7 +18,7 @@ export function buildScriptFailedItem({
   statuses,
 }: FailedScript): UndatedInboxItem | null {
   const failed = statuses.filter(({ displayStatus }) => displayStatus === 'failed')
-  // The time of a new failure arrives later. Until then, only failures with a time count.
+  // The time of a new failure arrives a moment later. Until then, only failures with a time count.
   const dated = failed.filter(({ updatedAt }) => updatedAt)
   if (failed.length && !dated.length) return null
   const failures = dated

@@ -22,7 +22,7 @@ export function firstLine(text: string | undefined): string {
 export const isPlanReviewInput = ({ kind, planApproval }: PendingSummary): boolean =>
   kind === 'plan' || planApproval === true
 
-/** Null if the request comes from the thread's main agent. */
+/** Title for a subagent's permission request; null if the request comes from the thread's main agent. */
 export function subagentPermissionTitle(pending: PendingSummary): string | null {
   const { preview, subagentSessionId, subagentTitle, title, toolKind } = pending
   if (!subagentSessionId && !subagentTitle) return null

@@ -55,7 +55,7 @@ const isTime = (value: unknown): value is number =>
   typeof value === 'number' && Number.isFinite(value) && value >= 0
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
 
-/** Keeps the entries with the highest rank, in their order. */
+/** Limits the length of a record: keeps the entries with the highest rank, in their order. */
 function capEntries<T>(
   record: Readonly<Record<string, T>>,
   rankOf: (key: string, value: T) => number,
@@ -109,7 +109,7 @@ const readTexts = (raw: unknown): string[] =>
 const oneOf = <T extends string>(raw: unknown, known: readonly T[], usual: T): T =>
   known.find(value => value === raw) ?? usual
 
-/** Missing or invalid values are replaced by the defaults. */
+/** Reads the stored state of the inbox. Missing or invalid values are replaced by the defaults. */
 export function normalizeInboxTriage(raw: unknown, nowMs: number): InboxTriageState {
   const source = isPlainRecord(raw) ? raw : {}
   return capTriage({
@@ -131,7 +131,7 @@ export function normalizeInboxTriage(raw: unknown, nowMs: number): InboxTriageSt
   })
 }
 
-/** Returns the same record if nothing is removed, so that its watchers don't run. */
+/** Keeps the entries that pass the test. Returns the same record if that is all of them, so that its watchers don't run. */
 function pick<T>(
   record: Readonly<Record<string, T>>,
   keeps: (key: string) => boolean,

@@ -45,7 +45,7 @@ const isPrimaryTab = (value: unknown): value is MobilePrimaryTab =>
 const isMorePage = (value: unknown): value is MobileMorePage =>
   MOBILE_MORE_PAGES.includes(value as MobileMorePage)
 
-/** Null if the pane is closed. */
+/** Finds the pane of a full-screen page; null if the pane is closed. */
 export function findMobileSubPagePane(
   tabs: readonly WorkspaceTab[],
   entry: { tabId: string; paneId: string },

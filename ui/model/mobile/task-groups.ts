@@ -58,7 +58,7 @@ export const countTasksToDecideOn = countTasks(isTaskToDecideOn)
 const closedAt = ({ task }: MobileTaskRowModel) => task.closedAt ?? task.updatedAt
 const byUpdate = (a: MobileTaskRowModel, b: MobileTaskRowModel) => b.task.updatedAt - a.task.updatedAt
 
-/** Grouped by urgency: tasks that wait for the person, running tasks, then the rest. */
+/** Groups tasks by urgency: those that wait for the person, running tasks, then the rest. */
 export function buildMobileTaskGroups({
   tasks,
   statuses,

@@ -16,7 +16,7 @@ export const emptySetupSummary = (): SetupSummary => ({
   forge: null,
 })
 
-/** The setup only opens automatically while there are no projects. */
+/** Whether the setup opens automatically. It does only while there are no projects. */
 export function shouldStartFirstRunSetup({
   hasProjects,
   isDone,

@@ -18,7 +18,7 @@ type Links = Pick<ForgeCapabilities, 'links'> | null | undefined
 /** The forge's own template, or GitHub's while the forge isn't known. */
 const templateOf = (forge: Links, kind: ForgeLinkKind) => (forge ? forge.links : DEFAULT_LINKS)[kind]
 
-/** Null if the forge has no such page. */
+/** The URL of a page of the forge; null if the forge has no such page. */
 export function buildForgeLink(
   forge: Links,
   kind: ForgeLinkKind,

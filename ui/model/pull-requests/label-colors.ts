@@ -1,6 +1,6 @@
 import { CONTRAST_BACKGROUNDS, contrastRatio, normalizeHexColor } from '@/model/app/colors/color-palette.ts'
 
-/** Null for an invalid colour. */
+/** Splits a hex colour into red, green and blue; null if it is invalid. */
 export function parseHexColor(color: string): [number, number, number] | null {
   const hex = normalizeHexColor(color)
   return hex
@@ -14,7 +14,7 @@ export function labelTextColor([red, green, blue]: readonly [number, number, num
   return luminance > 0.6 ? '#000000' : '#ffffff'
 }
 
-/** Null for a label without a valid colour. */
+/** Colours for a label's badge; null if the label has no valid colour. */
 export function labelBadgeStyle(color: string): { backgroundColor: string; color: string } | null {
   const rgb = parseHexColor(color)
   return rgb && { backgroundColor: normalizeHexColor(color)!, color: labelTextColor(rgb) }

@@ -13,7 +13,7 @@ export function getBlockedMergeReason({ checks, reviewDecision }: MergeContext =
     : 'Blocked by required checks or reviews'
 }
 
-/** Null when nothing stands in the way of a merge. */
+/** Explains why a pull request can't be merged; null if it can. */
 export function getMergeabilityText(
   mergeable: boolean | null | undefined,
   state: string,

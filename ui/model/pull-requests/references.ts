@@ -88,7 +88,7 @@ export function parseClosingIssueReferences(body: string, repoFullName: string):
   }
   return [...found.values()]
 }
-/** The repository is omitted for issues of the pull request's own repository. */
+/** The reference to an issue. The repository is left out if it is the pull request's own. */
 export function closingIssueLabel(issue: ClosingIssueReference, repoFullName: string): string {
   return `${issue.repoFullName === repoFullName ? '' : issue.repoFullName}#${issue.number}`
 }

@@ -19,7 +19,7 @@ export function getPullRequestTabLabel(
     : binding.label
 }
 
-/** Null until the pull request is loaded. */
+/** The label for a pull request's tab; null until the pull request is loaded. */
 export function findPullRequestTabLabel(
   state: Pick<AppState, 'data' | 'pullRequests'>,
   binding: PullRequestBinding | PullRequestDiffBinding,

@@ -60,7 +60,7 @@ export function labelEventDescriptor(
   return { icon: 'i-lucide-tag', text, objectLabel: label?.name, objectColor: label?.color }
 }
 
-/** Null for comments and reviews, which aren't shown as events. */
+/** Describes an event of the timeline; null for comments and reviews, which aren't shown as events. */
 export function describePullRequestTimelineEvent(
   entry: PullRequestTimelineItem,
 ): TimelineEventDescriptor | null {

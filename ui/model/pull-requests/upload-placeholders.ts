@@ -5,7 +5,7 @@ let made = 0
 export const createUploadPlaceholder = (name: string): string =>
   `![Uploading ${name.replaceAll(/[[\]\r\n]/g, ' ')}…](#uploading-${++made})`
 
-/** A text with a placeholder must not be sent, because the file would be missing. */
+/** Whether a file is still being uploaded. The text must not be sent then, because the file would be missing. */
 export const hasUploadPlaceholder = (text: string): boolean => text.search(PLACEHOLDER) >= 0
 export const withoutUploadPlaceholders = (text: string): string => text.replaceAll(PLACEHOLDER, '')
 

@@ -159,7 +159,7 @@ export function addShapeAnnotation(
   })
 }
 
-/** Null removes the crop, and so does a rectangle that is too small to be intended. */
+/** Sets the crop. Null removes it, and so does a rectangle that is too small to be intended. */
 export function setAnnotationCrop(document: AnnotationDocument, rect: Rect | null): AnnotationDocument {
   const crop = rect && clampToImage(rect, document)
   const isLargeEnough = crop && crop.width >= MIN_CROP && crop.height >= MIN_CROP
@@ -230,7 +230,7 @@ export interface AnnotationPatch {
   text?: string
   fontSize?: number
 }
-/** Ignores properties that this kind of annotation doesn't have. */
+/** Changes the style of an annotation. Properties that its kind doesn't have are ignored. */
 export function patchAnnotationStyle(annotation: Annotation, patch: AnnotationPatch): Annotation {
   const { color = annotation.color } = patch
   if (annotation.kind === 'pen') return { ...annotation, color, width: patch.width ?? annotation.width }

@@ -7,7 +7,7 @@ export interface DateGroup<T> {
   entries: T[]
 }
 
-/** Sorted by last activity, the latest first. */
+/** Groups threads by the date of their last activity, the latest first. */
 export function groupByDate<T extends { updatedAt: string }>(
   entries: readonly T[],
   now = new Date(),

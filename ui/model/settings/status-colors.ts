@@ -64,7 +64,7 @@ function lowestStatusContrast(color: string): number | null {
   const ratios = (['dark', 'light'] as const).flatMap(scheme => schemeContrastRatio(color, scheme) ?? [])
   return ratios.length ? Math.min(...ratios) : null
 }
-/** Never warns about the default colour of a status, because its low contrast is intended. */
+/** Warns about a status colour with low contrast, but not about the default one, whose low contrast is intended. */
 export function statusColorContrastWarning(status: ScriptStatus, color: string): string {
   if (hexColorOr(color, '') === hexColorOr(DEFAULT_STATUS_COLORS[status], '')) return ''
   const lowest = lowestStatusContrast(color)

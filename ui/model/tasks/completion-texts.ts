@@ -80,7 +80,7 @@ function describeMigration({ migrateMode, targetBranch, message }: PostCompletio
     : [`merged into ${target} in the project folder`, message].filter(Boolean).join('; ')
 }
 
-/** Begins in lower case, because it may follow a name. */
+/** Describes what was done after a task's completion. Begins in lower case, because it may follow a name. */
 export function describePostCompletionResult(result: PostCompletionResult): string {
   const { action, outcome, message = '', branch, committedFiles, pushed } = result
   const committed = committedFiles !== undefined && describeCommittedFiles(result)
@@ -104,6 +104,6 @@ export function describePostCompletionResult(result: PostCompletionResult): stri
   if (action === 'openPullRequest') return describePullRequestOutcome(result)
   return 'ran the After completion action'
 }
-/** Without the backticks, for places that don't render Markdown. */
+/** Describes the same without backticks, for places that don't render Markdown. */
 export const describeResultPlainly = (result: PostCompletionResult): string =>
   describePostCompletionResult(result).replaceAll('`', '')

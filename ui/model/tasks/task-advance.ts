@@ -91,7 +91,7 @@ function completionNote(task: Task, settings: FlatTaskSettings | null): string {
   const verb = action && action !== 'unknown' && afterCompletionVerb(action)
   if (verb) return `Moves it to Done, and asks to ${verb}`
   if (action === null && isNoEnvTask(task)) return 'Moves it to Done; its changes stay uncommitted'
-  // Slices are merged together with their parent task.
+  // Slices aren't merged on their own, but together with their parent task.
   const isMerged = !task.slice && task.envId?.startsWith('wt:')
   return isMerged ? 'Moves it to Done, and asks whether to merge' : 'Moves it to Done'
 }

@@ -55,7 +55,9 @@ export function findTaskById(tasks: TasksState, taskId: string): Task | null {
   }
   return null
 }
-/** Does nothing if the project's tasks aren't loaded: a single task would look like the complete list. */
+/**
+ * Updates a task or adds it. If the project's tasks aren't loaded, it does nothing: one task would look like the complete list.
+ */
 export function upsertLoadedTask(tasks: TasksState, task: Task): void {
   const project = tasks.byProject[task.projectId]
   if (project?.loaded) project.byId[task.id] = withMove(tasks, task)

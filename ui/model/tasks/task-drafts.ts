@@ -48,7 +48,7 @@ export const isTaskDraftWritten = ({ title, body, attachments }: TaskDraft, quot
   !!(title.trim() || attachments.length || (body.trim() && body.trim() !== quote.trim()))
 
 type TaskDrafts = Pick<TasksState, 'drafts' | 'draftProjects' | 'draftQuotes'>
-/** Only drafts with content are stored. */
+/** The drafts to store, which are only those with content. */
 export function storeTaskDrafts({ drafts, draftProjects, draftQuotes }: TaskDrafts): TaskDrafts {
   const written = Object.entries(drafts).filter(
     ([id, draft]) => draftProjects[id] && isTaskDraftWritten(draft),

@@ -75,7 +75,7 @@ const COMPLETION_KINDS = {
   completing: 'completing',
   failed: 'completionFailed',
 } as const
-/** Only the part of a completion that waits for a remote can be stopped. */
+/** Whether the completion of a task can be stopped. It can only while it waits for a remote. */
 export const canStopCompletion = ({ completion }: TaskWorkflow): boolean =>
   completion?.state === 'completing' && !!completion.reason
 

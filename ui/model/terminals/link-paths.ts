@@ -6,7 +6,7 @@ const isHomeRelativePathText = (text: string) => /^~(?:$|[\\/])/.test(text)
 const isUnmistakable = (text: string) =>
   text.startsWith('/') || isDriveOrUncPath(text) || isDotRelativePath(text) || isHomeRelativePathText(text)
 
-/** A path that begins with a name, such as "src/app.txt". */
+/** Whether a text is a path that begins with a name, such as "src/app.txt". */
 export function isBareRelativePath(text: string): boolean {
   if (/^[a-z][a-z\d+.-]*:\/\//i.test(text) || isUnmistakable(text)) return false
   const parts = text.split(/[\\/]/)

@@ -32,6 +32,6 @@ export function writeTerminalPaneStatus(
   const key = findScriptKey(paneStatuses, runtimeKey)
   const entry = paneStatuses[key]
   if (entry?.source !== 'terminal' || entry.displayStatus === displayStatus) return
-  // The backend sends the time of the change right afterwards.
+  // The time is left empty, because the backend sends it right after this.
   paneStatuses[key] = { ...entry, displayStatus, updatedAt: '' }
 }

@@ -9,7 +9,9 @@ const OWN = /orvo:\/\/[^\s"'`<>]*/gi
 const PLACE = '(?::\\d+(?:[:-]\\d+)?|#L\\d+(?:-L?\\d+)?)?'
 /** Ends before a line number that is followed by text, as in the output of grep. */
 const REST = `(?:(?!:\\d+:\\D)[^\\s"'\`<>])+${PLACE}`
-/** Letters of scripts without capitals are left out: these scripts write no space before a file's name. */
+/**
+ * Letters that may belong to a file's name. Scripts without capitals are left out, because they write no space before the name.
+ */
 const LETTER = '\\p{Lu}\\p{Ll}\\p{M}\\d_'
 /** Patterns for files, the most specific first. Each matches only at the start of a word. */
 const FILES = [
@@ -19,7 +21,7 @@ const FILES = [
   `\\/${REST}`,
   `~[\\\\/][${LETTER}@.,[\\]\\\\/-]+${PLACE}`,
   `(?:[${LETTER}@.[\\]-]+[\\\\/])+[${LETTER}@.,[\\]-]*${PLACE}`,
-  // Compilers print only the name of a file in their working folder.
+  // Compilers print a file of their working folder without a path, such as "main.c:12".
   `[${LETTER}@-][${LETTER}@.-]*\\.\\w{1,10}:\\d+(?:[:-]\\d+)?`,
 ].map(pattern => new RegExp(`(?<![${LETTER}@~./\\\\\\]-])${pattern}`, 'giu'))
 const SUFFIXES = [/^(.+?):(\d+):(\d+)$/, /^(.+?):(\d+)-\d+$/, /^(.+?)#L(\d+)(?:-L?\d+)?$/, /^(.+?):(\d+)$/]
@@ -116,7 +118,7 @@ export function findLinksInText(text: string, cwd: string | null, options?: Link
   for (const pattern of FILES)
     scanLinkMatches(pattern, candidate => {
       const link = toFileLink(candidate, cwd, options)
-      // Shell prompts contain their folder in this form.
+      // Shell prompts contain their folder in this form, such as "~/shop". It isn't a link.
       const isPrompt = link?.kind === 'file' && /^~(?!.*\.\w+$)/.test(link.path) && link.line === null
       return isPrompt ? null : link
     })

@@ -98,7 +98,7 @@ export function repairDashboardLayouts(
     )
     if (!open) return dashboard
     const hasLostLayout = !hasBoundPane(dashboard.root) && hasBoundPane(open.root)
-    // Null is a valid value: every project uses its own checkout.
+    // Null is no missing value: it means that every project uses its own checkout.
     const hasLostEnvs = dashboard.activeEnvByProject === undefined && !!open.activeEnvByProject
     if (!hasLostLayout && !hasLostEnvs) return dashboard
     return {

@@ -38,7 +38,7 @@ export function contextWindowTokens(
   return extended && supportsExtendedContext(model, configOptions) ? large : normal
 }
 
-/** Null stands for the agent's default model. */
+/** Returns the id of a stored model. The agent's default model is always null. */
 export function normalizeModelId(value: unknown): string | null {
   return typeof value === 'string' && value !== '' && value !== 'default' ? value : null
 }

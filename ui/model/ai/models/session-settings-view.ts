@@ -47,7 +47,7 @@ export interface SpeedChoices {
   unavailable: boolean
   unavailableReason: string | null
 }
-/** Null when the agent has no speed option. */
+/** The speeds that can be chosen; null if the agent has no speed option. */
 export function speedChoices(configOptions: ConfigOptions, speed: string | null): SpeedChoices | null {
   const option = getSpeedTierOptions(configOptions)
   if (!option) return null
@@ -72,7 +72,7 @@ export function speedChoices(configOptions: ConfigOptions, speed: string | null)
   }
 }
 
-/** Null for the standard speed. */
+/** The name of the chosen speed; null for the standard speed. */
 export function selectedSpeedLabel(configOptions: ConfigOptions, speed: string | null): string | null {
   const known = speedChoices(configOptions, speed)
   if (!known || known.unavailable || known.selected === null) return null

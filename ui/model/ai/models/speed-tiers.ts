@@ -24,7 +24,7 @@ export function formatSpeedTierLabel(value: TierValue): string {
   return tier.charAt(0).toUpperCase() + tier.slice(1).replace(/[-_]+/g, ' ')
 }
 
-/** Null when the agent has no speed option. */
+/** Finds the agent's speed option and its tiers; null if there is none. */
 export function getSpeedTierOptions(options: readonly AgentConfigOption[]): SpeedTierChoice | null {
   const option = options.find(isSpeedOption)
   if (!option) return null

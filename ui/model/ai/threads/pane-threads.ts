@@ -16,7 +16,9 @@ export type AiBindingFields = {
 
 const CHOICES = ['model', 'effort', 'speed', 'mode', 'permissionMode', 'extendedContext'] as const
 
-/** If `fields` has a new thread, it replaces the old one among the pane's thread tabs. */
+/**
+ * Updates fields of a pane's binding. If the thread changes, the new one also takes the old one's place among the thread tabs.
+ */
 export function patchAiBinding(binding: AiBinding, fields: AiBindingFields): AiBinding {
   const { threadTabs, ...rest } = binding
   const merged = { ...rest, ...dropAbsentFields(fields) } as AiBinding
@@ -38,7 +40,7 @@ export function isSameBinding(a: AiBinding, b: AiBinding): boolean {
 
 type FindSession = (threadId: string) => PageAiSession | undefined
 
-/** Keeps the folders of the threads that are in both bindings. */
+/** Carries over the folders of those threads that the pane had before and still has. */
 export function withThreadContexts(former: AiBinding | null, next: AiBinding): AiBinding {
   const { threadContexts: _, ...rest } = next
   if (!former) return rest

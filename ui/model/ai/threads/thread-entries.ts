@@ -19,12 +19,12 @@ export function threadDisplayTitle({ id, label, generatedTitle, firstPrompt, lin
   return prompt.length > TITLE_LENGTH ? `${prompt.slice(0, TITLE_LENGTH).trimEnd()}…` : prompt
 }
 
-/** Undefined for a thread without turns. */
+/** The title of a thread; undefined while it has no turns. */
 export function startedThreadTitle(summary: AiThreadSummary | null | undefined): string | undefined {
   return summary?.turnCount ? threadDisplayTitle(threadSummaryToHistoryEntry(summary)) : undefined
 }
 
-/** Null when the thread was deleted. */
+/** Finds a thread for lists; null if it was deleted. */
 export function resolveAiThreadEntry(
   { aiThreadSummaries }: Pick<AiAreaState, 'aiThreadSummaries'>,
   threadId: string,

@@ -15,7 +15,7 @@ export function isAssistantThreadPurpose(purpose: string | null | undefined): bo
 export function isUserThreadPurpose(purpose: string | null | undefined): boolean {
   return !NON_USER_THREAD_PURPOSES.includes(purpose ?? '')
 }
-/** Threads that belong to a single git or pull request view are left out of lists and badges. */
+/** Whether lists and badges include a thread. Those that belong to a single git or pull request view are left out. */
 export function isListableThreadLink(link: { kind: string } | null | undefined): boolean {
   return !VIEW_LINKS.includes(link?.kind ?? '')
 }

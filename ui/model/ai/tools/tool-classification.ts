@@ -69,7 +69,7 @@ export interface AppTool {
   name: string
   kind: 'thread' | 'app'
 }
-/** Null for tools of other servers, even if they have the name of one of the application's tools. */
+/** Recognizes a call to one of the application's tools; null for other servers, even if their tool has the same name. */
 export function recognizeAppTool(name: string, input: unknown): AppTool | null {
   const { server, tool } = toolServerAndName(name, input)
   if (server && !APP_SERVER.test(server) && !THREAD_SERVER.test(server)) return null
@@ -92,7 +92,7 @@ function subagentName({ input, name }: CallToClassify): string | null {
 function displayLabel(call: CallToClassify, tool: AppTool | null): string {
   const subagent = tool ? null : subagentName(call)
   if (subagent) return subagent
-  // Some agents send the technical name as display name.
+  // Some agents send the tool's technical name as its display name. It isn't shown.
   const isTechnical = (name: string) =>
     name.endsWith(tool?.name ?? ' ') || recognizeAppTool(name, null) !== null
   const isNamed = call.displayName && !isTechnical(call.displayName)
@@ -137,7 +137,7 @@ export function classifyToolCall(call: CallToClassify): ToolCallPresentation {
     ...(family && { family: family.family, verb: family.verb, liveVerb: family.liveVerb }),
     ...(family?.family === 'artifact' && { icon: 'i-lucide-library' }),
     label: family?.verb ?? label,
-    // The location of a command is only its working directory.
+    // The location of a command is only its working directory, so it isn't the target.
     target:
       kind === 'execute'
         ? (toolTargetFromInput(call) ?? call.displayName ?? null)
@@ -148,7 +148,7 @@ export function classifyToolCall(call: CallToClassify): ToolCallPresentation {
   }
 }
 
-/** A call that failed or was cancelled changed nothing, so "Create Task" replaces "Created Task". */
+/** Changes the label of a call that failed or was cancelled: it changed nothing, so "Created Task" becomes "Create Task". */
 export function presentUndone(call: ToolCallPresentation): ToolCallPresentation {
   const [done, label] = call.family
     ? [call.verb, undoneVerb(call.liveVerb)]

@@ -122,7 +122,7 @@ const TOOLS: Readonly<Record<string, readonly [past: string, live: string, targe
 export const isBrowserToolName = (name: string): boolean =>
   name.startsWith('browser_') && Object.hasOwn(TOOLS, name)
 
-/** Null for calls to other servers. */
+/** Summarizes a call to one of the application's artifact tools; null for other servers. */
 export function artifactToolSummaryOf(
   name: string,
   input: unknown,
@@ -133,7 +133,7 @@ export function artifactToolSummaryOf(
   if (!server || !OWN_SERVER.test(server)) return null
   if (!Object.hasOwn(TOOLS, tool)) {
     const words = tool.replaceAll('_', ' ')
-    // Some agents send the technical name as display name.
+    // Some agents send the tool's technical name as its display name. It isn't shown.
     const given = displayName?.endsWith(tool) ? null : displayName
     const verb = pastTenseLabel(given || words.charAt(0).toUpperCase() + words.slice(1))
     return { family: 'app', verb, liveVerb: verb, target: null }

@@ -118,7 +118,7 @@ export function toolTargetFromInput({ displayInput, input }: CallToClassify): st
     if (!isRecord(value)) continue
     const fields = isRecord(value.arguments) ? { ...value.arguments, ...value } : value
     const target = TARGETS.map(key => fields[key])
-      // Some agents send a command as a list of words.
+      // Some agents send a command as a list of words, which are joined here.
       .map(found => (Array.isArray(found) ? found.join(' ') : found))
       .find((found): found is string => typeof found === 'string' && found.trim() !== '')
     if (target) return target.trim()

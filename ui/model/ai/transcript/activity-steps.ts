@@ -100,7 +100,7 @@ export function toolPartPresentation(part: ToolPart): ToolCallPresentation {
   let presentation = presentations.get(part)
   if (!presentation) {
     const { diffs, displayInput = null, input, kind = null, output, title, toolName } = part
-    // Some agents name the changed files only in the diffs.
+    // Some agents name the changed files only in the diffs, so their paths are taken from there.
     const isNamedByDiffs = !part.locations.length && /^(?:edit|delete|move)$/.test(kind ?? '')
     const locations = isNamedByDiffs ? diffs.map(({ path }) => ({ path })) : part.locations
     presentation = classifyToolCall({

@@ -125,7 +125,7 @@ export function systemOriginLabel(source: TurnSource): { label: string; detail?:
   }
 }
 
-/** Null for a prompt that the person typed. */
+/** Describes who or what sent a prompt; null if the person typed it. */
 export function inputMessageDescriptor(
   author: AuthorDescriptor,
   source: TurnSource | undefined,

@@ -133,7 +133,7 @@ export function threadToChatMessages(
     const context = `${variant}:${isBefore}:${turn.initiatedBy}:${turn.wokenBy}:${startsAgentRun}`
     const known = cache.get(turn.id)
     if (known?.context === context) {
-      // When the backend sends the whole session again, unchanged turns arrive as new objects.
+      // When the backend sends the whole session again, turns are new objects. Those with the same content keep their messages.
       if (known.turn !== turn) {
         known.key ??= turnRenderKey(known.turn)
         const key = turnRenderKey(turn)

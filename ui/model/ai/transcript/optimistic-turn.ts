@@ -50,7 +50,7 @@ export function isOptimisticTurnPending(sent: OptimisticSubmittedTurn | null, vi
     .some(({ role, items }) => role === 'assistant' && items.length > 0)
 }
 
-/** Keeps the submitted prompt visible while the new view doesn't contain it yet. */
+/** Adds the submitted prompt to a new view from the backend until the views contain it themselves. */
 export function carryOptimisticTurn<V extends AiSession>(
   held: PageAiSession | undefined,
   incoming: V,

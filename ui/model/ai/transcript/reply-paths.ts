@@ -4,7 +4,7 @@ import { withoutTrailingSeparators } from '@shared/paths.ts'
 export function isAbsolutePathText(path: string): boolean {
   return /^(?:\/|[a-z]:[/\\]|\\\\|~(?:$|[/\\]))/i.test(path)
 }
-/** Null for a relative path without a working folder. */
+/** Returns the absolute path; null for a relative path if the working folder isn't known. */
 export function resolveAgainstCwd(path: string, cwd: string | null | undefined): string | null {
   if (!path) return null
   if (isAbsolutePathText(path)) return path

@@ -35,13 +35,13 @@ const LANGUAGES: Record<string, string> = {
   zsh: 'bash',
 }
 
-/** Null for plain text. */
+/** The highlighter's language for a name in Markdown; null for plain text. */
 export function languageForName(name: string): string | null {
   const key = name.toLowerCase()
   return Object.hasOwn(LANGUAGES, key) ? LANGUAGES[key]! : null
 }
 
-/** Null for plain text. */
+/** The highlighter's language for a file; null for plain text. */
 export function languageForPath(path: string): string | null {
   const name = path.slice(path.lastIndexOf('/') + 1).toLowerCase()
   if (name === 'dockerfile') return 'docker'

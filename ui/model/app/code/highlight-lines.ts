@@ -55,7 +55,7 @@ const ROLES = {
 }
 type Role = keyof typeof ROLES
 const names = Object.keys(ROLES) as Role[]
-/** The highlighter only returns colours, so each of these stands for a role. */
+/** Stands for a role. The highlighter only returns colours, so each role gets a colour of its own. */
 const colorOf = (index: number) => `#00000${index + 1}`
 const roleOf = new Map(names.map((name, index) => [colorOf(index), name]))
 const theme: ThemeRegistration = {

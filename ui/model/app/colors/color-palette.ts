@@ -48,7 +48,7 @@ function hexToOklch(text: string): Oklch | null {
     h: Math.atan2(y, x),
   }
 }
-/** Null if the colour is outside the sRGB gamut. */
+/** Converts a colour to sRGB; null if it is outside of the sRGB gamut. */
 function oklchToSrgb({ l: lightness, c, h }: Oklch): Rgb | null {
   const x = c * Math.cos(h)
   const y = c * Math.sin(h)

@@ -41,7 +41,7 @@ passport_control 🛂 triangular_ruler 📐 straight_ruler 📏 monocle_face �
 `
 let table: ReadonlyMap<string, string> | undefined
 
-/** Undefined for unknown names, which stay as typed. */
+/** Finds the emoji for a short code. Unknown codes give undefined and stay as typed. */
 export function emojiForShortCode(name: string): string | undefined {
   if (!table) {
     const words = CODES.trim().split(/\s+/)

@@ -26,12 +26,12 @@ export function formatCompactCount(count: number): string {
 }
 
 export const ESTIMATED_COST_HINT = 'Estimated at API rates. Subscriptions are not billed per token.'
-/** For subscriptions, the cost is only an estimate at API rates. */
+/** Formats a cost in dollars. For subscriptions, it is only an estimate at the prices for API calls. */
 export function formatCost(usd: number, isEstimate = false): string {
   return `${isEstimate ? 'est. ' : ''}$${usd.toFixed(2)}`
 }
 
-// Created on first use and then kept: creating a format takes longer than formatting.
+// Formats are created on first use and kept, because creating one takes longer than formatting.
 let clockTime: Intl.DateTimeFormat | undefined
 let dateTime: Intl.DateTimeFormat | undefined
 

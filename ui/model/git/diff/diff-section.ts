@@ -105,7 +105,7 @@ export class DiffSection {
     const isNear = (line: number) => near[line] === 1
     if (!isNear(items.leftAt(this.itemAt(index))) && !isNear(items.rightAt(this.itemAt(index)))) return null
     let away = 0
-    // The change may be hidden when only a part of the file is visible.
+    // Searches in both directions for the nearest visible change, because the one at this row may be hidden.
     while (!this.isChangedAt(index - away) && !this.isChangedAt(index + away))
       if (++away > this.count) return null
     const row = this.isChangedAt(index - away) ? index - away : index + away

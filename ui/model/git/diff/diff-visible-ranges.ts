@@ -9,7 +9,7 @@ export interface RangeFilter {
 const isWithin = (range: LineRange | undefined, line: number) =>
   !!range && line > 0 && line >= range.start && line < range.start + range.count
 
-/** Keeps only the changes in the given ranges, with the context around them and the folds between them. */
+/** Reduces a diff to the changes in the given ranges, with the context around them and the folds between them. */
 export function filterRanges(
   table: DiffLineTable,
   items: DiffItems,

@@ -72,7 +72,7 @@ export function buildLineThreadSummaries(
   return summaries
 }
 
-/** Files without changes keep their former maps, so that their rows aren't built again. */
+/** Reuses the former maps of files without changes, so that their rows aren't built again. */
 export function keepEqualSummaries(
   before: LineThreadSummaries | undefined,
   now: LineThreadSummaries,

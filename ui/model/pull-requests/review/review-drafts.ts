@@ -25,7 +25,7 @@ export const draftCommentKey = (draft: ReviewDraftComment): string => {
   const { path, side, line, startSide, startLine, body, headSha } = draft
   return JSON.stringify([path, side, line, startSide ?? null, startLine ?? null, body, headSha ?? null])
 }
-/** A line has at most one pending comment. */
+/** Whether two comments are on the same line. Each line has at most one pending comment. */
 export const isSameDraftLine = (a: ReviewLineComment, b: ReviewLineComment): boolean =>
   a.path === b.path && a.side === b.side && a.line === b.line
 /** Replaces drafts by their moved versions, given by draft key. A draft isn't moved to a line that another one occupies. */
@@ -67,7 +67,7 @@ export function parseViewedFiles(stored: unknown): ViewedFileMarks | null {
   return { headSha: stored.headSha, paths: stored.paths.filter(isText) }
 }
 
-/** Equal for two reviews with the same verdict, text and comments. */
+/** Identifies a review by its verdict, text and comments, to recognize when the same one is sent again. */
 export const reviewSubmissionFingerprint = (
   event: ReviewVerdict,
   body: string,

@@ -61,7 +61,7 @@ export function buildThreadActionTarget(
     markdown: textOrNull(comment?.body),
   }
 }
-/** Null for timeline events, which have no menu. */
+/** The target of an entry's menu; null for events, which have no menu. */
 export function buildTimelineActionTarget(
   { kind, id, authorLogin, htmlUrl, body }: PullRequestTimelineItem,
   viewerLogin: string | null,

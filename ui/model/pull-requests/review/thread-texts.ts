@@ -5,7 +5,7 @@ import { isOldSide, type ReviewAnchor } from './review-anchors.ts'
 type Shorten = (path: string) => string
 const asItIs: Shorten = path => path
 
-/** For example "10-12" for several lines. */
+/** Formats the lines of a thread, such as "12" or "10-12". */
 const linesText = ({ startLine, line }: { startLine?: number | null; line: number }) =>
   typeof startLine === 'number' && startLine < line ? `${startLine}-${line}` : String(line)
 const sideText = (side: string) => (isOldSide(side) ? ' (old)' : ' (new)')

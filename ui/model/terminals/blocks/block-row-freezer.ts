@@ -140,7 +140,7 @@ export function createBackgroundFreezer(
   function takeNext(): HeldTerminalBlock[] {
     const batch: HeldTerminalBlock[] = []
     let size = 0
-    // With a full cache, more rows would only evict others.
+    // Stops when the cache is full, because more rows would only evict others.
     while (queue.length && batch.length < BATCH && size < BATCH_BYTES && freezer.rowCount < MAX_ROWS) {
       const block = queue.pop()!
       const key = `${width}|${block.id}|${block.outputEnd}`

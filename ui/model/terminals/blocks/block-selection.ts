@@ -59,7 +59,7 @@ export function blockSelectionText(
     const rows = blocks.rowsOf(block)
     if (!rows.length) return null
     const from = index === 0 ? start.row! : item.rowStart
-    // The block's last item may have been laid out with an estimated number of rows.
+    // The rows of a block's last item are read to their end, because its number of rows may have been an estimate.
     const isWhole = items[first + index + 1]?.blockId !== item.blockId
     const to = first + index === last ? end.row! : Math.min(isWhole ? Infinity : item.rowEnd, rows.length) - 1
     for (let row = from; row <= to; row++) {

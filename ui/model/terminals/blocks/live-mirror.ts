@@ -63,7 +63,7 @@ export class LiveMirror {
     if (!count) return
     this.count += count
     this.pages.push(readRows(this.terminal, baseY - count, baseY))
-    // Between two reports, a flood may bring more rows than the list can show.
+    // Drops the oldest rows. Between two reports, a flood of output may bring more of them than the list can show.
     if (this.pages.length > MAX_PAGES) this.pages.shift()
   }
   private erase(): void {

@@ -95,7 +95,7 @@ export function countUsedRows({ buffer, cols }: Terminal): number {
   for (let row = normal.length; row > 0; row--) {
     const line = normal.getLine(row - 1)!
     if (line.isWrapped || line.translateToString(true, 0, cols).trim()) return row
-    // Looks for spaces with a background colour at the end of the row, because programs draw bars and colour samples with them.
+    // Coloured spaces count as content, because programs draw bars and colour samples with them.
     for (let x = 0; x < cols; x++) {
       line.getCell(x, cell)
       if (cell.getBgColorMode() || cell.isInverse()) return row

@@ -105,7 +105,7 @@ export function borderedStretch(
   return { from: (first - start) / length, to: (last - start) / length }
 }
 
-/** For example "top left"; empty for a pane that fills its tab. */
+/** Describes the place of a pane in its tab, for example "top left"; empty if it fills the tab. */
 export function describePlace(root: LayoutNode | null, paneId: string): string {
   const box = placeLayout(root).panes.find(({ pane }) => pane.id === paneId)?.box
   if (!box) return ''

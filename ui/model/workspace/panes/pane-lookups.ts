@@ -13,7 +13,9 @@ export function findPaneShowing(tabs: readonly WorkspaceTab[], shows: Shows): Pa
       if (binding && shows(binding)) return { tabId, paneId }
   return null
 }
-/** A tab that contains only the wanted pane. With `alsoBeside`, also a tab with other panes. The active tab is searched first. */
+/**
+ * Finds a tab that contains only the wanted pane; with `alsoBeside`, also one with other panes. The active tab is searched first.
+ */
 export function findDedicatedPane(
   tabs: readonly WorkspaceTab[],
   activeTab: WorkspaceTab | null,
@@ -30,7 +32,7 @@ export function showsPullRequest(shown: PaneBinding, wanted: PullRequestBinding)
   if (shown.kind !== 'pullRequest' && shown.kind !== 'pullRequestDiff') return false
   return getBindingRuntimeKey({ ...shown, kind: 'pullRequest' }, '') === getBindingRuntimeKey(wanted, '')
 }
-/** A pane with this pull request. `firstTabId` is searched first. */
+/** Finds a pane that shows the pull request. The tab `firstTabId` is searched first. */
 export function findPullRequestPane(
   tabs: readonly WorkspaceTab[],
   firstTabId: string | null,

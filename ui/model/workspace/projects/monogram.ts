@@ -15,7 +15,7 @@ const MONOGRAM_COLORS = [
   ['rose', 'bg-rose-400'],
 ] as const
 
-/** The colour depends only on the project's id, so it never changes. */
+/** The colour of a project without a logo. It depends only on the project's id, so it never changes. */
 function monogramColor(key: string): (typeof MONOGRAM_COLORS)[number] {
   let hash = 0
   for (const character of key) hash = (hash * 31 + character.codePointAt(0)!) % 2 ** 32

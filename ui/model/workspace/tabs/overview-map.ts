@@ -111,7 +111,7 @@ export function cameraAt(metrics: OverviewMetrics, grid: Point, at: Point, scale
   const cell = cellSize(metrics, scale)
   return { x: at.x - grid.x * cell.width, y: at.y - grid.y * cell.height, scale }
 }
-/** The grid can be moved until its far edge is slightly past the middle of the screen. */
+/** How far the grid can be moved: until its far edge is slightly past the middle of the screen. */
 export function panBounds(
   shape: OverviewShape,
   metrics: OverviewMetrics,

@@ -25,7 +25,7 @@ export function isGlanceTabId(id: string): boolean {
 export function isPaneOverlayTabId(id: string): boolean {
   return id.startsWith(PANE_OVERLAY)
 }
-/** False for tabs of the workspace itself. */
+/** Whether a tab belongs to a glance, an overlay or the inbox preview instead of the workspace. */
 export function isTransientTabId(id: string): boolean {
   return isGlanceTabId(id) || isPaneOverlayTabId(id) || id.startsWith(INBOX)
 }

@@ -48,7 +48,7 @@ export function workspaceTabTitle(
   return panes[0] ? titleOf(panes[0]) : tab.name
 }
 
-/** The last tab can't be closed while it is empty. */
+/** Whether a tab can be closed. The last tab can't be while it is empty. */
 export function canCloseTab(
   tab: Pick<WorkspaceTab, 'id' | 'kind' | 'root'>,
   visible: readonly WorkspaceTab[],
