@@ -120,8 +120,7 @@ function buildGroup(
     const notice =
       !list && isProblem
         ? buildForgeAccessNotice({
-            // `nowMs` is only read where a notice needs it. Otherwise, the whole tree would be built again whenever the time
-            // changes.
+            // Only this call reads `nowMs`. Otherwise, the whole tree would be built again whenever the time changes.
             ...noticeInput(github, origin, options.nowMs),
             availability,
             signedOut: false,

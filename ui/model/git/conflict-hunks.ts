@@ -210,8 +210,7 @@ export function findLoadedHunk(loadedText: string, currentText: string, index: n
     100 * (Number(ours === hunk.ours && ours !== '') + Number(theirs === hunk.theirs && theirs !== '')) +
     countSame(endIndex + 1, hunk.endIndex + 1, 1) +
     countSame(startIndex - 1, hunk.startIndex - 1, -1)
-  // The conflict has at least as many others before and after it in the loaded text as it has now, so only these come into
-  // question.
+  // As many conflicts must come before and after it in the loaded text as in the current one, or more.
   const candidates = loaded.slice(index, loaded.length - (current.length - 1 - index))
   return candidates.toSorted((a, b) => likeness(b) - likeness(a))[0] ?? null
 }

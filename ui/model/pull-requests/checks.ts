@@ -29,7 +29,7 @@ export function checkRunBadge({ conclusion, status }: Judged): ToneBadge {
   if (status !== 'completed') return RUNNING
   return conclusion ? (CONCLUSIONS[conclusion] ?? FAILED) : NO_RESULT
 }
-/** Null for a check that hasn't started. */
+/** How long a check took, or has taken so far; null if it hasn't started. */
 export function formatCheckDuration(
   { completedAt, startedAt }: Pick<CheckRun, 'startedAt' | 'completedAt'>,
   nowMs: number,
@@ -75,7 +75,7 @@ export function actionsRunIdFromUrl(detailsUrl: string | null | undefined): numb
   const id = Number(/\/actions\/runs\/(\d+)\/job\//.exec(detailsUrl ?? '')?.[1])
   return Number.isSafeInteger(id) && id > 0 ? id : null
 }
-/** Null for a check that can't be run again. */
+/** Identifies a check for running it again; null if that isn't possible. */
 export function rerunTarget(run: CheckRun): CheckRerunTarget | null {
   if (run.status !== 'completed' || !RERUNNABLE_CONCLUSIONS.has(run.conclusion)) return null
   const runId = actionsRunIdFromUrl(run.detailsUrl)
@@ -98,7 +98,7 @@ export function countChecksByLabel(runs: readonly CheckRun[]): CheckCounts {
   }
   return counts
 }
-/** For example "3 passed · 1 failed"; null without checks. */
+/** Counts the checks by result, for example "3 passed · 1 failed"; null without checks. */
 export function checksDetail({ byLabel }: CheckCounts): string | null {
   const parts = CHECK_LABEL_ORDER.flatMap(label =>
     byLabel[label] ? `${byLabel[label]} ${label.toLowerCase()}` : [],

@@ -104,6 +104,6 @@ export function describePostCompletionResult(result: PostCompletionResult): stri
   if (action === 'openPullRequest') return describePullRequestOutcome(result)
   return 'ran the After completion action'
 }
-/** Describes the same without backticks, for places that don't render Markdown. */
+/** Like `describePostCompletionResult`, but without backticks, for places that don't render Markdown. */
 export const describeResultPlainly = (result: PostCompletionResult): string =>
   describePostCompletionResult(result).replaceAll('`', '')

@@ -55,9 +55,7 @@ export function findTaskById(tasks: TasksState, taskId: string): Task | null {
   }
   return null
 }
-/**
- * Updates a task or adds it. If the project's tasks aren't loaded, it does nothing: one task would look like the complete list.
- */
+/** Updates or adds a task. If its project's tasks aren't loaded, nothing is done: one task would look like the whole list. */
 export function upsertLoadedTask(tasks: TasksState, task: Task): void {
   const project = tasks.byProject[task.projectId]
   if (project?.loaded) project.byId[task.id] = withMove(tasks, task)

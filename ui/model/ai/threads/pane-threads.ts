@@ -16,9 +16,7 @@ export type AiBindingFields = {
 
 const CHOICES = ['model', 'effort', 'speed', 'mode', 'permissionMode', 'extendedContext'] as const
 
-/**
- * Updates fields of a pane's binding. If the thread changes, the new one also takes the old one's place among the thread tabs.
- */
+/** Updates fields of a pane's binding. If the thread changes, it also takes the place of the old one in the thread tabs. */
 export function patchAiBinding(binding: AiBinding, fields: AiBindingFields): AiBinding {
   const { threadTabs, ...rest } = binding
   const merged = { ...rest, ...dropAbsentFields(fields) } as AiBinding

@@ -29,7 +29,7 @@ export function adjustReactionSummary(
     total: Math.max(0, known.total + change),
   }
 }
-/** Only reactions with a count, in display order. */
+/** Lists the reactions with a count, in display order. */
 export function reactionList(
   summary: ReactionSummary | null | undefined,
 ): { content: ReactionContent; count: number }[] {
@@ -38,7 +38,7 @@ export function reactionList(
   )
 }
 
-/** Returns the same object if the timeline doesn't contain the target. */
+/** Replaces the reactions of an entry in the timeline. Returns the same object if the entry isn't there. */
 export function updateTimelineReactions(
   timeline: PullRequestTimelineData,
   target: ReactionTarget,
@@ -54,7 +54,7 @@ export function updateTimelineReactions(
     entries: timeline.entries.with(index, { ...entry, reactions: update(entry.reactions) }),
   }
 }
-/** Returns the same object if no thread contains the target. */
+/** Replaces the reactions of a comment in a thread. Returns the same object if no thread contains the comment. */
 export function updateThreadReactions(
   result: ReviewThreadsResult,
   target: ReactionTarget,

@@ -13,9 +13,7 @@ export function findPaneShowing(tabs: readonly WorkspaceTab[], shows: Shows): Pa
       if (binding && shows(binding)) return { tabId, paneId }
   return null
 }
-/**
- * Finds a tab that contains only the wanted pane; with `alsoBeside`, also one with other panes. The active tab is searched first.
- */
+/** Finds a tab with only the wanted pane, or with `alsoBeside` also one with others. The active tab is searched first. */
 export function findDedicatedPane(
   tabs: readonly WorkspaceTab[],
   activeTab: WorkspaceTab | null,
