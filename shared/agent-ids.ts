@@ -15,7 +15,7 @@ function isValidAgentProfileSlug(text: string): boolean {
   return /^(?=.{1,32}$)[a-z0-9]+(-[a-z0-9]+)*$/.test(text)
 }
 
-/** An agent id may name one of the agent's sign-ins, as in "agent#work". */
+/** Splits an agent id such as "agent#work", which also names one of the agent's sign-ins. */
 export function parseAgentProfileId(id: string): { base: string; profile: string | null } {
   const mark = id.indexOf('#')
   const profile = id.slice(mark + 1)
@@ -35,7 +35,7 @@ export function slugify(name: string): string {
     .replace(/-+/g, '-')
     .replace(/^-|-$/g, '')
 }
-/** At most `max` characters long, and without a cut word at the end if possible. */
+/** Makes a short id of a name: at most `max` characters, and if possible without a cut word at the end. */
 export function shortSlug(name: string, max: number): string {
   const slug = slugify(name)
   const end = slug.length > max ? slug.lastIndexOf('-', max) : max

@@ -1,6 +1,6 @@
 /** Whether git would treat the address as a folder on this computer. */
 export const isLocalRepository = (url: string): boolean => /^\s*(?:~?\/|[a-z]:[\\/]|\\\\)/i.test(url)
-/** Names of local folders may contain "?" and "#". */
+/** Removes the query and fragment of a URL. The name of a local folder may contain "?" and "#" itself. */
 const withoutQuery = (url: string) => (isLocalRepository(url) ? url : url.replace(/[?#].*$/, '')).trim()
 
 export function cloneFolderName(url: string): string {

@@ -1,9 +1,9 @@
 export const withoutTrailingSeparators = (path: string): string => path.replace(/[/\\]+$/, '')
-/** Ignores trailing separators. */
+/** Whether two paths name the same folder. Separators at the end don't matter. */
 export const isSameFolder = (a: string, b: string): boolean =>
   withoutTrailingSeparators(a) === withoutTrailingSeparators(b)
 
-/** Windows accepts both separators and ignores case. */
+/** Makes Windows paths comparable, because Windows accepts both separators and ignores case. */
 const toComparable = (path: string) =>
   /^([a-z]:[/\\]|\\\\)/i.test(path) ? path.replaceAll('/', '\\').toLowerCase() : path
 

@@ -101,7 +101,7 @@ export function findEnv<E extends ProjectEnv>(
   return envs.find(env => (isLocalEnvId(envId) ? env.kind === 'local' : env.id === envId)) ?? null
 }
 
-/** Contains only projects whose active environment isn't the local one; null when there are none. */
+/** Reads the active environment of each project. Only those other than the local one are listed; null if there are none. */
 export function normalizeActiveEnvMap(raw: unknown): Record<string, string> | null {
   const map = mapRecord(raw, id => (typeof id === 'string' && !isLocalEnvId(id) ? id : undefined))
   return Object.keys(map).length ? map : null

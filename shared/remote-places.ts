@@ -3,7 +3,7 @@
  * started there.
  */
 
-/** A single branch, because several may be pushed from a folder at once. */
+/** The push of a single branch, because several may be pushed from a folder at once. */
 export const branchPlace = (cwd: string, branch: string): string => `${cwd}\0${branch}`
 export const pullRequestPlace = (cwd: string, number: number): string => `${cwd}#${number}`
 /** The commit that is being created in a folder. Its hooks may run for minutes. */

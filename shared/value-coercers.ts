@@ -13,7 +13,7 @@ export function clampRoundedInt(value: unknown, [min, max]: readonly [number, nu
 export function booleanOrAbsent(value: unknown): boolean | undefined {
   return typeof value === 'boolean' ? value : undefined
 }
-/** Empty if the value isn't a text. */
+/** The text without blanks at both ends; empty if the value isn't a text. */
 export const trimmedText = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
 export function trimmedOrAbsent(value: unknown): string | undefined {
   return typeof value === 'string' ? value.trim() || undefined : undefined

@@ -19,7 +19,7 @@ export function versionParts(text: string): VersionParts | null {
 
 const isNumeric = (part: string) => /^\d+$/.test(part)
 
-/** Negative when `a` comes before `b`. */
+/** Compares two parts of a version. The result is negative if `a` comes before `b`. */
 function compareIdentifiers(a: string, b: string): number {
   if (isNumeric(a) !== isNumeric(b)) return isNumeric(a) ? -1 : 1
   if (isNumeric(a) && a.length !== b.length) return a.length - b.length

@@ -33,6 +33,6 @@ export function effectiveTools({
 }: Pick<AgentDefinition, 'foreign' | 'run' | 'tools'>): AgentToolPolicy {
   const trusted = foreign ? withoutTrust(tools) : tools
   if (run.worksIn !== 'readonly') return trusted
-  // Commands could write files too, so the person has to allow each.
+  // The agent may only read, but commands could write files too, so the person has to allow each.
   return { ...trusted, edit: 'off', execute: askFirst(trusted.execute) }
 }

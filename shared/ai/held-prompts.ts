@@ -5,10 +5,10 @@ export const FAILED = 'The turn before it failed.'
 export const ENDED = 'Orvo ended before it was sent.'
 export const UNANSWERED = 'Orvo ended before the agent answered.'
 export const STOPPED = 'You stopped the agent before it was sent.'
-/** Without asking the person, an agent with fewer rights could use another one to do what it was refused. */
+/** Why a prompt by an agent with fewer rights waits: that agent could have another one do what it was refused itself. */
 export const FROM_LESS_FREE =
   'Another agent wrote this, which may do less by itself than this one. Send it if you agree.'
-/** The prompt's turn came while the person was editing it or one before it. It is sent once that is finished. */
+/** The prompt was due while the person was editing it or one before it. It is sent once the edit is finished. */
 export const UNSAVED = 'A change was not saved when its turn came.'
 /** Whether an edit of the prompt was abandoned. Then only the person can send it. */
 export const wasLeft = ({ correction, dispatchError }: QueuedPrompt): boolean =>

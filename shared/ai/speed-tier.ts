@@ -9,7 +9,7 @@ const FAST = ['on', 'true', 'fast']
 export function isSpeedOption({ id }: AgentConfigOption): boolean {
   return SPEED_OPTIONS.includes(id.toLowerCase())
 }
-/** Agents have different names for the same speeds. The standard speed is null. */
+/** Returns the same name for a speed that each agent names differently; null for the standard speed. */
 export function normalizeSpeedTier(value: TierValue): string | null {
   const text = String(value ?? '').trim()
   if (STANDARD.includes(text.toLowerCase())) return null

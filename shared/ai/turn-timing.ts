@@ -109,7 +109,7 @@ export function recordTurnTimingEvent(session: AiSession, event: AiSessionEvent,
   const timing = timings.get(session)
   if (timing) accumulateTurnTiming(timing, event, at)
 }
-/** Null when no turn was timed. */
+/** Ends the timing of a turn and returns its durations; null if no turn was timed. */
 export function finishTurnTiming(session: AiSession, at: number): Durations | null {
   const timing = timings.get(session)
   timings.delete(session)

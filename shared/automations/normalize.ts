@@ -67,7 +67,7 @@ function customizedFrom(raw: unknown): Automation['customizedFrom'] {
     typeof builtinId === 'string' && typeof automationId === 'string' && typeof version === 'number'
   return isWhole ? { builtinId, automationId, version } : undefined
 }
-/** An automation of a deleted project is moved to the first one, so that it isn't lost. */
+/** Reads a stored automation. If its project was deleted, it moves to the first project, so that it isn't lost. */
 export function normalizeAutomation(raw: unknown, projectIds: readonly string[] = []): Automation {
   const source = isPlainRecord(raw) ? raw : {}
   const projectId = trimmedText(source.projectId)

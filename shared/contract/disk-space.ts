@@ -250,7 +250,7 @@ export interface DiskWorktreeReview {
   uncommittedTotal: number
 }
 
-/** Checked before a worktree is created. */
+/** The state of the disk before a worktree is created, to warn the person if there is too little space. */
 export interface DiskPreflight {
   tier: DiskTier
   belowWarn: boolean
@@ -275,7 +275,7 @@ export interface DiskSpaceCommands {
   set_disk_keep: Command<{ worktreePath: string; keep: boolean }, DiskKeepList>
   plan_disk_cleanup: Command<{ itemIds: string[]; logAsDryRun: boolean }, DiskCleanupPlan>
   run_disk_cleanup: Command<{ planId: string }, DiskCleanupResult>
-  /** Takes effect before the next folder. */
+  /** Stops the cleanup before its next folder. */
   cancel_disk_cleanup: Command<null, null>
   /** Checks folders outside the known worktrees, and plans the deletion of those that were confirmed. */
   plan_disk_external_delete: Command<{ paths: string[]; acks: DiskExternalAck[] }, DiskExternalDeletePlan>

@@ -199,7 +199,7 @@ export interface GitRefDiff {
 export interface GitWorktreeMergePreview {
   files: GitDiffFile[]
   commits: Pick<GitLogCommit, 'sha' | 'shortSha' | 'subject'>[]
-  /** The commits for reading the files' texts. */
+  /** The commits from which the files' texts are read. */
   baseSha: string
   headSha: string
 }

@@ -287,7 +287,7 @@ export interface GitCommands {
     { projectCwd: string; worktreePath: string },
     WorktreeDeleteConfirmation | null
   >
-  /** With `unasked`, fails if work would be lost. */
+  /** `unasked` means that the person wasn't asked. The deletion then fails if work would be lost. */
   delete_git_worktree: Command<
     { projectCwd: string; worktreePath: string; unasked?: boolean },
     { repoSnapshot: null; worktrees: GitLinkedWorktree[] }

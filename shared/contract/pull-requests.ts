@@ -111,12 +111,12 @@ export interface PullRequestsCommands {
   discard_forge_account_check: Command<{ checkId: string }, null>
   get_github_auth_status: Command<null, GitHubAuthStatus>
   start_github_device_flow: Command<null, GitHubDeviceFlow>
-  /** Null until the person has finished. */
+  /** Returns null until the person has finished the sign-in. */
   poll_github_device_flow: Command<{ deviceCode: string }, GitHubAuthStatus | null>
   sign_out_github: Command<null, null>
   get_forge_capabilities: Command<InProject, ForgeCapabilities | null>
   resolve_forge_repo: Command<InProject, ForgeRepo | null>
-  /** Without a query, those that changed last. */
+  /** Searches for repositories. Without a query, those that changed last are returned. */
   list_forge_repositories: Command<{ query: string | null; limit?: number }, ForgeRepositoryListing>
 
   list_pull_requests: Command<InProject & MayForce & { filter: PullRequestFilter }, PullRequestList | null>
@@ -139,14 +139,14 @@ export interface PullRequestsCommands {
   get_pull_request_actions: Command<OfPullRequest, PullRequestActions | null>
   get_pull_request_metadata_options: Command<InProject, PullRequestMetadataOptions | null>
   get_commit_checks: Command<InProject & MayForce & { sha: string }, CommitChecks | null>
-  /** Without a branch, for the current one. */
+  /** If `branch` is null, returns the status of the current branch. */
   get_git_branch_pr_status: Command<InProject & MayForce & { branch: string | null }, BranchPrStatus | null>
 
-  /** The known state, without a request to the forge. Null stands for all projects. */
+  /** The last known state, without a new request to the forge. If `cwd` is null, that of all projects. */
   get_pull_request_availability: Command<{ cwd: string | null }, ForgeAvailability[]>
   get_pull_request_signals: Command<{ cwd: string | null }, PullRequestSignals[]>
   get_pull_request_poll_status: Command<null, PullRequestPollStatus>
-  /** Reloads these lists, or for null all known lists without filters. The results follow as events. */
+  /** Reloads the given lists. If `filters` is null, reloads all lists that were read before. The results follow as events. */
   refresh_pull_requests: Command<InProject & { filters: PullRequestFilter[] | null }, null>
   /** Reports the lists and pull requests that the page currently shows. Replaces the previous call's data. */
   set_pull_request_demand: Command<{ panes: PullRequestPaneDemand[]; assignedCwds: string[] }, null>
@@ -170,11 +170,11 @@ export interface PullRequestsCommands {
   update_pull_request_comment_draft: Command<{ key: string; text: string; over: string }, string | null>
   update_pull_request_comment: Write<{ target: CommentTarget; body: string }>
   delete_pull_request_comment: Write<{ target: CommentTarget }>
-  /** All names of labels that it should have. Labels that others added meanwhile are kept. */
+  /** `labels` are all that the pull request should have. Labels that others added meanwhile are kept. */
   set_pull_request_labels: Write<{ labels: string[] }>
   set_pull_request_assignees: Write<{ assignees: string[] }>
   set_pull_request_reviewers: Write<{ reviewers: string[] }>
-  /** Adds these reviewers. */
+  /** Requests these reviewers in addition to the present ones. */
   request_pull_request_reviewers: Write<{ reviewers: string[] }>
   /** Adds the person's reaction, or removes it. */
   toggle_pull_request_reaction: Command<
@@ -190,7 +190,7 @@ export interface PullRequestsCommands {
   set_pull_request_review_thread_resolved: ReviewWrite<{ threadNodeId: string; resolved: boolean }>
   set_pull_request_file_viewed: ReviewWrite<{ path: string; viewed: boolean }>
 
-  /** An empty head stands for the current branch. */
+  /** If `head` is empty, the current branch is used. */
   get_pull_request_form_defaults: Command<InProject & { head: string }, PullRequestFormDefaults | null>
   list_pull_request_reviewer_candidates: Command<InProject, ForgeUser[]>
   get_git_branch_merge_preview: Command<InProject & { base: string; head: string }, BranchMergePreview | null>
@@ -218,7 +218,7 @@ export interface PullRequestsCommands {
       checkoutPath: string
       kind: PullRequestCheckout['kind']
       mode: PullRequestSyncMode
-      /** The number of commits that the person agreed to lose by a reset. */
+      /** The number of commits that a reset would discard, as the person has agreed. */
       localAhead?: number
     },
     PullRequestCheckoutSyncResult<GitLinkedWorktree>
@@ -227,7 +227,7 @@ export interface PullRequestsCommands {
     OfPullRequest & {
       checkoutPath: string
       expectedHeadSha: string
-      /** The number of commits that the person agreed to publish. */
+      /** The number of local commits that would be published, as the person has agreed. */
       localAhead?: number
     },
     PullRequestCheckoutSyncResult<GitLinkedWorktree>
@@ -241,11 +241,11 @@ export interface PullRequestsCommands {
     InProject & { name: string; contentType: string; path: string | null; dataBase64: string | null },
     { markdown: string }
   >
-  /** Only for addresses of the project's forge, and up to 25 MB. */
+  /** Loads an image or another file from the project's forge, up to 25 MB. */
   fetch_forge_attachment: Command<InProject & { url: string }, { contentType: string; dataBase64: string }>
 
   get_pull_request_chat: Command<OfBinding, { chatThreadId: string | null }>
-  /** If a thread is linked already, it stays. */
+  /** Links the thread in which the person discusses the pull request. If another one is linked already, that stays. */
   link_ai_thread_to_pull_request_chat: Command<
     OfBinding & { threadId: string },
     { chatThreadId: string | null }

@@ -291,7 +291,7 @@ export interface TaskCompletionPreview {
   skipped: boolean
   files: number
   commits: number
-  /** May be fewer than `files`. */
+  /** Paths of uncommitted files. If there are very many, only some of them; `files` is the number of all. */
   paths: string[]
   push: boolean
   branch: string | null

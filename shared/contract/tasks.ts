@@ -116,7 +116,7 @@ export interface TasksCommands {
   >
   set_task_blocked_by: ChangesTask<{ blockerIds: string[] }>
   set_task_parent: ChangesTask<{ parentId: string | null }>
-  /** Changes both together. Missing fields are kept. */
+  /** Changes blockers and parent in one step. A missing field keeps its value. */
   set_task_relations: ChangesTask<{ blockerIds?: string[]; parentId?: string | null }>
   /** The tasks on which agents would start working after this change. Doesn't make the change. */
   find_task_starts: Command<OfTask<{ change: TaskChangeIdea }>, TaskStart[]>
@@ -124,7 +124,7 @@ export interface TasksCommands {
   create_task_env: Command<OfTask<LowDisk>, { task: Task; worktree: GitLinkedWorktree }>
   delete_task: Command<OfTask<{ deleteChildren: boolean }>, { batchId: string }>
   restore_task_batch: Command<{ batchId: string }, Task[]>
-  /** Works for deleted comments, too. */
+  /** Deletes for good what was deleted under this id, tasks as well as comments. */
   purge_deleted_tasks: Command<{ batchId: string }, null>
   link_task_pull_request: ChangesTask<TaskPullRequestRef>
   unlink_task_pull_request: ChangesTask<TaskPullRequestRef>

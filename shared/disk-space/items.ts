@@ -11,7 +11,7 @@ import type {
 export type DiskInUse = ReadonlyMap<string, DiskHolder>
 type Selected = ReadonlySet<string>
 
-/** The size of a whole worktree includes its parts. */
+/** The space that can be freed. The size of a whole worktree already includes that of its parts. */
 export function worktreeReclaimableBytes(items: readonly Pick<DiskItem, 'kind' | 'uniqueBytes'>[]): number {
   let [parts, whole] = [0, 0]
   for (const { kind, uniqueBytes } of items)

@@ -12,7 +12,7 @@ export type Right =
   | RemoteControlPermission
   | readonly RemoteControlPermission[]
 
-/** The type check requires an entry for every command. */
+/** The rights that a paired device needs for each command. The type check fails if a command is missing here. */
 export const COMMAND_RIGHTS = {
   // agent definitions
   list_agent_definitions: 'read',

@@ -15,7 +15,7 @@ export interface RemoteControlPermissionEntry {
   label: string
   description: string
   warning?: string
-  /** Has no effect without these. */
+  /** Other permissions without which this one has no effect. */
   requires?: readonly RemoteControlPermission[]
   /** Not offered while a device is being paired. */
   excludeFromSetup?: true
@@ -127,7 +127,7 @@ export const remoteControlPermissionCatalog: readonly RemoteControlPermissionEnt
   },
 ]
 
-/** A permission is effective only together with those it requires. */
+/** Whether a permission is effective. It must be granted together with those that it requires. */
 export function isPermissionGranted(
   granted: Partial<RemoteControlPermissions> | undefined,
   key: RemoteControlPermission,

@@ -35,7 +35,7 @@ export type EffectiveSizeValues = {
 }
 export interface EffectiveTaskSettings {
   effective: EffectiveTaskValues
-  /** The settings without those of the task, or of the project, itself. */
+  /** The settings that apply where the task (or the project) has none of its own. */
   inherited: EffectiveTaskValues
   sizes: Record<string, { effective: EffectiveSizeValues; inherited: EffectiveSizeValues }>
 }

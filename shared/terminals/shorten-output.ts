@@ -34,7 +34,7 @@ function readColors(bytes: Uint8Array, end: number): string | number {
     if (final === 109) {
       if (isReset(bytes, from + 2, at)) resetAt = from
     } else if (final === ESCAPE) {
-      // Interrupted by the next escape sequence.
+      // The sequence was interrupted by the next one, whose first byte is read again.
       at--
     } else if (at >= end || final !== 75) return from
   }

@@ -1,6 +1,6 @@
 export const webLinkPattern = /https?:\/\/[^\s"'!*(){}|\\^<>`]*[^\s"':,.!?{}|\\^~[\]`()<>]/gi
 
-/** Removes punctuation of the surrounding sentence. */
+/** Removes punctuation at the end of a link, which belongs to the surrounding sentence. */
 export const trimLinkEnd = (link: string): string => link.replace(/[),.;!?}\]]+$/, '')
 
 /** Whether the address shows the host that it really leads to. */

@@ -55,7 +55,7 @@ const effort = (creatable?: true) =>
   })
 const model = (plain?: true) =>
   text('Model', { hint: OPTIONAL, empty: null, placeholder: 'Agent default', plain })
-/** Leaves out the label of the switch `waitThroughInput`, which is hidden until `waitForCompletion` is on. */
+/** The text doesn't name the switch `waitThroughInput`, which is hidden until `waitForCompletion` is on. */
 const WAIT_HELP = 'Ends as soon as the agent needs input, too, unless it is to keep waiting.'
 const isWaiting = is('waitForCompletion', true)
 const isWaitingUsually = isNot('waitForCompletion', false)

@@ -5,7 +5,7 @@ export const TELL_LINE = '\x1b[635~'
 const PASTE_START = '\x1b[200~'
 const PASTE_END = '\x1b[201~'
 const LINE_BREAK = /\r?\n/
-/** Control characters, such as a tab, which would complete a word. */
+/** Control characters, which a shell would take for keys. A tab, for example, would complete a word. */
 // eslint-disable-next-line no-control-regex
 const KEY = /[\0-\x09\x0b-\x1f\x7f]/g
 /** Characters that could end a paste or act as keys in it. */

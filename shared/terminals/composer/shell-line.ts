@@ -54,7 +54,7 @@ export function readBegunName(line: string): BegunName {
   let [text, quote] = ['', '']
   for (let at = 0; at < written.length; at++) {
     const sign = written[at]!
-    // A command substitution has names of its own.
+    // A command substitution, such as `$(…)`, contains words of its own, so the name begins anew.
     const isInner = sign === '`' || (sign === '(' && written[at - 1] === '$')
     if (isInner && quote !== "'") text = quote = ''
     else if (sign === '\\' && quote !== "'") text += written[++at] ?? ''
