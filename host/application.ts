@@ -42,7 +42,7 @@ const here = dirname(fileURLToPath(import.meta.url))
 const PUBLIC_DIR = join(here, '.output', 'public')
 const ICON = join(PUBLIC_DIR, 'orvo-icon.png')
 
-/** Longer than a busy page needs to save its data. */
+/** How long to wait at the end for the window to close. A busy page needs less time to save its data. */
 const CLOSING_MS = 8000
 
 let quitting: Promise<void> | null = null
@@ -58,10 +58,7 @@ export interface Start {
   onSecond: (receive: (argv: string[]) => void) => void
 }
 
-/**
- * A build would delete the files that an open window still loads, so `tools/change-folder.mjs` asks at this address whether one
- * is open.
- */
+/** Tells builds the address at which they can ask if a window is open. They delete the files that such a window still loads. */
 function tellBuilds(address: string): void {
   try {
     writeFileSync(join(here, 'open-at'), address)
@@ -158,7 +155,7 @@ async function open({ profile, address, argv, place, called, onSecond }: Start):
     // Runs while the browser starts, which takes longest.
     whileStarting: () => {
       sidecar.start()
-      // Importing it later would delay the page, and distort measurements.
+      // Loads `ws` for tests already here. Loading it later would delay the page, and distort measurements.
       if (process.env.ORVO_TEST_ENDPOINT) void import('ws')
     },
     preload: (_, { guestPages, cornerButtons }) => {
@@ -175,12 +172,12 @@ async function open({ profile, address, argv, place, called, onSecond }: Start):
 
   const quit = () =>
     (quitting ??= (async () => {
-      // Closed first, as the page saves its data while the backend is still running.
+      // The window is closed before the backend ends, so that the page can still save its data.
       const closed = mainWindow?.close().then(
         () => mainWindow?.closed,
         () => {},
       )
-      // A browser that hangs never answers.
+      // Waits for a limited time, because a browser that hangs never answers.
       await Promise.race([closed, new Promise(late => setTimeout(late, CLOSING_MS))])
       await runtime.quit()
       // A backend that is just being rebuilt must not start any more.
@@ -226,7 +223,7 @@ async function open({ profile, address, argv, place, called, onSecond }: Start):
   const wishToClose = askBeforeClosing(answer, window, () => void quit())
   answer('app:quit', wishToClose)
   answer('window:close', from => (from === window ? wishToClose() : from.close()))
-  // Headless runs have no window manager, and tests handle the browser's dialogs themselves.
+  // Headless runs close without asking: they have no window manager, and tests handle the browser's dialogs themselves.
   if (!place.headless) window.hold(wishToClose)
   // The page may have read the status before it could receive changes.
   sendRendererEvent('backend:health', sidecar.getHealth())

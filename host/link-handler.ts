@@ -39,7 +39,7 @@ export function linkLauncher(command: string[]): string {
   return `exec ${quoted.join(' ')} "$@"\n`
 }
 
-/** Returns false if the file has this content already. */
+/** Writes a file. Returns false if it already had this content. */
 function write(file: string, text: string): boolean {
   if (existsSync(file) && readFileSync(file, 'utf8') === text) return false
   mkdirSync(dirname(file), { recursive: true })
@@ -59,7 +59,7 @@ on run
 end run
 `
 }
-/** Creates this application and registers it, unless it exists already for the same command. */
+/** Creates the AppleScript application and registers it for links, unless it exists already for the same command. */
 async function registerOnMac(command: string[]): Promise<void> {
   const folder = join(applicationData(), 'Orvo')
   const [bundle, source] = [join(folder, 'Orvo.app'), join(folder, 'open-link.applescript')]
@@ -79,7 +79,7 @@ async function registerOnMac(command: string[]): Promise<void> {
       JSON.stringify(value),
       join(bundle, 'Contents', 'Info.plist'),
     ])
-  // The changes have invalidated its signature.
+  // The application is signed again, because the changes have made its signature invalid.
   await run('codesign', ['--force', '--sign', '-', bundle])
   await run(REGISTER_ON_MAC, ['-f', bundle])
 }

@@ -55,7 +55,7 @@ async function main(): Promise<void> {
 /** A sentence for errors that the person can fix; null for others. */
 function explain(error: unknown): string | null {
   if (error instanceof BrowserMissingError || error instanceof InstanceSilentError) return error.message
-  // Messages of the browser.
+  // The following errors are recognized by the browser's messages.
   const message = toErrorMessage(error)
   if (message.includes('No usable sandbox'))
     return "The browser that shows Orvo's window can't confine its pages here: install the package chromium-sandbox, then start again."

@@ -153,7 +153,7 @@ export function buildPageBridge(transport: PageTransport, settings: BridgeSettin
     getVersion: ask('app:getVersion'),
     async showNotification(title, body, target, options) {
       if (await ask('notification:show')({ title, body, target, urgency: options?.urgency })) return
-      // The page plays its own sound.
+      // The notification is silent, because the page plays a sound of its own.
       const banner = new Notification(title, {
         body,
         requireInteraction: options?.urgency === 'high',

@@ -7,7 +7,7 @@ import type { Sidecar } from './sidecar.ts'
 type Screenshot = ScreenshotCommands['capture_screenshot']['payload']
 const OPENABLE_URL_SCHEMES = ['http:', 'https:', 'mailto:']
 
-/** Only URLs for a browser or mail program, never files or programs. */
+/** Whether a page may have a URL opened outside of Orvo. Only a browser or mail program may open it, so files are refused. */
 export function isOpenableExternalUrl(url: unknown): url is string {
   return typeof url === 'string' && URL.canParse(url) && OPENABLE_URL_SCHEMES.includes(new URL(url).protocol)
 }

@@ -14,7 +14,7 @@ const SETTINGS_FIELD = /^[a-z][a-z\d-]*\.[\w.-]+$/
 const ID = /^[a-z\d][\w-]*$/i
 const TASK_NUMBER = /^[1-9]\d*$/
 
-/** Null for everything that isn't a valid link, because anyone can write one. */
+/** Reads an application link; null if it isn't valid. Anyone can write such a link, so it is checked strictly. */
 export function parseAppLink(text: string): AppLink | null {
   const [, kind, path = ''] = LINK.exec(text.trim()) ?? []
   if (kind === 'settings') return SETTINGS_FIELD.test(path) ? { kind, field: path } : null

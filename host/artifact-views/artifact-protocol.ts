@@ -17,7 +17,7 @@ const statusResponse = (status: number, text: string) =>
     headers: { 'cache-control': 'no-store', 'content-type': 'text/plain; charset=utf-8' },
   })
 
-/** Other web pages, apps and artifacts must not read an artifact's files. */
+/** Whether a request comes from another web page, app or artifact, which must not read this artifact's files. */
 function isForeign({ origin }: Initiator, id: string): boolean {
   return /^(?:https?|app|orvo-\w+):/.test(origin) && origin !== `orvo-artifact://${id}`
 }

@@ -36,7 +36,7 @@ type Act<Type extends BrowserViewAction['type']> = (
   registry: BrowserViewRegistry,
 ) => Promise<Omit<BrowserViewActionResult, 'state'> | void>
 
-/** Errors are ignored, as the cursor is only decoration. */
+/** Shows the agent's cursor in the page. Errors are ignored, as it is only decoration. */
 const showCursor = (guest: GuestPage, command: AgentCursorCommand): Promise<void> =>
   runInPage(guest, agentCursor, command).catch(() => {})
 const pointAt = (guest: GuestPage, { x, y }: ElementBox) =>
@@ -74,7 +74,7 @@ async function navigate({ guest }: RegisteredView, url: string): Promise<void> {
       throw new Error(`Cannot open ${url}: an artifact view only loads its own pages`)
   } else if (!isNavigableUrl(url))
     throw new Error(`Cannot open ${url}: only http, https, file and about URLs load in the browser`)
-  // The browser ignores such URLs without an error.
+  // The URL names a file on another computer. The browser would ignore it without an error.
   else if (/^file:/i.test(url) && new URL(url).host)
     throw new Error(`Cannot open ${url}: files of other computers can't be shown here`)
   try {
@@ -95,7 +95,7 @@ const go =
     await waitForLoad(guest)
   }
 
-/** Local URLs aren't shown to agents as reported by the page; null for web pages. */
+/** The URL that agents see for a local page, instead of the one that the page reports itself; null for web pages. */
 const ownAddressOf = (guest: GuestPage) => {
   const { url } = guest.state()
   return /^https?:/.test(url) ? null : url
@@ -143,7 +143,7 @@ const acts: { [Type in BrowserViewAction['type']]: Act<Type> } = {
   stop: ({ guest }) => guest.stop(),
   async click({ guest }, { target }) {
     await pointAt(guest, await locate(guest, target))
-    // Scrolling may have moved the element.
+    // The element is located again, because scrolling may have moved it.
     const found = await locate(guest, target)
     const [x, y] = [Math.round(found.x), Math.round(found.y)]
     await showCursor(guest, { op: 'click', x, y })
@@ -204,7 +204,7 @@ const acts: { [Type in BrowserViewAction['type']]: Act<Type> } = {
     await (opener?.dialog?.id === id ? opener.guest : guest).answerDialog(id, accept, text)
   },
   async awaitPause({ guest }) {
-    // In a page without scripts nobody can type.
+    // If the script doesn't run in the page, nobody can type there either, so this counts as a pause.
     const pausing = runInPage(guest, pauseInWriting, SENTENCE_PAUSE_MS, SENTENCE_MS).catch(() => true)
     if (!(await pausing))
       throw new Error(
@@ -258,7 +258,7 @@ export async function runBrowserViewAction(
       ? { asked: new Promise<never>(() => {}), off: () => {} }
       : untilDialog(view)
   const gone = view.guest.destroyed.then(() => {
-    // A popup often closes when its task is done.
+    // Popups often close when their task is done, so this isn't an error.
     if (view.opener && !view.opener.isGone) return
     throw new Error('The page was closed meanwhile')
   })

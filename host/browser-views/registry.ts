@@ -125,7 +125,7 @@ export class BrowserViewRegistry {
   private wire(view: RegisteredView): void {
     const { browserId, console, guest } = view
     const offs: Off[] = []
-    /** Ignores events of a page whose id is now used by another one. */
+    /** Listens to an event of the page. It is ignored after another page has taken over the pane. */
     const hear = <Detail>(event: Parameters<GuestPage['on']>[0], take: (detail: Detail) => void) =>
       offs.push(guest.on(event, (detail: never) => this.isShown(view) && take(detail)))
     const fail = (message: string) => console.push({ level: 'error', message, at: Date.now() })

@@ -26,7 +26,7 @@ export async function waitFor(
   const late = rest(budget).then(() => false)
   for (const until = Date.now() + budget; Date.now() < until; await rest()) {
     const matches = runInPage(guest, pageMatches, { text, selector }).catch(() => false)
-    // A busy page doesn't answer.
+    // Stops waiting when the time is up, because a busy page may not answer at all.
     if (await Promise.race([matches, late])) return
   }
   const what = [text && `text ${JSON.stringify(text)}`, selector && `selector ${selector}`]

@@ -28,7 +28,7 @@ async function moveIntoDownloads(from: string, name: string): Promise<string> {
     try {
       await link(from, path).catch((error: NodeJS.ErrnoException) => {
         if (error.code === 'EEXIST') throw error
-        // The folder is on another disk, or its file system has no links.
+        // The file is copied, because the folder is on another disk or its file system doesn't support links.
         return copyFile(from, path, constants.COPYFILE_EXCL)
       })
       await rm(from, { force: true })
@@ -99,7 +99,7 @@ export class Downloads {
         eventsEnabled: true,
       })
     })().catch((error: unknown) => {
-      // Tried again next time, as the disk may only have been full.
+      // The next download tries this again, as the disk may only have been full.
       this.ready = undefined
       throw error
     }))

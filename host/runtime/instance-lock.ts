@@ -53,7 +53,7 @@ function tellFirst(address: string, argv: string[]): Promise<'taken' | 'refused'
     let answer = ''
     let isRefused = false
     const socket = connect(address)
-    // The system accepts connections even if the process hangs.
+    // The other instance may hang, although the system still accepts connections for it. So the wait for its answer is limited.
     const timer = setTimeout(() => {
       reject(
         new InstanceSilentError(

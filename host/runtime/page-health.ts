@@ -20,7 +20,7 @@ export class PageHealth {
 
   constructor(
     private readonly session: BrowserSession,
-    /** A debugger may pause a page for any time. */
+    /** Whether the page is being debugged. A debugger may pause it for any time, so it doesn't count as hanging then. */
     private readonly isDebugged: () => boolean,
   ) {
     session.on('Inspector.targetCrashed', () => this.recover())

@@ -58,7 +58,7 @@ export async function startRuntime(options: RuntimeOptions): Promise<Runtime> {
       if (!(error instanceof FormRefusedError)) throw error
       called = null
       console.error(`[window] ${error.message}`)
-      // Other errors may be temporary.
+      // Only these errors are remembered. After others, which may be temporary, the next start tries an isolated web app again.
       if (/not enabled|wasn't found|not supported/i.test(error.message)) memory.setForm('plain')
     }
   }

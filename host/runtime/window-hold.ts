@@ -16,7 +16,7 @@ export function holdWindow(session: BrowserSession, targetId: string, onWish: ()
     ({ frameId }: Record<string, unknown>) => {
       if (frameId === targetId) isLeaving = leaving
     }
-  // A reload opens the same dialog and is accepted.
+  // A reload opens the same dialog as closing does. It is recognized here, so that it isn't refused.
   session.on('Page.frameRequestedNavigation', note(true))
   session.on('Page.frameStartedLoading', note(true))
   session.on('Page.frameStoppedLoading', note(false))

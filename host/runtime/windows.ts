@@ -89,7 +89,7 @@ export class Windows {
       void this.pipe.exited.then(giveUp)
       this.wanted.push(take)
     })
-    // The caller may have failed for another reason meanwhile.
+    // The caller may have failed already and no longer wait for this promise. Its rejection must not count as unhandled then.
     coming.catch(() => {})
     return coming
   }

@@ -12,7 +12,7 @@ import type {
 import { type AppWindow, askPortalForScreenshot, XDisplay } from '../runtime/index.ts'
 import { encodePng } from './png.ts'
 
-/** Enough for a large screen and a busy display. */
+/** How long taking a screenshot may take. This is enough for a large screen and a busy display. */
 const PATIENCE_MS = 5000
 const KEPT_MS = 60_000
 /** Wait for the fade-out animation of a minimized window. */

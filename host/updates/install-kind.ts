@@ -2,11 +2,11 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 
 export interface InstallKind {
-  /** Can replace itself. */
+  /** Whether this installation can replace itself by a new version. */
   supported: boolean
-  /** The person downloads new versions. */
+  /** Whether the person has to download new versions. */
   manual: boolean
-  /** Why it can't replace itself. */
+  /** Why the installation can't replace itself. */
   reason: string
 }
 export interface Installation {

@@ -25,7 +25,7 @@ export default async function createOrvoStream({ fetch, setTimeout, TextDecoderS
         }
       }
     } catch {
-      // The backend may be restarting.
+      // The connection failed, perhaps because the backend is restarting. It is opened again after a pause.
     }
     const wait = delay
     delay = Math.min(MAX_DELAY_MS, delay * 2)

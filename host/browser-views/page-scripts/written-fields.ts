@@ -49,7 +49,7 @@ export async function readWritten(pauseMs: number): Promise<WrittenField[]> {
     const index = counts.get(kind) ?? 0
     counts.set(kind, index + 1)
     const isActive = field === document.activeElement
-    // The page fills in its own values again.
+    // Skips values that the page has filled in itself, because it does so again after loading.
     if (!isActive && (!field.value || !field.matches(':user-valid, :user-invalid'))) continue
     const { selectionEnd: end, selectionStart: start, value: text } = field
     const caret = isActive && document.hasFocus() ? { start, end } : null

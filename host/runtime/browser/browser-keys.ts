@@ -9,7 +9,7 @@ export function isBrowserCommand(event: Keys, mac = navigator.platform.startsWit
   const { key, code, ctrlKey, metaKey, altKey, shiftKey } = event
   // AltGr types characters, although Windows reports it as Ctrl+Alt.
   if (event.getModifierState('AltGraph') || /^(Control|Shift|Alt|Meta|Dead|Process)$/.test(key)) return false
-  // Shift+F10 opens the context menu of the focused element.
+  // Function keys may be commands of the browser. Shift+F10 isn't one: it opens the context menu of the focused element.
   if (/^F\d+$/.test(key)) return !altKey && !(key === 'F10' && shiftKey && !ctrlKey && !metaKey)
   // Shortcuts of the browser's task manager and for deleting browsing data.
   if (shiftKey && (key === 'Escape' || (mac ? metaKey && key === 'Backspace' : ctrlKey && key === 'Delete')))
@@ -19,7 +19,7 @@ export function isBrowserCommand(event: Keys, mac = navigator.platform.startsWit
   if (mac ? !metaKey : !ctrlKey && !metaKey)
     return altKey && !mac && (/^[a-z0-9]$/.test(letter) || /^(ArrowLeft|ArrowRight|Home)$/.test(key))
   if (/^(Arrow.*|Home|End|Backspace|Delete|Insert|Enter|Escape| )$/.test(key)) return false
-  // Clipboard and undo; on a Mac also shortcuts of the system.
+  // The browser may handle these keys: clipboard and undo, and on a Mac also shortcuts of the system.
   const harmless = shiftKey ? /^[vz]$/ : mac ? /^[acvxzhqm]$/ : /^[acvxzy]$/
   return altKey || !harmless.test(letter)
 }
@@ -63,7 +63,7 @@ export function guardFrameKeys(
     report(JSON.stringify({ key, code, ctrlKey, metaKey, altKey, shiftKey, repeat }))
   }
   const takeLeftOver = (event: KeyboardEvent) => {
-    // Pages can create synthetic events.
+    // Only real key presses count. Pages can also create events.
     if (event.isTrusted && !event.defaultPrevented && isCommand(event)) take(event)
   }
   addEventListener(

@@ -49,7 +49,7 @@ export function mergeInto(tree: Tree, wanted: Tree): boolean {
 }
 
 const read = (file: string): string | null => (existsSync(file) ? readFileSync(file, 'utf8') : null)
-/** Skipped if unchanged, so that it also works on a full disk. */
+/** Writes a file if its content has changed. Otherwise it isn't touched, so that Orvo also starts when the disk is full. */
 function write(file: string, text: string): void {
   if (read(file) === text) return
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
@@ -63,7 +63,7 @@ function writePreferences(file: string): void {
     const stored: unknown = JSON.parse(readFileSync(file, 'utf8'))
     if (isTree(stored)) preferences = stored
   } catch {
-    // First start, or an invalid file that the browser would also discard.
+    // The file doesn't exist yet, or it is invalid. The browser would discard an invalid one, too.
   }
   if (mergeInto(preferences, PREFERENCES)) write(file, JSON.stringify(preferences))
 }
@@ -75,7 +75,7 @@ function writePreferences(file: string): void {
 function findLocale(folder: string, env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const isAscii = Buffer.byteLength(folder) === folder.length
   if (isAscii || spawnSync('locale', ['charmap'], { encoding: 'utf8' }).stdout?.trim() === 'UTF-8') return {}
-  // Keeps the browser's language.
+  // The language stays the same. Only the encoding changes.
   const language = env.LANGUAGE || env.LC_ALL || env.LC_MESSAGES || env.LANG
   return { LC_ALL: 'C.UTF-8', LANGUAGE: language }
 }

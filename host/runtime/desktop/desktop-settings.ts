@@ -37,7 +37,7 @@ export function readDesktopSetting(data: Buffer, wanted: string): string | null 
   return null
 }
 
-/** Null if the desktop doesn't provide this setting. */
+/** Asks the desktop for the places of window buttons; null if it doesn't provide this setting. */
 const askDesktop = () =>
   XDisplay.use(async (display, screen) => {
     const owner = await display.ownerOf(await display.atom(`_XSETTINGS_S${screen}`))

@@ -11,7 +11,7 @@ interface Tool {
   command: string
   args: string[]
   env?: Record<string, string>
-  /** Needed if a cancelled dialog also counts as a failure of the tool; by default every failure means cancelled. */
+  /** Tells from the tool's output if the dialog was cancelled. Without this function, every failure of the tool means that. */
   isCancel?: (said: string) => boolean
 }
 
