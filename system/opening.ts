@@ -58,7 +58,7 @@ export async function launch(program: string, args: readonly string[]): Promise<
   return child
 }
 
-/** False if no program can open the target. */
+/** Opens a file, folder or address with the system's program for it; false if there is none. */
 export async function openBySystem(target: string, [program, ...args] = openerOf(target)): Promise<boolean> {
   const child = await launch(program, args).catch(() => null)
   // `explorer` returns an error code even if it succeeded.

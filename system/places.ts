@@ -14,6 +14,6 @@ export function applicationData(): string {
 export async function toOwnCase(path: string): Promise<string> {
   if (process.platform !== 'darwin' && process.platform !== 'win32') return path
   const own = await promisify(realpath.native)(path).catch(() => path)
-  // The path of a link is kept.
+  // If the path contains a link, it is returned as it was given.
   return own.toLowerCase() === path.toLowerCase() ? own : path
 }

@@ -29,7 +29,7 @@ export function findProgram(command: string): string | null {
   return null
 }
 
-/** On macOS some commands only offer to install the developer tools, with a new dialog at each call. */
+/** Whether macOS has only a placeholder for this command. Calling it opens a dialog each time, to install the developer tools. */
 export async function isOnlyOffered(name: string): Promise<boolean> {
   if (process.platform !== 'darwin' || findProgram(name) !== `/usr/bin/${name}`) return false
   return promisify(execFile)('xcode-select', ['-p']).then(

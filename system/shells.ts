@@ -4,7 +4,7 @@ type Environment = Readonly<Record<string, string | undefined>>
 
 export function findOwnShell({ SHELL }: Environment): string {
   if (process.platform !== 'win32') return SHELL || '/bin/sh'
-  // Git's shell on Windows sets SHELL to a path that only it understands.
+  // SHELL may be useless: Git's shell on Windows sets it to a path that only that shell understands.
   return (SHELL && findProgram(SHELL)) || findProgram('powershell') || process.env.ComSpec || 'cmd.exe'
 }
 
