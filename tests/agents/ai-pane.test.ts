@@ -33,7 +33,7 @@ test('messages and the unsent draft are restored after a restart', async () => {
     element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
   })
   const written = ['next: if (a) {', '\n', '    b()']
-  // Includes the last letter.
+  // The whole draft is restored, including the last letter.
   await page.reload()
   await expect.poll(() => prompt().locator('p').allInnerTexts()).toEqual(written)
   await prompt().click()

@@ -165,7 +165,7 @@ test('builds of linked projects are read with a secret that the extension never 
   const withSecret = await stageSecret('s3cret')
   expect(withSecret!.config.secrets).toEqual({ [accountId]: { token: true } })
   expect(JSON.stringify(withSecret)).not.toContain('s3cret')
-  // Works before the draft is saved, so that the person can choose from a list.
+  // The jobs can be looked up before the draft is saved, so that the person can choose from a list.
   const input = { scope: 'links', values: { accountId } }
   expect(await backend.invoke('extensions_lookup', { installationId, request: 'jobs', input })).toEqual([
     { id: 'web', label: 'web' },

@@ -90,7 +90,7 @@ test('a displayed pull request is refreshed right after a push from here', async
   await backend.invoke('push_git_repository', { cwd, limit: 1 })
   const sha = git(cwd, 'rev-parse', 'HEAD')
   const isTold = backend.event('git:pull-request', ({ headSha }) => headSha === sha)
-  // Earlier than the next regular refresh.
+  // The update comes earlier than the next regular refresh would.
   await expect(Promise.race([isTold, sleep(10_000, 'late')])).resolves.toMatchObject({ headSha: sha })
   await backend.invoke('set_pull_request_demand', { panes: [], assignedCwds: [] })
 })

@@ -74,7 +74,7 @@ function turnOf(client, sessionId, session) {
       const end = await work(toolCallId)
       await update({ sessionUpdate: 'tool_call_update', toolCallId, status: 'completed', ...end })
     },
-    /** `always`: id of a permission that can be granted for the whole session. */
+    /** Asks for permission. `always` is the id under which it can be granted for the whole session. */
     async permit(toolCallId, title, { always, ...extra } = {}) {
       if (always && session.allowed.includes(always)) return true
       const { outcome } = await client.request('session/request_permission', {
@@ -145,7 +145,7 @@ async function callTool(session, name, args) {
 }
 
 const scenes = {
-  /** `json`: a value for the schema in the prompt, with some text around it. */
+  /** Answers with a value for the schema in the prompt, and some text around it. */
   async json({ session, say }) {
     const [, schema = '{}'] = /schema:\s*(\{.*\})/s.exec(session.said.at(-1)) ?? []
     await say(`Here it is: ${JSON.stringify(valueFor(JSON.parse(schema)))}`)

@@ -117,7 +117,7 @@ test('dialogs, popups and downloads of a page are visible, and typed text surviv
   await expect.poll(() => inPage('document.hasFocus()')).toBe(true)
   await page.keyboard.type(' L')
   await expect.poll(() => inPage('document.querySelector("#name").value')).toBe('Ada L')
-  // A synthetic one isn't.
+  // A shortcut that the page only simulates isn't handled.
   await inPage(
     `dispatchEvent(new KeyboardEvent('keydown', { key: 'k', code: 'KeyK', ctrlKey: true, bubbles: true }))`,
   )

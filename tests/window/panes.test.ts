@@ -195,7 +195,7 @@ test('a stack accepts scripts, keeps their order, and its panes can be moved out
   await page.getByRole('button', { name: 'Undo' }).click()
   await expect.poll(() => stack().getByRole('tab').count()).toBe(3)
 
-  // Dragged to one side of its own stack.
+  // The pane is dragged to one side of its own stack.
   await tab('shop').click()
   const { width, height } = (await pane('shop').boundingBox())!
   await tab('shop').dragTo(pane('shop'), { targetPosition: { x: width - 20, y: height / 2 } })
