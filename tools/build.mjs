@@ -26,7 +26,7 @@ function* files(path) {
   if (!info.isDirectory()) yield `${path} ${info.size} ${info.mtimeMs}`
   else
     for (const name of readdirSync(path).toSorted())
-      // The page's build creates files there.
+      // `node_modules` is left out, because the page's build creates files there.
       if (name !== 'node_modules') yield* files(join(path, name))
 }
 

@@ -171,7 +171,7 @@ function processorTime(pid) {
 }
 async function measureIdle(app) {
   await app.page.locator('.xterm').first().click()
-  // The browser cleans up after the previous measurement.
+  // Waits until the browser has cleaned up after the previous measurement.
   await app.page.waitForTimeout(25_000)
   const before = processorTime(app.host.pid)
   await app.page.waitForTimeout(10_000)
@@ -196,7 +196,7 @@ export function beside(leaves, direction = 'horizontal') {
 }
 /** Opens tabs with shells, as plain terminals unless `asBlocks` is set. */
 export async function showTabs(page, tabs, { asBlocks = false } = {}) {
-  // Unsaved tabs of the page would overwrite these.
+  // Waits until the page has saved its own tabs, which would otherwise overwrite these.
   await page.waitForTimeout(500)
   await page.evaluate(
     async ([tabs, terminalBlocksEnabled]) => {
