@@ -113,7 +113,7 @@ async function open({ profile, address, argv, place, called, onSecond }: Start):
   let told = ''
   let readyGeneration = 0
   sidecar.onHealth(health => {
-    // Sent only if the status changed. The backend is checked every few seconds, and an idle page should not be woken.
+    // The status is only sent if it changed. The backend is checked every few seconds, and an idle page should not be woken.
     const { changedAt: _, ...condition } = health
     const news = JSON.stringify(condition)
     if (news !== told) {

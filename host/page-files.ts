@@ -94,7 +94,7 @@ export const serveFilePage: SchemeHandler = async request => {
     const path = fileURLToPath(request.url)
     const found = await fetchLocalAsset(path, request, FILE_PAGE)
     if (!found) return new Response(`There is no file ${path}`, { status: 404, headers: FILE_PAGE })
-    // Without a content type the browser detects it, and shows text files.
+    // For a file of unknown type, the browser detects the type itself, and shows text files.
     if (typeOfFile(path) === typeOfFile('')) found.headers.delete('content-type')
     return found
   } catch {

@@ -57,7 +57,7 @@ export async function createWindow(runtime: Runtime, profile: string): Promise<A
     if (now !== written) writePlacement(profile, placement)
     written = now
   }
-  /** Saved after a delay instead of at exit, as the host may be killed. */
+  /** Saves the window's place after a delay instead of at exit, as the host may be killed. */
   function remember(now: Placement): void {
     placement = now
     clearTimeout(rest)

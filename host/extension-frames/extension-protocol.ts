@@ -5,7 +5,7 @@ const ENCODED_SEPARATOR = /%2f|%5c|\\/i
 // oxlint-disable-next-line no-control-regex
 const RESERVED_PATH = /[%\\:\u0000-\u001F]/
 const CAPACITY = 16 * 1024 * 1024
-/** Requested only to check whether a token is still valid. */
+/** A file name that is only requested to check whether a token is still valid. */
 const PROBE = '__orvo_frame__.html'
 /**
  * WebRTC connections bypass every content security policy. So each script starts with this statement. That is enough for scripts,
@@ -93,7 +93,7 @@ export function createExtensionProtocolHandler(
     const known = cache.get(key)
     if (known) {
       await invoke('extensions_frame_asset', { token, path: PROBE })
-      // Added again, as it may have been removed meanwhile.
+      // The file is put into the cache again, as it may have been removed meanwhile.
       keep(key, known)
       return known
     }

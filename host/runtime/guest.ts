@@ -146,7 +146,7 @@ export class Guest implements GuestPage {
 
   /** The browser reports a user gesture for several seconds, so for artifacts the last click or key counts. */
   wantsToOpen(url: string, userGesture = true): void {
-    // Checked by partition, as a new page has no URL yet.
+    // Artifacts are recognized by their partition, as a new page has no URL yet.
     const pressed = this.partition !== ARTIFACT_PARTITION || performance.now() - this.pressedAt <= PRESS_MS
     this.events.emit('openUrl', { url, userGesture: userGesture && pressed })
   }
@@ -272,7 +272,7 @@ export class Guest implements GuestPage {
   async capture(options: Parameters<GuestPage['capture']>[0] = {}): Promise<GuestCapture> {
     this.isPosing = true
     try {
-      // Without this a hidden page isn't rendered.
+      // Without this emulation, the browser doesn't render a hidden page.
       await this.session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
       return await this.shoot(options)
     } finally {

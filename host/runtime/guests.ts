@@ -90,7 +90,7 @@ export class GuestPages {
     const session = await this.pipe.attach(targetId)
     const { partition } = opener
     const guest = new Guest(--this.lastWindow, partition, targetId, session, this.pipe, this.downloads, true)
-    // Added before it is ready, as it may close at any time.
+    // The page is registered before it is ready, as it may close at any time.
     this.byTarget.set(targetId, guest)
     guest.on('focusMoved', this.focusMoved)
     await guest.start()

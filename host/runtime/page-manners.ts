@@ -33,7 +33,7 @@ export function teachManners(report: (channel: string, ...args: unknown[]) => vo
     // Synthetic events don't open the browser's menu.
     if (!event.isTrusted || event.defaultPrevented || isEdited(event)) return
     event.preventDefault()
-    // Selected text without a menu of its own gets the page's general one.
+    // If text is selected and the element has no menu of its own, the page's general menu is opened.
     if (isSelected(event)) document.dispatchEvent(new MouseEvent(event.type, event))
   }
   addEventListener('contextmenu', replaceMenu)

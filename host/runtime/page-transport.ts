@@ -94,7 +94,7 @@ export function openPageTransport(post: (text: string) => void, busUrl: string):
       }
     }
   }
-  // Delayed, as the page's scripts are requested right after this one.
+  // The message stream is opened a moment later, as the page's own scripts are requested first.
   setTimeout(async () => {
     for (;;) {
       try {

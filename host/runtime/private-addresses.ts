@@ -2,7 +2,7 @@ import { PLAIN_ORIGIN } from './app-identity.ts'
 import type { Scheme } from './types.ts'
 
 export const BUS_HOST = 'orvo-bus.localhost'
-/** Allowed frames in our page. Embedded pages start at an `about:` URL and aren't subject to it later. */
+/** The addresses that frames in our page may load. Embedded pages only have to start at such an address. */
 export const FRAME_POLICY = 'frame-src https://*.localhost about: blob: data:'
 
 /** Whether requests for this URL are handled by the host and not by a web server. */

@@ -34,8 +34,8 @@ const plainForm = {
 }
 
 /**
- * Shown without an isolated web app while the window is being prepared. The browser may reload it at any time, and prepares
- * nothing until a running request is answered.
+ * The page that the window shows while it is being prepared, if it is no isolated web app. The browser may reload it at any time,
+ * and prepares nothing until a running request is answered.
  */
 const WAITING_PAGE =
   '<!doctype html><meta http-equiv="refresh" content="1"><title>Orvo</title><body style="background:#18181b">'

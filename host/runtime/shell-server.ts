@@ -117,7 +117,7 @@ export class ShellServer {
     return this.holds > 0
   }
 
-  /** Called while the browser starts. */
+  /** Begins to read the page's first files. Called while the browser starts. */
   prepare(read: () => Promise<ReadyFile[]>): void {
     // Files that can't be read now are served normally later.
     if (!this.development) this.first.prepare(read).catch(() => {})

@@ -103,6 +103,6 @@ export async function launchWindow(
   if (form === 'isolated')
     await root.send('PWA.launch', { manifestId: MANIFEST_ID, url: `${ISOLATED_ORIGIN}${path}` })
   else if (headless) await root.send('Target.createTarget', { url: `${PLAIN_ORIGIN}${path}` })
-  // The protocol can only open windows with tabs.
+  // The browser's protocol can only open windows with tabs, so the browser is started once more with this address.
   else callBrowserAgain(browser, userDataDir, `--app=${PLAIN_ORIGIN}${path}`)
 }

@@ -165,7 +165,7 @@ export class BrowserWindow implements AppWindow {
     const { windowId, bounds } = await this.placement()
     if (bounds.windowState === state) return
     if (state === 'fullscreen') {
-      // Set before the window grows, as the resize event follows at once.
+      // The field is set before the window grows, as the resize event follows at once.
       this.fillsScreen = true
       this.fillsScreen = await setDesktopFullscreen(this.pipe.pid, true)
       if (this.fillsScreen) return

@@ -146,7 +146,7 @@ export class Windows {
         this.pipe.root.post('Target.closeTarget', { targetId })
   }
 
-  /** Called when the focus has moved within or between windows and embedded pages. */
+  /** Reads again which window has the focus. Called when it has moved within or between windows and embedded pages. */
   readFocus(): void {
     for (const window of this.open.values()) window.readFocus(this.isInGuest).catch(() => {})
   }

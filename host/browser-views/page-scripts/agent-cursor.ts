@@ -24,7 +24,7 @@ export async function agentCursor(command: AgentCursorCommand): Promise<void> {
     host.style.cssText =
       'all: initial; position: fixed; inset: 0; pointer-events: none; z-index: 2147483647; contain: strict'
     const root = host.attachShadow({ mode: 'open' })
-    // Works without permission of the page's content security policy, unlike a style element.
+    // A constructed style sheet works under any content security policy of the page, unlike a style element.
     const sheet = new CSSStyleSheet()
     sheet.replaceSync(`
       svg, div { position: absolute; left: 0; top: 0 }

@@ -81,7 +81,7 @@ export function pressKeyInPage(pressed: PressedKey): void {
         /^(?:text|search|url|tel|email|password|date|month|week|time|datetime-local|number)$/.test(type),
       )
       if (button) button.click()
-      // Without a submit button, Enter submits only forms with a single text field.
+      // In a form without a submit button, Enter only submits if there is a single text field.
       else if (lines.length < 2) form.requestSubmit()
     }
   }

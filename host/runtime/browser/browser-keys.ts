@@ -33,7 +33,7 @@ export function swallowBrowserKeys(isCommand: (event: KeyboardEvent) => boolean)
     'keydown',
     event => {
       if (!isCommand(event)) return
-      // Moved behind all listeners that the page has added since.
+      // The listener is moved behind all others that the page has added since.
       removeEventListener('keydown', swallow)
       addEventListener('keydown', swallow)
       // If the page stops the event, the listener above isn't called, so the event is cancelled here.

@@ -48,7 +48,7 @@ export async function callPortalOn(
   const token = newToken()
   const sender = bus.name.slice(1).replaceAll('.', '_')
   const handle = `/org/freedesktop/portal/desktop/request/${sender}/${token}`
-  // Subscribed first, as the response may arrive before the call returns.
+  // The signal is awaited before the call is made, as it may arrive before the call returns.
   const answered = new Promise<BusValue[]>(resolve => {
     bus.onSignal = ({ path, member, body }) => {
       if (path === handle && member === 'Response') resolve(body)

@@ -23,7 +23,7 @@ let service: Promise<Service> | null = null
 
 async function findService(): Promise<Service> {
   const bus = await BusConnection.open()
-  // Later calls connect again if the desktop was restarted.
+  // If the desktop is restarted, the connection ends, and the next call opens a new one.
   bus.closed.catch(() => (service = null))
   const [abilities] = await bus.call({ ...SERVICE, member: 'GetCapabilities' })
   await bus.call({
