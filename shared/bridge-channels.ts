@@ -59,7 +59,7 @@ export interface BridgeRequests {
   'about:getHostInfo': () => AboutHostInfo
   'dialog:open': (options: OpenDialogOptions) => string[] | null
   'dialog:save': (options: SaveDialogOptions) => string | null
-  /** False if only the page can show notifications. */
+  /** Shows a notification of the desktop. Returns false if only the page can show notifications. */
   'notification:show': (request: NotificationRequest) => boolean
   'opener:openExternal': (url: string) => void
   'updates:getStatus': () => UpdateStatus

@@ -5,6 +5,6 @@
 export function quoteDesktopArgument(argument: string): string {
   const plain = argument.replaceAll('%', '%%')
   if (/^[\w%+,./:=@-]+$/.test(plain)) return plain
-  // Escaped once for the argument's quotes and once for the whole line.
+  // Special characters are escaped twice: for the argument's quotes, and for the whole line.
   return `"${plain.replace(/["`$\\]/g, '\\$&').replaceAll('\\', '\\\\')}"`
 }

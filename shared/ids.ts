@@ -3,12 +3,12 @@ export function createLayoutNodeId(prefix: string): string {
   return `${prefix}-${Math.random().toString(36).slice(2, 10)}`
 }
 
-/** Works without `crypto.randomUUID`, too, which browsers provide only on encrypted pages. */
+/** Creates an id even without `crypto.randomUUID`, which browsers provide only on encrypted pages. */
 export function createPrefixedId(prefix: string): string {
   const unique = globalThis.crypto?.randomUUID?.()
   return unique ? `${prefix}-${unique}` : createLayoutNodeId(`${prefix}-${Date.now().toString(36)}`)
 }
-/** Id for a new agent thread, or for another terminal at the same place. */
+/** Creates an id for a new agent thread, or for another terminal at the same place. */
 export function createThreadId(): string {
   return globalThis.crypto?.randomUUID?.() ?? createPrefixedId('thread')
 }

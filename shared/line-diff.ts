@@ -1,6 +1,6 @@
 export interface DiffLine {
   kind: 'context' | 'removed' | 'added'
-  /** Without its line feed, but with a carriage return. */
+  /** The line without its line feed. A carriage return is kept. */
   text: string
   /** Counted from 1; null on the side that doesn't have the line. */
   oldNumber: number | null

@@ -19,7 +19,7 @@ export function getRelativePath(path: string, root: string): string | null {
 export function isPathInside(path: string, root: string): boolean {
   return getRelativePath(path, root) !== null
 }
-/** Null if the path has no parent. */
+/** The folder that contains a path; null if there is none. */
 export function getParentPath(path: string): string | null {
   const text = withoutTrailingSeparators(path)
   const end = Math.max(text.lastIndexOf('/'), text.lastIndexOf('\\'))

@@ -75,7 +75,7 @@ export function setThreadTabContext(
   )
 }
 
-/** Older versions stored other threads by environment. They become tabs of the pane and keep their folders. */
+/** Reads a pane's threads as an older version stored them, by environment. They become tabs and keep their folders. */
 export function pruneThreadTabContexts(
   binding: AiBinding,
   parked: Record<string, PaneBinding> | null,

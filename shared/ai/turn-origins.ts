@@ -43,7 +43,7 @@ export type TurnSource =
   | { kind: 'reactionFeedback' | 'planFollowUp' }
 
 export interface ToolFinding {
-  /** As reported by the tool; may be relative. */
+  /** The file's path as the tool has reported it. It may be relative. */
   file: string
   line?: number | null
   severity?: string | null

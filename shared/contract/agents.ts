@@ -46,7 +46,7 @@ export interface AgentAuthProbe {
   status: AgentAuthStatus | null
 }
 export interface AgentAuthChange extends Partial<Omit<AgentAuthProbe, 'status'>> {
-  /** Without the suffix for one of its sign-in methods. */
+  /** The agent's id, without the suffix that names one of its sign-ins. */
   agentId: string
   status: AgentAuthStatus | null
   probeAgentId?: string

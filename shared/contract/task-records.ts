@@ -134,7 +134,7 @@ export interface TaskWorkflow {
 
 export interface Task {
   id: string
-  /** Counted per project. */
+  /** The task's number, which is counted separately in each project. */
   number: number
   projectId: string
   title: string
@@ -291,7 +291,7 @@ export interface TaskCompletionPreview {
   skipped: boolean
   files: number
   commits: number
-  /** Paths of uncommitted files. If there are very many, only some of them; `files` is the number of all. */
+  /** Paths of changed files, perhaps not of all that `files` counts. */
   paths: string[]
   push: boolean
   branch: string | null

@@ -79,7 +79,7 @@ export interface ArtifactDataQuery {
   where?: ArtifactDataClause[]
   orderBy?: { field: string; direction?: string }
   limit?: number
-  /** `next` of the previous page. */
+  /** Continues an earlier query: the value of `next` in its result. */
   after?: string
 }
 export interface ArtifactDataPage {

@@ -17,9 +17,9 @@ export type ForgeAvailabilityKind =
 /** Whether a forge can be used, and if not, why. */
 export interface ForgeAvailability extends ForgeRef {
   projectId: string
-  /** Set if it concerns a single pull request. */
+  /** Set if the problem concerns a single pull request. */
   number?: number
-  /** Set if it concerns a single list. */
+  /** Set if the problem concerns a single list. */
   filter?: PullRequestFilter
   kind: ForgeAvailabilityKind
   message: string

@@ -113,7 +113,7 @@ export const variable = (label: string, more: More<'variable'> = {}): NodeField 
 })
 export const output = (example: string, more: More<'variable'> = {}): NodeField =>
   variable('Output variable', { placeholder: `e.g. ${example}`, ...more })
-/** The default is the first option, unless the field may be empty. */
+/** A field with a choice between options. The default is the first one, unless the field may be empty. */
 export function select(label: string, choices: readonly FieldOption[], more: More<'select'> = {}): NodeField {
   const values = choices.map(({ value }) => value).filter(Boolean)
   const rule = oneOf(values, more.empty === null ? null : values[0])
@@ -123,7 +123,7 @@ export const number = (
   label: string,
   more: More<'number'> & { min: number; max: number; fallback: number },
 ): NodeField => ({ kind: 'number', label, rule: clamped(more.fallback, more.min, more.max), ...more })
-/** A number that may be left out. */
+/** A field for a number that may be left out. */
 export const limit = (label: string, more: More<'number'>): NodeField => ({
   kind: 'number',
   label,
