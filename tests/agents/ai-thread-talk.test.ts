@@ -50,7 +50,7 @@ test('a question keeps its partial answers, and the agent receives them', async 
   expect(await activity()).toMatchObject([{ kind: 'aiThread', threadId, live: true, stop: 'aiTurn' }])
   const { requestId } = question!
   const answers = { color: 'blue', count: 5, note: '' }
-  // Answered on two devices at the same time.
+  // The question is answered on two devices at the same time.
   for (const [field, answer] of Object.entries(answers))
     await backend.invoke('update_ai_pending_question_answers', {
       threadId,

@@ -49,7 +49,7 @@ const commands = {
   },
   push() {
     const work = 'work-acme-app'
-    // Fetched first, as others also push to this branch.
+    // The branch is fetched first, as others also push to it.
     sample.git(work, 'fetch', '--quiet', `${sample.root}/acme/app.git`, 'feature')
     sample.git(work, 'switch', '--quiet', '--force-create', 'feature', 'FETCH_HEAD')
     sample.write(work, 'new.txt', `${new Date().toISOString()}\n`)

@@ -63,7 +63,7 @@ test('projects, layout and colours are restored after a restart', async () => {
   await expect.poll(() => app!.page.evaluate(() => document.documentElement.className)).toContain('dark')
   await expect.poll(color).not.toBe(light)
   const dark = await color()
-  // Closed through the window manager, which must not lose the last change.
+  // The window is closed by the window manager, which must not lose the last change.
   await divider.press('ArrowLeft')
   const last = await width(app.page)
   await app.page.close()

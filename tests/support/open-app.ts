@@ -65,7 +65,7 @@ export async function openApp({
   settings,
   projects = [],
 }: AppStart = {}): Promise<OpenApp> {
-  // Added before the start, as the page would need a reload otherwise.
+  // Settings and projects are added before the start, as the page would need a reload otherwise.
   if (settings || projects.length) {
     const backend = new BackendClient(join(folder, 'profile', 'data'), { HOME: join(folder, 'home'), ...env })
     if (settings) await backend.invoke('save_settings', { settings: settings as AppSettings })

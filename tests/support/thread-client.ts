@@ -78,7 +78,7 @@ export class ThreadClient {
     this.next = this.backend.events.length
     return this.view!
   }
-  /** The client's view at the revision of a full one. */
+  /** The client's view from when it had the same revision as the given one, to compare both. */
   heldAt({ viewEpoch, revision }: AiSessionView): AiSessionView | undefined {
     this.follow()
     return this.seen.get(`${viewEpoch}:${revision}`)

@@ -82,7 +82,7 @@ const inPage = (expression: string) =>
     const id = document.querySelector<HTMLElement>('[data-browser-view-slot]')!.dataset.browserViewSlot!
     return (await window.sidecar!.browserView!.act(id, { type: 'evaluate', expression: code })).value
   }, expression)
-/** The click isn't awaited, as the page confirms it only after its dialog was answered. */
+/** Clicks into the embedded page. The click isn't awaited, as the page confirms it only after its dialog was answered. */
 async function press(y: number): Promise<void> {
   const place = await reachInPage(page.locator('[data-browser-viewport]'), inPage, [100, y])
   void page.mouse.click(...place).catch(() => {})
@@ -160,7 +160,7 @@ test('dialogs, popups and downloads of a page are visible, and typed text surviv
   await expect.poll(() => inPage('document.readyState + document.title')).toBe('completeShop')
   await inPage('document.title = "Cart"')
   await page.getByRole('region', { name: 'Cart' }).waitFor()
-  // Tested last, as the test tool pauses new popups and the page that opened them.
+  // This comes last, as the test tool pauses new popups and the page that opened them.
   await press(170)
   await expect.poll(() => address().inputValue()).toBe(`${web}two`)
 })

@@ -96,7 +96,7 @@ test('a click where "Stop" was doesn\'t send within half a second, but does afte
   await thread.click()
   const prompt = page.getByRole('textbox', { name: 'Prompt' })
   const stop = page.getByRole('button', { name: 'Stop', exact: true })
-  // Measured in the page, as the click may arrive late.
+  // The time is measured in the page, as the click may arrive late.
   await page.evaluate(() => {
     const times = { sendAt: 0, pressedAfter: 0 }
     Object.assign(window, { times })

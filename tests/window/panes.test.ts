@@ -134,7 +134,7 @@ test('an empty pane is filled by a shortcut and a search, and a full one can be 
   await expect
     .poll(() => pane('hello').evaluate(({ ownerDocument: { activeElement } }) => activeElement?.ariaLabel))
     .toBe('Run script')
-  // Pressed at once, the key would count as a double press.
+  // Without this pause, the key would count as a double press.
   await page.waitForTimeout(500)
   await page.keyboard.press('Enter')
   await expect.poll(() => read('hello')).toContain('hi')
