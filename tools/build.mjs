@@ -44,7 +44,7 @@ const isBuilt = name =>
 
 async function buildOne(name) {
   const { inputs, command } = outputs[name]
-  // Calculated before the build, as files that are saved during the build may be missing in it.
+  // The fingerprint is calculated before the build, as files that are saved during the build may be missing in it.
   const built = fingerprint(inputs)
   const [tool, ...args] = command
   const { passed, output } = await runQuietly(process.execPath, [toolFile(tool), ...args])

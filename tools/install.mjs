@@ -7,14 +7,14 @@ import { prepareCompiler } from './system-packages.mjs'
 
 const stamp = `${root}node_modules/.installed`
 
-// Checked before anything is installed.
+// The version of Node.js is checked before anything is installed.
 const [major, minor] = process.versions.node.split('.').map(Number)
 if (major < 20 || (major === 20 && minor < 19) || major === 21 || (major === 22 && minor < 12))
   giveUp(
     `Orvo needs Node.js 20.19, 22.12 or newer; this is ${process.version}. Debian 13 has one among its packages, and there is one for every system at https://nodejs.org/en/download.`,
   )
 
-/** Without a network npm's default retries take minutes. */
+/** Limits the retries, because without a network npm's defaults would take minutes. */
 const RETRIES = ['--fetch-retries=3', '--fetch-retry-mintimeout=1000', '--fetch-retry-maxtimeout=5000']
 const isWindows = process.platform === 'win32'
 const optimise = process.env.CI ? { CFLAGS: '-O1', CXXFLAGS: '-O1' } : {}

@@ -48,7 +48,7 @@ export async function measure() {
       ],
     )
     await invoke('notify_automation_frontend_ready', null)
-    // Measured alternately, so that other load on the machine affects both.
+    // The two are measured alternately, so that other load on the machine affects both.
     const ratios = []
     for (let round = 0; round < 5; round++) {
       await invoke('fire_automation_trigger', { automationId: 'loop', triggerNodeId: 'go', focus: false })

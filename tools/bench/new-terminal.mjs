@@ -29,7 +29,7 @@ async function measureShell(shell) {
       const shown = page.evaluate(untilShown, `now${n}`)
       await page.waitForTimeout(50)
       await page.keyboard.press('t')
-      // Inserted at once, as each typed letter would wait for a frame of its own, which would distort the measurement.
+      // The command is inserted at once. Single letters would each wait for a frame, and distort the measurement.
       await page.keyboard.insertText(`echo "n"ow${n}`)
       await page.keyboard.press('Enter')
       times.push(await shown)

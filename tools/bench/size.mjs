@@ -91,7 +91,7 @@ export async function measure() {
   let stopsAfterStart = []
   let stops = []
   try {
-    // Measured alternately, so that other load on the machine affects both. The first start of each fills its caches.
+    // Both profiles are measured alternately, so that other load affects both. The first start of each fills its caches.
     for (let n = 0; n <= STARTS; n++)
       for (const size of ['small', 'large']) {
         const app = await openMeasuredApp(homes[size], 1500, n === STARTS ? monitored : {})

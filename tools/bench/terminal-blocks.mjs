@@ -11,7 +11,7 @@ const ms = value => `${value.toFixed(value < 10 ? 1 : 0)} ms`
 /** Runs in the page first: records the workers' answers, the time of key presses, and how long the page was blocked. */
 function watchWork() {
   const work = (window.work = { answers: [], longest: 0, pressed: 0 })
-  // Captured, as the page stops some key events.
+  // The listener captures the event, as the page stops some key events before they reach the window.
   addEventListener('keydown', event => (work.pressed = event.timeStamp), { capture: true })
   const { Worker } = window
   window.Worker = class extends Worker {
