@@ -5,7 +5,7 @@ import { type ExplorerTreeNode, folderMissingNode, PROJECT_CAPTION } from './tre
 
 export interface AiHistoryProjectGroup {
   project: Project | null
-  /** Pinned ones first, then the newest. */
+  /** The threads: pinned ones first, then the newest. */
   entries: readonly AiSessionHistoryEntry[]
 }
 interface AiNodeBase extends ExplorerTreeNode {

@@ -20,7 +20,7 @@ const PULL_REQUEST_SORTS = ['updated', 'number', 'title'] as const
 
 const texts = (raw: unknown): string[] => filterKnownIds(raw, () => true)
 
-/** Snoozed scripts aren't restored: their next failure should show the badge again. */
+/** Reads the snoozed badges. Those of scripts aren't restored, so that a script's next failure shows the badge again. */
 function normalizePanelChipSnooze(raw: unknown): PanelChipSnooze {
   const { aiSessionKeys, pullRequestKeys } = isPlainRecord(raw) ? raw : {}
   return { aiSessionKeys: texts(aiSessionKeys), scriptItemIds: [], pullRequestKeys: texts(pullRequestKeys) }

@@ -1,6 +1,6 @@
 import type { ForgeCapabilities, ForgeCapabilityKey } from '@shared/pull-requests/forge-accounts.ts'
 
-/** Assumed until the capabilities of a forge are loaded. */
+/** The features that every forge is assumed to have until its capabilities are loaded. */
 export const defaultForgeCapabilityKeys: readonly ForgeCapabilityKey[] = [
   'threads.reactions',
   'threads.viewedFiles',

@@ -210,7 +210,7 @@ export function findLoadedHunk(loadedText: string, currentText: string, index: n
     100 * (Number(ours === hunk.ours && ours !== '') + Number(theirs === hunk.theirs && theirs !== '')) +
     countSame(endIndex + 1, hunk.endIndex + 1, 1) +
     countSame(startIndex - 1, hunk.startIndex - 1, -1)
-  // As many conflicts must come before and after it in the loaded text as in the current one, or more.
+  // Only conflicts that have at least as many others before and after them as the current one come into question.
   const candidates = loaded.slice(index, loaded.length - (current.length - 1 - index))
   return candidates.toSorted((a, b) => likeness(b) - likeness(a))[0] ?? null
 }

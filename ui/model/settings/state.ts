@@ -1,7 +1,7 @@
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 
 export interface SettingsAreaState {
-  /** As the backend has saved them. */
+  /** The settings as the backend has saved them. */
   settings: AppSettings
   /** What the person sees and edits; saved by itself a moment later. */
   settingsDraft: AppSettings

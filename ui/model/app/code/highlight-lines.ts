@@ -1,7 +1,7 @@
 import { createHighlighterCore, type HighlighterCore, type ThemeRegistration } from 'shiki/core'
 import { createJavaScriptRegexEngine } from 'shiki/engine/javascript'
 
-/** Longer texts would block the worker for seconds. */
+/** Longer texts aren't highlighted, because they would block the worker for seconds. */
 const MAX_TEXT = 1_500_000
 const MAX_LINE = 2000
 /**

@@ -67,7 +67,7 @@ export interface TinyPaneFacts {
   label?: string
   statusMarker?: TaskStatusDisplay
   chip?: TinyPaneChipSpec
-  /** Appended to the chip's text in small layouts. */
+  /** Text that small layouts append to that of the chip. */
   summary?: string
   /** Highlights the card, depending on its chip. */
   attention?: 'warning' | 'error'

@@ -1,4 +1,4 @@
-/** Longer texts are shortened in the middle. */
+/** Texts with more characters than this are shortened in the middle. */
 export const ELISION_THRESHOLD = 8000
 const HEAD = 6000
 const TAIL = 2000
