@@ -14,7 +14,7 @@ export function visibleSkills(skills: readonly Skill[], scope: AgentScope): Skil
 export const namesSkill = (entry: string, skill: Skill): boolean =>
   entry === skillFolder(skill) || entry === skill.skillMdPath
 
-/** A project's skill takes precedence over a global one with the same name. */
+/** Finds the skill that an entry names. A project's skill takes precedence over a global one with the same name. */
 function resolveSkill(entry: string, skills: readonly Skill[], scope: AgentScope): Skill | undefined {
   const found = visibleSkills(skills, scope).filter(skill => namesSkill(entry, skill))
   return found.find(({ source }) => source.kind === 'project') ?? found[0]

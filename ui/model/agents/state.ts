@@ -4,7 +4,7 @@ export interface AgentsAreaState {
   availableAgents: AgentInfo[]
   registryAgents: AgentInfo[]
   agentRegistryStatus: AgentRegistryStatus
-  /** Keyed by agent id without the profile. */
+  /** The sign-in status of each agent, by the agent's id without the profile. */
   agentAuthStatuses: Record<string, AgentAuthStatus>
 }
 

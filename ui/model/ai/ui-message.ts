@@ -195,7 +195,7 @@ export function hasLaterText(items: readonly AiTurnItem[], index: number): boole
   return items.slice(index + 1).some(item => item.kind === 'text' && item.segment.text !== '')
 }
 
-/** Consecutive text segments are joined as they are; text after a tool call begins a new paragraph. */
+/** The whole text of a turn. Consecutive segments are joined as they are; text after a tool call begins a new paragraph. */
 export function turnDisplayText({ items }: Pick<AiTurn, 'items'>): string {
   const chunks = ['']
   for (const item of items) {

@@ -27,7 +27,7 @@ export const LANES = TONES.map((color, i) => ({
   width: 178.9,
 }))
 
-/** Offset and rotation of each sheet on the pile. */
+/** The animation sorts sheets from a pile into lanes. These are the offset and rotation of each sheet on the pile. */
 const SCATTER = [
   [0, 0, -4],
   [3, -2, 3],

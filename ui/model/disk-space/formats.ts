@@ -1,12 +1,12 @@
 const MINUTE = 60_000
 
-/** Like "5m", "3h" or "2d". */
+/** Formats the time since a moment, like "5m", "3h" or "2d". */
 export function formatIdleDuration(atMs: number, nowMs: number): string {
   const minutes = Math.max(0, Math.floor((nowMs - atMs) / MINUTE))
   if (minutes >= 1440) return `${Math.floor(minutes / 1440)}d`
   return minutes >= 60 ? `${Math.floor(minutes / 60)}h` : `${minutes}m`
 }
-/** Like "5m ago". */
+/** Formats the time since a moment, like "5m ago". */
 export const formatIdleSince = (atMs: number, nowMs: number): string =>
   nowMs - atMs < MINUTE ? 'just now' : `${formatIdleDuration(atMs, nowMs)} ago`
 export const formatIdleAge = (atMs: number, nowMs: number): string =>

@@ -5,7 +5,7 @@ const DEFAULT_SIZE = 25
 /** Minimum width at which row labels are readable, also when zoomed in. */
 export const LEAST_EXPLORER_PX = 200
 
-/** Width in percent of the window. */
+/** Limits the width of the explorer, which is given in percent of the window. */
 export function clampExplorerPaneSize(value: unknown, fallback = DEFAULT_SIZE): number {
   const size =
     typeof value === 'number' ? value : typeof value === 'string' && value.trim() ? Number(value) : NaN

@@ -5,7 +5,7 @@ import type {
 } from '@shared/extensions/inbox.ts'
 import type { InboxItem } from '../inbox/inbox-item.ts'
 
-/** Keyed by project id, or "global". */
+/** Notification rules of extensions, by project id or "global". */
 export type ExtensionRules = Readonly<Record<string, readonly ExtensionNotificationRuleSet[]>>
 export const GLOBAL_RULES = 'global'
 

@@ -14,7 +14,7 @@ export function findPipelineChannel(
 ): PipelineChannelSummary | undefined {
   return pipelinesSummary?.channels.find(one => one.channel === channel)
 }
-/** A paired phone shows the button, although it can't load the data. */
+/** Whether the button for pipelines is visible. A paired phone shows it, too, although it can't load the data. */
 export function isPipelinesButtonVisible(state: State, channel: PipelineChannel, client: Client): boolean {
   const { extensionsEnabled, pipelinesRail, railButtonsHidden } = state.settings
   if (!pipelinesRail || !client.isDesktop || railButtonsHidden.includes(channel)) return false

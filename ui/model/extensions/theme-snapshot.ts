@@ -123,7 +123,7 @@ export function validateThemeSnapshot(
   }
 }
 
-/** `read` returns the value of a CSS variable. */
+/** Collects the colours that extensions may use. `read` returns the value of a CSS variable. */
 export function collectTheme(scheme: 'light' | 'dark', read: (variable: string) => string): unknown {
   const shadesOf = (color: string) =>
     Object.fromEntries(SHADES.map(shade => [shade, read(`--ui-color-${color}-${shade}`)]))

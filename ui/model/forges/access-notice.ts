@@ -3,7 +3,7 @@ import type { ForgeAvailability, ForgeAvailabilityKind } from '@shared/pull-requ
 import type { GitHubAuthStatus } from '@shared/pull-requests/forge-accounts.ts'
 import { formatClockTime } from '../app/texts/formats.ts'
 
-/** In order of priority: a view explains only the first of several problems. */
+/** Problems with a forge in order of priority, because a view explains only the first one. */
 export const FORGE_AVAILABILITY_PROBLEMS = [
   'signedOut',
   'unauthorized',

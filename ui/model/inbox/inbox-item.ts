@@ -33,7 +33,7 @@ export interface InboxItem {
 /** An item as its source creates it. Some sources don't know the time. */
 export type UndatedInboxItem = Omit<InboxItem, 'atMs'> & { atMs?: number }
 
-/** Items that need the person come first, then the latest. */
+/** Sorts inbox items: those that need the person come first, then the latest. */
 export function compareInboxItems(a: InboxItem, b: InboxItem): number {
   const rank = (item: InboxItem) => (item.bucket === 'needsYou' ? 0 : 1)
   return rank(a) - rank(b) || compareInboxAges(a, b)

@@ -6,7 +6,7 @@ interface KindFacts {
   caption: string
   icon: string
 }
-/** In the order of the groups. */
+/** The kinds of inbox items, in the order in which the list groups them. */
 export const INBOX_KINDS = {
   diskSpaceLow: { bucket: 'needsYou', caption: 'Disk space', icon: 'lucide:hard-drive' },
   diskSpaceSweep: { bucket: 'update', caption: 'Cleanup result', icon: 'lucide:hard-drive' },
@@ -32,7 +32,7 @@ export const INBOX_KINDS = {
 } as const satisfies Record<string, KindFacts>
 export type InboxItemKind = keyof typeof INBOX_KINDS
 
-/** Older notifications of agents are no longer shown. */
+/** Notifications of agents that are older than this are no longer shown. */
 export const INBOX_OCCURRENCE_WINDOW_MS = 72 * 3_600_000
 
 export const INBOX_PENDING_KINDS = [

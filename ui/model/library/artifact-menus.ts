@@ -69,7 +69,7 @@ export type ArtifactPaneAction =
   | { type: 'revealFolder' | 'data' | 'showInLibrary' | 'delete' }
   | { type: 'move'; projectId: string | null }
 
-/** The pane stays open after its artifact is deleted, and then only offers "Show in Library". */
+/** The menu of an artifact's pane. If the artifact was deleted, the pane stays open and only offers "Show in Library". */
 export function buildArtifactPaneMenu({
   canManage,
   canOpenLocalPaths,

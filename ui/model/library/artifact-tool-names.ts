@@ -1,5 +1,5 @@
 const NAMES = ['artifact_open', 'artifact_screenshot']
-/** Tools that work on an artifact's page. */
+/** Whether a tool works on the page of an artifact. */
 export const isArtifactClientTool = (name: string): boolean => NAMES.includes(name)
 
 /** Whether the URL belongs to an artifact, whose id is the host. */

@@ -8,7 +8,7 @@ export interface ArtifactType {
 export const artifactTypes: readonly ArtifactType[] = [
   { id: 'webPage', label: 'Web page', pluralLabel: 'Web pages', icon: 'i-lucide-file-code', viewer: 'page' },
 ]
-/** For a type that this version doesn't know. */
+/** The icon for a type of artifact that this version doesn't know. */
 export const defaultArtifactIcon = 'i-lucide-circle-help'
 
 export function findArtifactType(id: unknown): ArtifactType | null {

@@ -15,7 +15,7 @@ export const MOBILE_MORE_PAGES = [
   'settings',
 ] as const
 export type MobileMorePage = (typeof MOBILE_MORE_PAGES)[number]
-/** Each tab, and each page under More, has its own stack. */
+/** A stack of pages on the phone. Each tab has its own, and so has each page under More. */
 export type MobileStackKey = MobilePrimaryTab | MobileMorePage
 
 const UNSUPPORTED_REASONS = ['terminal', 'dashboard', 'customScript', 'shell'] as const

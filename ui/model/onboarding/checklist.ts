@@ -3,7 +3,7 @@ import { filterKnownIds } from '../app/lists.ts'
 import { ONBOARDING_HINT_IDS } from './hints.ts'
 import { defaultOnboardingState, type OnboardingState } from './state.ts'
 
-/** In the order in which they are offered. */
+/** The steps of the checklist, in the order in which they are offered. */
 export const CHECKLIST_STEP_IDS = [
   'addProject',
   'connectAgent',

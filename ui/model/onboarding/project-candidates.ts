@@ -13,7 +13,7 @@ export function isFreshCandidate(
 }
 
 const KINDS: Readonly<Record<string, string>> = { cargo: 'Cargo', make: 'Makefile' }
-/** Like "Cargo · 4 scripts". */
+/** Summarizes the build tools of a folder, like "Cargo · 4 scripts". */
 export function formatCandidateTooling(tooling: readonly ProjectCandidateTooling[]): string {
   return tooling
     .map(({ kind, count }) => {

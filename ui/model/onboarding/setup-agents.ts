@@ -4,7 +4,7 @@ export interface AgentDetection {
   agentId: string
   found: boolean
 }
-/** Offered first even if they aren't found, because most people know them. */
+/** Agents that are offered first even if they aren't found, because most people know them. */
 const SETUP_PREFERRED_AGENTS = ['claude-acp', 'codex-acp', 'gemini', 'github-copilot-cli']
 const DEFAULT = 'claude-acp'
 

@@ -30,7 +30,7 @@ export interface SetupForgeRow {
   projectCount: number
 }
 
-/** The row "Forgejo / Gitea" matches every instance of both. */
+/** Whether a forge belongs to a row of the setup. The row "Forgejo / Gitea" stands for every instance of both. */
 export function matchesSetupForgeChoice(ref: ForgeFields, choice: ForgeChoice): boolean {
   if (choice.instance) return isSameForge(ref, choice)
   return ref.forge === 'forgejo' || ref.forge === 'gitea'

@@ -5,7 +5,7 @@ import {
 } from '@shared/remote-control/permissions.ts'
 import type { RemoteControlPermissions } from '@shared/settings/agent-settings.ts'
 
-/** The setup grants whole groups, except for destructive permissions. */
+/** The permissions that the setup grants for a group: all except for destructive ones. */
 export const setupPermissionEntries = (group: RemoteControlPermissionGroup): RemoteControlPermissionEntry[] =>
   remoteControlPermissionsInGroup(group).filter(entry => !entry.excludeFromSetup)
 

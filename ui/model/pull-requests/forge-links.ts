@@ -38,7 +38,7 @@ export function forgeLinkOrigin(forge: Links): string | null {
   return URL.parse(templateOf(forge, 'repo')?.replace(/\{\w+\}/g, 'x') ?? '')?.origin ?? null
 }
 
-/** GitLab writes upload URLs relative to the project. */
+/** Completes the URLs of uploads in texts, which GitLab writes relative to the project. */
 export function gitLabUploadsRewriter(
   forgeRef: ForgeFields,
   repoUrl: string | null,

@@ -1,6 +1,6 @@
 import { type ForgeFields, resolveForgeRef } from '@shared/forge-refs.ts'
 
-/** Only forges whose URLs follow a fixed pattern. */
+/** The part of a pull request's URL before its number. Only forges whose URLs follow a fixed pattern are listed. */
 const PULL_PATHS: Partial<Record<string, string>> = {
   github: 'pull',
   gitlab: '-/merge_requests',

@@ -19,10 +19,10 @@ export function shortenPath(path: string, max = 44): string {
 }
 
 type Words = Pick<ForgeCapabilities, 'terminology'> | null | undefined
-/** The forge's term, such as "merge request". */
+/** What the forge calls a pull request, such as "merge request". */
 export const formatPullRequestNoun = (forge: Words): string =>
   forge?.terminology?.pullRequestNoun ?? 'pull request'
-/** For example "#12" or "acme/tools!12". */
+/** Refers to a pull request as its forge does, for example "#12" or "acme/tools!12". */
 export function formatPullRequestRef(forge: Words, repoLabel: string | null, number: number): string {
   return `${repoLabel ?? ''}${forge?.terminology?.pullRequestPrefix ?? '#'}${number}`
 }
@@ -36,7 +36,7 @@ export function formatPullRequestSubject(
     : `this ${formatPullRequestNoun(forge)}`
 }
 
-/** The backend stopped before it answered, so the request may have reached the forge. */
+/** Whether the backend stopped before it answered. The request may have reached the forge in that case. */
 export const isForgeAnswerLost = (error: unknown): error is Error =>
   error instanceof Error && error.name === 'BackendUnavailableError'
 
@@ -51,7 +51,7 @@ export function relativeTimeOrNull(time: string | null | undefined, nowMs: numbe
 }
 export const formatCount = (count: number): string => count.toLocaleString('en-US')
 
-/** The branch of a fork is prefixed with the fork's owner. */
+/** The name of the head branch. That of a fork is prefixed with the fork's owner. */
 export function headBranchLabel({
   headRef,
   headRepoFullName,

@@ -2,7 +2,7 @@ import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 
 const TABS = ['comments', 'changes', 'semanticChanges'] as const
 export type PullRequestPaneTab = (typeof TABS)[number]
-/** In the order in which shortcuts cycle through the tabs. */
+/** The tabs of a pull request's pane, in the order in which shortcuts cycle through them. */
 export const offeredPullRequestTabs: readonly PullRequestPaneTab[] = TABS
 
 export function normalizePullRequestTab(value: unknown): PullRequestPaneTab | null {
@@ -38,7 +38,7 @@ export interface PullRequestChatState {
   open: boolean
   size: number
 }
-/** Panes saved by an older version have only `pullRequestSemanticChat`. */
+/** Reads whether the chat is open. Panes that were saved by an older version have only `pullRequestSemanticChat`. */
 export function normalizeChatState(
   pane: Pick<LayoutLeaf, 'pullRequestChat' | 'pullRequestSemanticChat'> | null | undefined,
 ): PullRequestChatState {
@@ -52,7 +52,7 @@ export function normalizeChatState(
 export type ConversationLayout = 'wide' | 'narrow'
 const WIDE_PX = 760
 
-/** A hidden pane has a width of 0. It keeps its layout. */
+/** The layout for a pane of this width. A hidden pane has a width of 0, and keeps the layout that it had. */
 export function conversationLayoutForWidth(
   width: number,
   fallback: ConversationLayout = 'narrow',

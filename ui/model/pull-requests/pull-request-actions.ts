@@ -54,7 +54,7 @@ export function pullRequestPrimaryAction(
   return null
 }
 
-/** The remaining actions. `kbds` are the shortcuts shown beside them. */
+/** All actions other than the primary one. `kbds` are the shortcuts shown beside them. */
 export function pullRequestSecondaryActions(
   actions: PullRequestActions | null,
   handlers: PullRequestActionHandlers,

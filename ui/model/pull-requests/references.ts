@@ -23,7 +23,7 @@ export function withProjectForgeOrigin<
   return { ...pull, ...nonDefaultForgeFields(pullRequests.forgeRepoByProjectId[pull.projectId]) }
 }
 
-/** Forges that write "acme/tools!12" instead of "acme/tools#12". */
+/** Whether the forge writes "acme/tools!12" instead of "acme/tools#12". */
 const writesMark = (ref: ForgeFields) =>
   ['gitlab', 'gitee', 'azure-devops'].includes(resolveForgeRef(ref).forge)
 
@@ -50,13 +50,13 @@ export function parsePullRequestReference(
   if (!origin || !Number.isSafeInteger(number) || number < 1) return null
   return { ...nonDefaultForgeFields(origin), repoFullName, number }
 }
-/** For example "#12" or "!12". */
+/** Formats a pull request's number as its forge does, such as "#12" or "!12". */
 export const formatPullRequestNumber = (origin: ForgeFields | null | undefined, number: number): string =>
   `${writesMark(origin ?? {}) ? '!' : '#'}${number}`
 export const formatPullRequestReference = (reference: PullRequestReference): string =>
   reference.repoFullName + formatPullRequestNumber(reference, reference.number)
 
-/** Repository names are case-insensitive on all known kinds of forges. */
+/** Whether two names mean the same repository. Upper and lower case don't matter on any known kind of forge. */
 export function isSameRepository(forge: ForgeFields, a: string, b: string): boolean {
   return isKnownForgeKind(resolveForgeRef(forge).forge) ? a.toLowerCase() === b.toLowerCase() : a === b
 }

@@ -8,7 +8,7 @@ import {
   textBoxWidth,
 } from './annotation-document.ts'
 
-/** In image pixels. */
+/** How far from an annotation a click may be to hit it, in pixels of the image. */
 export const ANNOTATION_HIT_TOLERANCE = 10
 
 export interface AnnotationHandle {

@@ -19,7 +19,7 @@ export function findRails(counts: readonly number[], width: number): boolean[] {
 }
 
 export type DropSide = 'before' | 'after'
-/** The neighbours of a dropped task; null if it wouldn't move. */
+/** The tasks above and below the place where a task was dropped; null if that is where it already was. */
 export function resolveTaskDropPlacement(
   dragged: Task,
   status: string,

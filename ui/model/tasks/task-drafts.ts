@@ -21,7 +21,7 @@ export function joinTaskDraftBody(body: string, addition: string): string {
   if (!added) return body
   return `${body.trim() ? `${body.trimEnd()}\n\n` : ''}${added}\n\n`
 }
-/** The person's choices take precedence; the seed's text is appended to theirs. */
+/** Adds a seed's values to a draft. What the person has chosen stays, and the seed's text is appended to theirs. */
 export function mergeTaskDraft(draft: TaskDraft, seed: TaskSeed): void {
   draft.status ||= seed.status ?? null
   draft.size ||= seed.size ?? null

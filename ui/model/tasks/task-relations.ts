@@ -43,7 +43,7 @@ export function describeSharedPlace(
   return `Worktree of #${number}${isDoneStatus(statuses, status) ? '' : ', and merged with it'}`
 }
 
-/** Ids of all tasks that `next` reaches repeatedly, without the task itself. */
+/** The ids of all tasks that are found by calling `next` again and again, without the task itself. */
 function reach(task: Task, next: (task: Task) => readonly Task[]): Set<string> {
   const found = new Set(next(task))
   for (const one of found) for (const further of next(one)) if (further !== task) found.add(further)

@@ -12,7 +12,7 @@ export function buildBlockMenuItems({
   fold,
 }: {
   canRerun: boolean
-  /** The output isn't complete yet. */
+  /** True while the command runs, so that its output isn't complete yet. */
   running: boolean
   /** Absent where commands can't be folded. */
   fold?: { folded: boolean; anyFolded: boolean; hasOutput: boolean }

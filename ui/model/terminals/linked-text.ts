@@ -15,7 +15,7 @@ export function findTextLinks(text: string, cwd: string | null, options?: LinkOp
   const links: TextLink[] = []
   let lineStart = 0
   for (const line of text.split('\n')) {
-    // Lines without these characters contain no link.
+    // Skips lines without these characters, because they can't contain a link.
     if (/[/\\:]/.test(line))
       for (const { endOffset, link, startOffset } of findLinksInText(line, cwd, options)) {
         // The end of a tag such as `</b>` is no path.

@@ -1,4 +1,4 @@
-// Titles and shell marks end with a bell or `ESC \`, all other sequences with a letter.
+// Matches escape sequences. Titles and shell marks end with a bell or `ESC \`, all others with a letter.
 const SEQUENCES = /\u001B(?:[\]PX^_][^\u0007\u001B]*(?:\u0007|\u001B\\)?|[[(#)][0-?]*[ -/]*[@-~]?|.)/g
 
 /** The readable text of an output: without escape sequences, and with the final state of overwritten lines. */

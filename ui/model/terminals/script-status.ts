@@ -28,7 +28,7 @@ export function normalizeSessionStatus(value: unknown): ScriptRuntimeStatus {
   const known: readonly ScriptRuntimeStatus[] = ['running', 'stopped', 'exited', 'error']
   return known.find(status => status === value) ?? 'idle'
 }
-/** A running shell shows the result of its last command. */
+/** The status shown for a script or a shell. That of a running shell is the result of its last command. */
 export function scriptRuntimeDisplayStatus(entry: ScriptRuntimeEntry | null | undefined): DisplayStatus {
   if (!entry) return 'idle'
   const { sessionKind, status, lastExitSuccess, exitCode } = entry

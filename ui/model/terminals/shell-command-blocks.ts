@@ -8,13 +8,13 @@ export type ShellIntegrationMark =
   | { kind: 'C'; timestamp: number | null; cwd?: string }
   | { kind: 'D'; timestamp: number | null; exitCode: number | null }
 
-/** Characters that would end the mark are written as `\x` and two hex digits. */
+/** Decodes the text of a mark, in which characters that would end the mark are written as `\x` and two hex digits. */
 function unescapeText(text: string): string {
   return text.replace(/\\(?:x([\da-f]{2})|\\)/gi, (_, hex?: string) =>
     hex ? String.fromCharCode(parseInt(hex, 16)) : '\\',
   )
 }
-/** Shells with a finer clock append digits to the 13 of the milliseconds. */
+/** Reads the time of a mark in milliseconds, which has 13 digits. Shells with a finer clock append more. */
 function readTime(fields: string[]): number | null {
   const text = fields.find(field => field.startsWith('OrvoTime='))?.slice('OrvoTime='.length) ?? ''
   return /^\d+$/.test(text) ? Number(text.slice(0, 13)) : null
@@ -69,7 +69,7 @@ export function createShellIntegrationParser(): ShellIntegrationParser {
 
   function begin(startedAtMs: number | null): ShellCommandBlock | null {
     atPrompt = false
-    // If the end mark of a command is lost, the next command counts as part of it.
+    // A command is running already, so the mark of its end was lost. The new command counts as part of it.
     if (running || !command.trim()) return null
     const started = { status: 'running', exitCode: null, startedAtMs, durationMs: null } as const
     running = { id: ++lastId, command, isCertain, ...started }

@@ -7,7 +7,7 @@ import { joinWrappedLines, letterToCell, offsetToCell, type TerminalRow } from '
 const maxLinkTokenLength = 200
 const OWN = /orvo:\/\/[^\s"'`<>]*/gi
 const PLACE = '(?::\\d+(?:[:-]\\d+)?|#L\\d+(?:-L?\\d+)?)?'
-/** Ends before a line number that is followed by text, as in the output of grep. */
+/** Matches the rest of a path. It ends before a line number that is followed by text, as in the output of grep. */
 const REST = `(?:(?!:\\d+:\\D)[^\\s"'\`<>])+${PLACE}`
 /**
  * Letters that may belong to a file's name. Scripts without capitals are left out, because they write no space before the name.

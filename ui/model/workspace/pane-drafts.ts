@@ -14,7 +14,7 @@ export interface StoredPaneDraft {
 
 const isText = (value: unknown): boolean => typeof value === 'string' && value.trim() !== ''
 const isId = (value: unknown): boolean => typeof value === 'number' || isText(value)
-/** The id of a thread and the text of a reply. */
+/** Whether a value is a draft of a reply: the id of a thread, and the text. */
 const isReply = (value: unknown): boolean =>
   Array.isArray(value) && isId(value[0]) && typeof value[1] === 'string'
 const isLineComment = (value: unknown): boolean =>
@@ -33,7 +33,7 @@ const isSliceEdit = (value: unknown): boolean =>
   isPlainRecord(value) &&
   [value.key, value.title, value.size, value.plan].every(text => typeof text === 'string')
 
-/** Forms whose fields are sent together. */
+/** Drafts with several fields, such as those of a dialog, whose fields are sent together. */
 const FORMS: readonly unknown[] = ['automation-custom-script', 'dialog', 'pull-request-dialog']
 const isForm = (value: unknown): boolean =>
   isPlainRecord(value) &&
@@ -94,7 +94,7 @@ export const isSharedByPanes = (path: DraftPath): boolean =>
   path[0] === 'pull-request-review-summary' ||
   (path[0] === 'pull-request-conversation' && path.at(-1) === 'body')
 
-/** Uploads that were unfinished when the window closed never complete. */
+/** Removes the placeholders of uploads. An upload that was unfinished when the window closed never completes. */
 function withoutUploads(value: unknown): unknown {
   if (typeof value === 'string') return withoutUploadPlaceholders(value)
   if (Array.isArray(value)) return value.map(withoutUploads)

@@ -85,7 +85,7 @@ export interface WorkspaceAreaState {
   paneFocusRequest: { paneId: string; token: number } | null
   pullRequestRevealRequest: { paneId: string; path: string; line: number | null; token: number } | null
   fullscreenPane: PaneAddress | null
-  /** The last glance is in front. */
+  /** Panes opened for a quick look. The last one is in front. */
   glances: Glance[]
   paneOverlays: PaneOverlay[]
   inboxPreview: TransientTabHolder | null

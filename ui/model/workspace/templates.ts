@@ -16,7 +16,7 @@ export function findWorkspaceTemplate(
 ): WorkspaceTemplate | null {
   return (id && [...builtinTemplates, ...data.templates].find(known => known.id === id)) || null
 }
-/** The built-in templates come first. */
+/** Lists the templates, the built-in ones first. */
 export function listAvailableWorkspaceTemplates(
   { builtinTemplates, data }: Templates,
   isRemoteControlClient = false,
@@ -24,7 +24,7 @@ export function listAvailableWorkspaceTemplates(
   const all = [...builtinTemplates, ...data.templates]
   return isRemoteControlClient ? all.filter(template => !hasExtensionPane(template)) : all
 }
-/** The phone's page can't show panes of extensions. */
+/** Whether a template contains a pane of an extension, which the phone's page can't show. */
 export function hasExtensionPane({ root }: Pick<WorkspaceTemplate, 'root'>): boolean {
   return listLayoutPanes(root).some(({ binding }) => binding?.kind === 'extension')
 }

@@ -30,7 +30,7 @@ export function agentRunStatusText({
 export function agentRunOutcomeFace(outcome: AgentRun['outcome']): WorkFace {
   return outcome ? OUTCOMES[outcome].face : RUNNING
 }
-/** `elapsedMs` is used while the run hasn't finished. */
+/** How long an agent's run took. While it hasn't finished, `elapsedMs` is shown instead. */
 export function agentRunDuration({ finishedAtMs, startedAtMs }: AgentRun, elapsedMs = 0): string {
   return formatDuration(finishedAtMs ? finishedAtMs - startedAtMs : elapsedMs)
 }

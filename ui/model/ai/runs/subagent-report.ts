@@ -20,7 +20,7 @@ export function subagentReport(turns: readonly AiTurn[]): string {
   return answers.findLast(Boolean) ?? ''
 }
 
-/** The changes of a file in several turns are merged, from its first text to its last. */
+/** Lists the files that a subagent changed. Changes of a file in several turns are merged, from its first text to its last. */
 export function subagentFileChanges(turns: readonly AiTurn[]): SubagentFileChange[] {
   const changes = new Map<string, SubagentFileChange>()
   for (const file of turns.flatMap(({ fileChanges }) => fileChanges?.fileList ?? [])) {

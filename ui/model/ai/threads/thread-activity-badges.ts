@@ -1,7 +1,7 @@
 import type { AiThreadSummary, BackgroundTaskLine } from '@shared/ai/thread-summary.ts'
 
 export interface ActivitySegment {
-  /** Null where a status face is shown instead. */
+  /** Null if a face shows the status instead of an icon. */
   icon: string | null
   mood: 'running' | 'waiting' | null
   count: number

@@ -93,7 +93,7 @@ function mcpNameParts(name: string): string[] {
 export function mcpServerOfToolName(name: string): string | null {
   return mcpNameParts(name)[0] || null
 }
-/** Server and tool in the call's input take precedence over its name. */
+/** Finds the server and the tool of a call. If its input names them, that takes precedence over the call's name. */
 export function toolServerAndName(name: string, input: unknown): { server: string | null; tool: string } {
   const parts = mcpNameParts(name)
   const value = parseMaybeJson(input)

@@ -12,7 +12,7 @@ export const PALETTE_LIGHT_STEP: Readonly<Record<string, number>> = {
   ),
 }
 
-/** `:where` gives these rules no specificity, so that any other rule overrides them. */
+/** The CSS rules for colours in the light scheme. `:where` gives them no specificity, so that any other rule overrides them. */
 export function lightColorStepsCss(colors: Record<string, string | undefined>): string {
   const lines = Object.entries(colors).flatMap(([role, name]) =>
     role !== 'neutral' && name && Object.hasOwn(PALETTE_LIGHT_STEP, name)

@@ -107,7 +107,7 @@ export const PRIMARY_COLOR_OPTIONS = PRIMARY_COLOR_LABELS.map(label => {
 export function normalizePrimaryColor(value: unknown, fallback = DEFAULT_PRIMARY_COLOR): string {
   return PRIMARY_COLOR_OPTIONS.find(option => option.value === value)?.value ?? fallback
 }
-/** "system" follows the operating system's accent colour. */
+/** Whether a value is a valid choice of the accent colour. "system" stands for that of the operating system. */
 export function isPrimaryColorChoice(value: unknown): value is string {
   return value === 'system' || PRIMARY_COLOR_OPTIONS.some(option => option.value === value)
 }

@@ -119,5 +119,5 @@ export function expandedTextColumns(text: string): number {
 /** Digits that the column of line numbers has room for. */
 export const diffLineNumberWidth = (largest: number): number => Math.max(4, String(largest).length)
 
-/** Comments are set in a smaller, proportional font. */
+/** Characters of a comment that fit into one column of code, because comments have a smaller, proportional font. */
 export const COMMENT_COLUMNS_PER_CODE_COLUMN = 1.7

@@ -4,7 +4,7 @@ import type { PullRequestCheckoutSyncResult } from '@shared/pull-requests/checko
 import type { PullRequestCheckout } from './checkout-sync.ts'
 import { capitalizeFirst } from '../formatters.ts'
 
-/** Age up to which a read checkout status is used again. */
+/** How long the status of a checkout is used before it is read again. */
 export const CHECKOUT_STATUS_REUSE_MS = 10_000
 export const STASH_HINT =
   'Remove them, or stash them with git stash -u; a plain git stash leaves them where they are.'
@@ -25,7 +25,7 @@ export function describeCheckoutLocation(checkout: Location): string {
 export const describePullRequestHead = (number: number, author: string | null): string =>
   `the head of pull request #${number}${author ? `, opened by ${author}` : ''}`
 
-/** Sentence about the commits that each side lacks. */
+/** A sentence about how many commits the checkout and the pull request have that the other one lacks. */
 export function describeDivergence(
   place: string,
   { localAhead, remoteAhead }: Pick<PullRequestCheckout, 'localAhead' | 'remoteAhead'>,

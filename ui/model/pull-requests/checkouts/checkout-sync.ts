@@ -23,7 +23,7 @@ export interface PullRequestCheckoutSyncEntry {
   syncingPath: string | null
   statusReadAtMs: number | null
   staleCheckoutPaths: string[]
-  /** Fingerprints of closed notices, by the checkout's path. */
+  /** Notices that the person has closed: the fingerprint of each, by the checkout's path. */
   dismissed: Record<string, string>
   /** Increases with each sync that the person starts, so that answers of earlier reads can be dropped. */
   syncGeneration: number
@@ -45,7 +45,7 @@ export function canForcePushCheckout({ push }: Pick<PullRequestCheckout, 'push'>
   return push === 'upstream' || push === 'fork'
 }
 
-/** A closed notice stays hidden while its fingerprint is the same. */
+/** Identifies the content of a notice. While it stays the same, a closed notice doesn't appear again. */
 export function checkoutNoticeFingerprint(checkout: PullRequestCheckout, headSha: string | null): string {
   const dirt = checkout.trackedDirty ? 'tracked' : checkout.dirty ? 'untracked' : 'clean'
   return [

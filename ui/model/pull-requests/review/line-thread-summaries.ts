@@ -97,7 +97,7 @@ export function addComposerSummary(
   const fileKey = anchor && indexFileKeys(files).get(anchor.path)
   return anchor && fileKey ? addComposerAt(summaries, fileKey, anchor) : summaries
 }
-/** Like `addComposerSummary`, for one of several entries that show parts of the same file. */
+/** Like `addComposerSummary`, but for a file whose parts are shown in several entries: finds the right one. */
 export function addComposerAt(
   summaries: LineThreadSummaries,
   fileKey: string,

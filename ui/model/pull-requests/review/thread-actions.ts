@@ -30,7 +30,7 @@ export type ThreadMenuAction =
   | { type: 'openOnForge'; url: string }
 
 const textOrNull = (text: string | null | undefined) => (text?.trim() ? text : null)
-/** Hidden resolved threads stay visible while a reply to them is being written. */
+/** The threads to show. Resolved ones may be hidden, but not while the person is writing a reply to them. */
 export const listShownThreads = (
   threads: readonly ReviewThread[],
   showResolved: boolean,

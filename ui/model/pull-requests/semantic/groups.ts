@@ -172,7 +172,7 @@ export function isNearVisibleRanges(
     return !!range && line >= range.start - CONTEXT && line < range.start + range.count + CONTEXT
   })
 }
-/** The threads at lines that an entry shows. */
+/** Keeps only those threads whose lines are visible in an entry of the diff. */
 export function filterAnchorsToVisibleRanges(
   lines: ReadonlyMap<string, LineThreadSummary>,
   ranges: readonly DiffVisibleRange[] | undefined,

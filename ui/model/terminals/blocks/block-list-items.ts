@@ -1,4 +1,4 @@
-/** Rows that one list item draws. */
+/** Number of output rows that a list item draws. */
 const CHUNK = 64
 /** Space above a block's header and below its last row, in pixels. */
 export const BLOCK_GAP = 6
@@ -7,7 +7,7 @@ const TAIL_ROWS = 12
 const MAX_HEIGHT = 33_000_000
 
 export interface BlockListItem {
-  /** Doesn't change while the item shows the same place. */
+  /** Identifies the item's place in the list, so that the item can be found again after a change. */
   id: string
   kind: 'header' | 'tail-more' | 'rows'
   blockId: string
@@ -81,7 +81,7 @@ const isAlike = (one: ListedBlock, other: ListedBlock) =>
   one.expanded === other.expanded &&
   one.live === other.live
 
-/** The returned function lays out a terminal's blocks. Unchanged blocks keep their items. */
+/** Returns a function that lays out the commands of a terminal as a list. Unchanged commands keep their items. */
 export function createBlockListBuilder(): (blocks: readonly ListedBlock[], layout: BlockLayout) => BlockList {
   let known = new Map<string, { block: ListedBlock; items: BlockListItem[] }>()
   let knownLayout = ''

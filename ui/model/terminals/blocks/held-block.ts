@@ -1,6 +1,6 @@
 import type { TerminalBlock } from '@shared/contract/terminals.ts'
 
-/** A command of a shell, with the output that the page holds. */
+/** A block: a command of a shell with its output, as far as the page holds that. */
 export interface HeldTerminalBlock extends TerminalBlock {
   /**
    * Chunks of the output from `bytesStart` to `bytesEnd`. With `hasStandIn`, the first chunk stands for omitted lines before it.

@@ -3,7 +3,7 @@ import { hslToHex, PALETTE_LIGHT_STEP } from '../../app/colors/light-colors.ts'
 import { INK_PALETTE } from '../../app/colors/theme-palettes.ts'
 import type { LogoClassification } from './logo-classification.ts'
 
-/** Colours of projects without a logo. Tailwind only finds class names that are written in full. */
+/** Colours of projects without a logo, with their class names. Tailwind only finds class names that are written in full. */
 const MONOGRAM_COLORS = [
   ['orange', 'bg-orange-400'],
   ['amber', 'bg-amber-400'],

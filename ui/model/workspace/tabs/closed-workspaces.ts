@@ -27,7 +27,7 @@ export function filterRecentlyClosedWorkspaces(
   )
 }
 
-/** The record for reopening a tab. A saved dashboard stores its layout itself. */
+/** The record with which a closed tab can be reopened. It has no layout for a saved dashboard, which stores its own. */
 export function toClosedWorkspace(
   { id, icon, root, dashboardId, activeEnvByProject, spaceProjectId }: WorkspaceTab,
   name: string,

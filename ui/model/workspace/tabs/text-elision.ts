@@ -3,7 +3,7 @@ export const ELISION_THRESHOLD = 8000
 const HEAD = 6000
 const TAIL = 2000
 
-/** Counts code points, so that an emoji counts once and isn't cut in half. */
+/** Shortens a long text in the middle. Code points are counted, so that no emoji is cut in half. */
 export function elideLongText(text: string): {
   text: string
   truncated: boolean
