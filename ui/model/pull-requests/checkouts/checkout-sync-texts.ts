@@ -25,7 +25,7 @@ export function describeCheckoutLocation(checkout: Location): string {
 export const describePullRequestHead = (number: number, author: string | null): string =>
   `the head of pull request #${number}${author ? `, opened by ${author}` : ''}`
 
-/** A sentence about how many commits the checkout and the pull request have that the other one lacks. */
+/** A sentence about how many commits only the checkout has, and how many only the pull request. */
 export function describeDivergence(
   place: string,
   { localAhead, remoteAhead }: Pick<PullRequestCheckout, 'localAhead' | 'remoteAhead'>,

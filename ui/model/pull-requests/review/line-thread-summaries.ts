@@ -97,7 +97,7 @@ export function addComposerSummary(
   const fileKey = anchor && indexFileKeys(files).get(anchor.path)
   return anchor && fileKey ? addComposerAt(summaries, fileKey, anchor) : summaries
 }
-/** Like `addComposerSummary`, but for a file whose parts are shown in several entries: finds the right one. */
+/** Like `addComposerSummary`, but for a given entry of the diff, because several may show parts of the same file. */
 export function addComposerAt(
   summaries: LineThreadSummaries,
   fileKey: string,
