@@ -100,5 +100,5 @@ export const toFailure = (error: unknown): Failure => ({
   reason: reasonOf(error),
 })
 
-/** Used when git's process ends as well as when the backend does. */
+/** The error of a git command if git's process, or the whole backend, ended before it answered. */
 export const UNANSWERED = "Orvo's backend ended before it answered. Git may have done it all the same."

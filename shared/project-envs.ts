@@ -40,7 +40,7 @@ export function isLocalEnvId(id: string | null | undefined): boolean {
   const name = id?.trim()
   return !name || name === LOCAL_ENV_ID
 }
-/** A separate key for each environment. */
+/** Extends a key by the environment, so that each environment has its own. */
 export function envScopedKey(key: string, envId: string | null | undefined): string {
   return isLocalEnvId(envId) ? key : `${key}@env:${envId!.trim()}`
 }
@@ -120,7 +120,7 @@ export function envsShowInExplorer(placement: EnvironmentsUi): boolean {
   return placement !== 'sidePane'
 }
 
-/** "Local", or the name of the worktree's folder. */
+/** The short name of an environment: "Local", or the name of the worktree's folder. */
 export function envShortLabel(envId: string): string {
   const path = worktreePathOfEnvId(envId)
   return path?.split(/[\\/]/).findLast(Boolean) ?? 'Local'

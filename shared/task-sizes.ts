@@ -39,7 +39,7 @@ export const TASK_SIZE_LIMITS = {
   workstreams: [1, 20],
   slices: [2, 20],
 } as const
-/** Used for settings that a size doesn't have. */
+/** The values of settings that a size doesn't have itself. */
 export const TASK_SIZE_DEFAULTS = {
   minWorkstreams: 2,
   maxWorkstreams: 4,

@@ -39,7 +39,7 @@ export interface AiToolCall {
   id: string
   name: string
   displayName?: string
-  /** Usually JSON. */
+  /** The call's arguments, usually as JSON. */
   input: string
   displayInput: string | null
   output: unknown
@@ -348,7 +348,7 @@ export interface PendingClientTool {
   input: Record<string, unknown>
   /** The request is handled by the page of a paired device, from which the person sent the prompt. */
   isOnDevice?: true
-  /** The text in which the person is asked first. */
+  /** The question to the person before the request is handled. */
   question?: { title: string; summary: string }
   askedAtMs?: number
 }

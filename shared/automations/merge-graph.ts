@@ -1,7 +1,7 @@
 import { mergeChanges, mergeLists } from '../merge-changes.ts'
 import type { AutomationGraph, AutomationNode } from './records.ts'
 
-/** Data of different node types can't be merged. */
+/** Merges the changes of a node. If its type was changed, `mine` wins, because data of different types can't be merged. */
 const mergeNode = (base: AutomationNode, mine: AutomationNode, now: AutomationNode) =>
   mine.type === now.type ? (mergeChanges(base, mine, now) as AutomationNode) : mine
 

@@ -33,7 +33,7 @@ export interface StorageNotice {
 
 /** A program or thread that is running, or ran since the backend was started. */
 export interface ActivityItem {
-  /** The runtime key. */
+  /** The runtime key, which identifies the program or thread. */
   key: string
   kind: 'script' | 'shell' | 'customScript' | 'aiThread' | 'automation'
   label: string

@@ -40,7 +40,7 @@ export interface AssistantCommands {
     null
   >
   respond_ai_client_tool: Command<{ sessionId: string; requestId: string; result: ClientToolResult }, null>
-  /** Null if no existing data would be lost. */
+  /** The question to the person before stored data is overwritten or deleted; null if nothing would be lost. */
   describe_automation_storage_write: Command<
     { input: Record<string, unknown> },
     ClientToolConfirmation | null

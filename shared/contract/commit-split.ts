@@ -48,7 +48,7 @@ export interface GitCommitSplitSnapshot {
 
 type InFolder<More = unknown> = { cwd: string } & More
 
-/** Every folder has at most one plan. */
+/** Commands for plans that split the changes in a folder into several commits. Every folder has at most one plan. */
 export interface CommitSplitCommands {
   start_git_commit_split: Command<InFolder<{ projectId: string }>, { threadId: string }>
   cancel_git_commit_split: Command<InFolder, null>

@@ -29,7 +29,7 @@ export type ExtensionImport =
   | ({ activated: false } & PendingExtension)
 
 export interface ExtensionFrameSession {
-  /** The host name of the frame's address as well. Gives access to nothing else. */
+  /** Identifies the frame, and is also the host name of its address. It gives access to nothing else. */
   token: string
   entry: string
   title: string
@@ -41,7 +41,7 @@ export interface ExtensionDetail {
   permissions: ExtensionPermissions
   schedules: ExtensionSchedule[]
   logs: ExtensionLogEntry[]
-  /** In the last ten minutes. */
+  /** Number of failures in the last ten minutes. */
   failureCount: number
 }
 

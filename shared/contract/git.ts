@@ -57,7 +57,7 @@ export interface GitStatus {
   rootPath: string
 }
 
-/** The question before work is deleted that exists nowhere else. */
+/** The question to the person before work is deleted that exists nowhere else. */
 export interface WorktreeDeleteConfirmation {
   title: string
   description: string

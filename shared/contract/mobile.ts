@@ -23,7 +23,7 @@ export interface PairingLink {
   url: string
   expiresAtMs: number
 }
-/** A browser without a link asks for access. */
+/** The request of a browser that asks for access without a link. */
 export interface PairingRequest {
   requestId: string
   expiresAtMs: number

@@ -228,7 +228,7 @@ export type TaskTimelineEvent =
   | ({ kind: 'postCompletionFinished' } & PostCompletionResult)
   | { kind: 'changesCommitted'; files: number; sha: string; branch: string }
 
-/** Without `event` it is a comment. */
+/** An entry of the task's timeline: an event, or without `event` a comment. */
 export interface TaskTimelineEntry {
   id: string
   taskId?: string

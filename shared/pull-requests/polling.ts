@@ -13,7 +13,7 @@ export const PULL_REQUEST_DATA_FAMILIES = [
 ] as const
 export type PullRequestDataFamily = (typeof PULL_REQUEST_DATA_FAMILIES)[number]
 
-/** How often the page repeats what it shows. The backend forgets it after twice this time. */
+/** How often the page reports again what it shows. After twice this time without a report, the backend forgets it. */
 export const PULL_REQUEST_DEMAND_RENEW_MS = 600_000
 
 export interface PullRequestPaneDemand {

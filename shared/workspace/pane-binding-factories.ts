@@ -169,7 +169,7 @@ export function createPullRequestBinding(fields: FieldsOf<PullRequestBinding>): 
 export function createTaskBinding(projectId: string, taskId: string, label: string): TaskBinding {
   return { kind: 'task', projectId, taskId, label }
 }
-/** A task that hasn't been created yet. */
+/** The binding for a pane in which a new task is written. The task is created later. */
 export function createDraftTaskBinding(projectId: string, draftId: string): TaskBinding {
   return { kind: 'task', projectId, taskId: null, draftId, label: 'New task' }
 }

@@ -102,7 +102,7 @@ export const text = (label: string, more: More<'text'> = {}): NodeField => ({
   rule: more.empty === null ? filled : anyText(),
   ...more,
 })
-/** A blank text isn't stored. */
+/** A text field that may stay empty. A blank text isn't stored. */
 export const optionalText = (label: string, more: More<'text'> = {}): NodeField =>
   text(label, { hint: OPTIONAL, rule: trimmedOrAbsent, ...more })
 export const variable = (label: string, more: More<'variable'> = {}): NodeField => ({
