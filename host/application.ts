@@ -63,7 +63,7 @@ function tellBuilds(address: string): void {
   try {
     writeFileSync(join(here, 'open-at'), address)
   } catch {
-    // The folder isn't writable, so nobody can build into it.
+    // The folder isn't writable. Nobody can build into it then, so nothing is lost.
   }
 }
 
@@ -152,7 +152,7 @@ async function open({ profile, address, argv, place, called, onSecond }: Start):
     },
     readFirstFiles: () => readFirstFiles(PUBLIC_DIR),
     readAsset: path => readPageFile(PUBLIC_DIR, path),
-    // Runs while the browser starts, which takes longest.
+    // The following runs while the browser is starting, which takes longest.
     whileStarting: () => {
       sidecar.start()
       // Loads `ws` for tests already here. Loading it later would delay the page, and distort measurements.
@@ -225,7 +225,7 @@ async function open({ profile, address, argv, place, called, onSecond }: Start):
   answer('window:close', from => (from === window ? wishToClose() : from.close()))
   // Headless runs close without asking: they have no window manager, and tests handle the browser's dialogs themselves.
   if (!place.headless) window.hold(wishToClose)
-  // The page may have read the status before it could receive changes.
+  // The status is sent again, because the page may have read it before it could receive changes.
   sendRendererEvent('backend:health', sidecar.getHealth())
   mainWindow.on('navigated', () => links.reset())
   mainWindow.on('resize', () => sendRendererEvent('window:resized'))

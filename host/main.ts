@@ -68,7 +68,7 @@ function explain(error: unknown): string | null {
 main().catch(async error => {
   const explained = explain(error)
   console.error(explained ? `\n${explained}` : error)
-  // The terminal output isn't visible if Orvo was started from the menu.
+  // The error is also shown as a notification, because nobody sees the terminal output if Orvo was started from the menu.
   const { notifyDesktop } = await import('./runtime/desktop/desktop-notice.ts')
   await notifyDesktop(explained ?? `Orvo could not start: ${toErrorMessage(error)}`)
   process.exit(1)

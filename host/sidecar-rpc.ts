@@ -73,7 +73,7 @@ export class SidecarRpcClient {
   }
   private noteAnswer(): void {
     this.isAnswering = true
-    // Runs after the code that awaits the reply.
+    // The messages that were held back are handled after the code that awaits the reply.
     queueMicrotask(() =>
       process.nextTick(() => {
         this.isAnswering = false

@@ -38,7 +38,7 @@ export class Sidecar {
   private client: SidecarRpcClient | null = null
   private exit: Promise<void> = Promise.resolve()
   private generation = 0
-  /** The last generation that has replied. */
+  /** Number of the last backend process that has replied. */
   private answered = 0
   private failures = 0
   private stopping = false

@@ -2,7 +2,7 @@ import { isArtifactId, isArtifactSegment, isReservedSegment } from '@shared/libr
 
 export type ArtifactTarget =
   | { kind: 'content'; id: string; path: string }
-  /** The artifact's data; `segments` follow the reserved segment. */
+  /** A request for the artifact's data. `segments` is the rest of the path after the reserved segment. */
   | { kind: 'orvo'; id: string; segments: string[] }
 
 /** Parses an artifact's URL; null if it is invalid or could lead outside the artifact. */

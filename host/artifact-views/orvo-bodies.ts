@@ -28,7 +28,7 @@ export async function readBody(request: Request): Promise<Buffer> {
   return Buffer.concat(chunks)
 }
 
-/** Undefined for an empty body. */
+/** Reads the body of a request as JSON; undefined if it is empty. */
 export async function readOptionalJson(request: Request): Promise<unknown> {
   const text = new TextDecoder().decode(await readBody(request))
   if (!text.trim()) return undefined
@@ -48,7 +48,7 @@ export async function readJsonObject(
   return value
 }
 
-/** The last revision that the page has read. */
+/** The revision that the page has read last, which the request names in a header. */
 export function ifMatchRevision({ headers }: Request): number | undefined {
   const given = headers.get('if-match')?.trim()
   if (!given) return undefined

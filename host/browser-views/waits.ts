@@ -10,7 +10,7 @@ export const rest = (ms = POLL_MS): Promise<void> => new Promise(resolve => setT
 const waitBudget = (ms: number | undefined) =>
   Number.isFinite(ms) && ms! > 0 ? Math.min(ms!, MAX_WAIT_MS) : DEFAULT_WAIT_MS
 
-/** Never rejects: a page that doesn't finish loading is used as it is. */
+/** Waits until the page has loaded. If that takes too long, there is no error, and the page is used as it is. */
 export async function waitForLoad(guest: GuestPage, timeoutMs?: number): Promise<void> {
   const until = Date.now() + waitBudget(timeoutMs)
   do await rest()

@@ -2,7 +2,7 @@ import { guardFrameKeys, isBrowserCommand } from './browser/browser-keys.ts'
 import type { BrowserPipe, BrowserSession } from './browser/browser-pipe.ts'
 import { keepLinks, keepMenu, reportFocusMoves, reportPresses, reportTitle } from './browser/own-frames.ts'
 
-// Runs in an isolated world, which the page's own scripts can't access.
+// Name of the isolated world in which these scripts run. The page's own scripts can't access it.
 const WORLD = 'orvo-keys'
 const REPORT = 'orvoKey'
 const PRESSED = 'pressed'

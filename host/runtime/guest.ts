@@ -139,7 +139,7 @@ export class Guest implements GuestPage {
   private followFrames(session: BrowserSession): void {
     session.on('Page.frameAttached', ({ frameId }) => this.frames.add(String(frameId)))
     session.on('Page.frameDetached', ({ frameId, reason }) => {
-      // The frame continues in another process.
+      // With the reason "swap", the frame isn't gone, but continues in another process.
       if (reason !== 'swap') this.frames.delete(String(frameId))
     })
   }

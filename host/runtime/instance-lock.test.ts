@@ -9,7 +9,7 @@ import { lockInstance } from './instance-lock.ts'
 let folder: string
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'orvo-test-'))
-  // As after "su", or in a terminal that is older than the current login.
+  // The folder in this variable may be gone, as after "su", or in a terminal that is older than the current login.
   vi.stubEnv('XDG_RUNTIME_DIR', '/run/user/gone')
 })
 afterEach(() => {

@@ -106,7 +106,7 @@ async function removeLeftOver(address: string): Promise<void> {
   }
 }
 
-/** Null if the message isn't from another start of Orvo. */
+/** Reads the arguments that another start of Orvo has sent; null if the message is from something else. */
 function readArguments(text: string): string[] | null {
   try {
     const given: unknown = JSON.parse(text)

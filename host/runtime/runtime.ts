@@ -19,7 +19,7 @@ import { type Target, Windows } from './windows.ts'
 
 const QUIT_MS = 3000
 
-/** The browser doesn't support isolated web apps; the plain form may work. */
+/** Thrown if the browser doesn't support isolated web apps. Orvo may still work in a plain window. */
 class FormRefusedError extends Error {}
 
 export interface RuntimeOptions {
@@ -151,7 +151,7 @@ async function start(
       )
       window.events.once('painted', () => markPainted())
       window.events.on('scheme', scheme => memory.setScheme(scheme as 'light' | 'dark' | null))
-      // In the plain form the page was requested before the bridge was ready.
+      // Without an isolated web app, the page was requested before the bridge was ready, so it is loaded again.
       if (!isolated) window.session.post('Page.navigate', { url: `${PLAIN_ORIGIN}${path}` })
       return window
     } finally {

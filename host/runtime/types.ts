@@ -147,7 +147,7 @@ export interface GuestPage {
   capture(options?: {
     fullPage?: boolean
     maxWidth?: number
-    /** Before scaling. */
+    /** Limits the height of the captured part, before it is scaled. */
     maxHeight?: number
     quality?: number
   }): Promise<GuestCapture>

@@ -52,7 +52,7 @@ export class Windows {
   private meet(target: Target): void {
     const { targetId, type, url } = target
     const known = this.targets.get(targetId)
-    // The browser drops this field when the opener closes.
+    // The known value is kept, because the browser drops this field when the opener closes.
     if (known?.openerId) target.openerId ??= known.openerId
     this.targets.set(targetId, target)
     if (this.ours.has(targetId) || url === `${this.pageOrigin}${ZOOM_PATH}`) return
@@ -126,7 +126,7 @@ export class Windows {
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('Runtime.addBinding', { name: BINDING }),
-      // The first frame has the right colour scheme.
+      // The colour scheme is set now, so that the first frame already has it.
       window.emulate({ scheme }),
       // The document may have started already, so the script also runs immediately; a second run does nothing. The browser
       // handles these messages in order, so everything is set up before the page renders.

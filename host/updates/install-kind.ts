@@ -40,7 +40,7 @@ export function readInstallation(resources: string): Installation {
   try {
     packageType = readFileSync(join(resources, 'package-type'), 'utf8').trim()
   } catch {
-    // Only packages contain this file.
+    // The file is missing, because only packages contain it.
   }
   return {
     packaged: packageType !== undefined || Boolean(process.env.APPIMAGE),

@@ -1,4 +1,4 @@
-// Runs in artifact pages, unmodified.
+// This file runs in the pages of artifacts, exactly as it is written here.
 
 /** Client for the artifact's data, which the application serves. */
 export default function createOrvoData(scope, createStream) {

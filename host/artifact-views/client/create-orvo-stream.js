@@ -1,4 +1,4 @@
-// Runs in artifact pages, unmodified.
+// This file runs in the pages of artifacts, exactly as it is written here.
 
 const FIRST_DELAY_MS = 500
 const MAX_DELAY_MS = 10_000

@@ -62,7 +62,7 @@ export async function callPortalOn(
     signature: `${request.signature}a{sv}`,
     body: [...request.body, [['handle_token', { type: 's', value: token }], ...request.options]],
   })
-  // If the call fails, there is no response.
+  // The wait also ends if the call fails, because no response follows then.
   const [outcome, results] = await Promise.race([answered, bus.closed, call.then(() => answered)])
   if (outcome !== CHOSEN) return null
   return new Map((results as [string, { value: BusValue }][]).map(([name, { value }]) => [name, value]))

@@ -9,7 +9,7 @@ const MODIFIERS: Record<string, string> = {
   shift: 'SHIFT',
   meta: 'LOGO',
 }
-/** Key names that differ from ours. */
+/** Keys that have another name in the portal. */
 const KEYS: Record<string, string> = {
   printscreen: 'Print',
   enter: 'Return',
