@@ -132,7 +132,7 @@ test('a run respects its permissions from the start, and ends with the backend',
   const { agentRuns } = await thread.until(view => view.agentRuns.length === 1)
   const runThread = agentRuns[0]!.threadId
   await backend.event('ai-thread-summary:changed', ({ summary }) => summary.threadId === runThread)
-  // By now the idle calling thread has been saved.
+  // Waits until the calling thread has been saved, which happens while it is idle.
   await new Promise(done => setTimeout(done, 2500))
 
   await backend.end('SIGKILL')
@@ -526,7 +526,7 @@ test("an agent that must ask for permission can't bypass that through another ag
   await asking.idle()
   expect(readFileSync(join(project, 'a.md'), 'utf8')).toBe('hello\n')
 
-  // An agent can't do this with a message, which the person must send, nor by editing a queued one of the person.
+  // An agent can't get around this by a message, which the person has to send first, nor by editing one of the person's.
   const { threadId } = free
   await careful.send(`use message_thread ${JSON.stringify({ threadId, text: 'edit b.md hello' })}`)
   expect(textOfTurn(await careful.idle())).toContain('"delivered":"held"')

@@ -316,7 +316,7 @@ test('Stop holds back queued prompts until another one is sent, which they prece
   const said = await thread.until(isAllSaid(6))
   expect([textOfTurn(said, 3), textOfTurn(said, 5)]).toEqual(['held', 'after'])
 
-  // The turn is still being stopped.
+  // A prompt that comes while the turn is still being stopped starts a new turn.
   await stop()
   await thread.send('say after', { queuePolicy: 'steer' })
   const view = await thread.until(isAllSaid(12))
@@ -364,7 +364,7 @@ test('clearing a thread starts a new epoch, and a deleted thread is gone', async
   await thread.send('say never', { queuePolicy: 'queue' })
   const [cleared] = await Promise.all([
     backend.invoke('clear_ai_session_thread', { threadId }),
-    // The thread's agent is still being stopped.
+    // This prompt comes while the thread's agent is still being stopped.
     thread.send('say anew'),
     backend.invoke('update_ai_session_composer', { threadId, text: 'And', attachments: [], document: null }),
   ])
@@ -568,7 +568,7 @@ test('a prompt that is sent while its thread moves to another folder runs there'
   const { threadId } = thread
   const before = { ...thread.follow() }
   const place = { cwd: other, projectRootPath: project, target: 'local' } as const
-  // The agent is still starting in the old folder.
+  // The thread moves while its agent is still starting in the old folder.
   const started = backend.invoke('start_ai_session_runtime', { threadId })
   const chosen = backend.invoke('move_ai_session_thread', { ...place, threadId })
   // Another window may send outdated prompt settings.

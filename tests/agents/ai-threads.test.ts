@@ -123,7 +123,7 @@ test('a queued prompt that is being edited waits with those behind it, and is se
   const held = await thread.until(isHeld)
   expect(held.queuedPrompts).toMatchObject([{ correction: 'half a sen' }, { dispatchError: UNSAVED }])
   await expect(change({ kind: 'steer', id: first })).rejects.toThrow('being changed')
-  // A new prompt doesn't wait for it.
+  // A new prompt doesn't wait for the one that is being edited.
   await thread.send('say now')
   await thread.until(view => textOfTurn(view) === 'now' && view.status === 'ready')
   await change({ kind: 'edit', id: first, text: 'say a sentence' })

@@ -128,7 +128,7 @@ test('a message that Stop held back is shown in the prompt, and an arrow key and
   await page.keyboard.press('ArrowUp')
   await changed.and(page.locator(':focus')).waitFor()
   await page.keyboard.press('Enter')
-  // The message and its answer.
+  // The text appears exactly twice: in the message, and in its answer.
   const all = page.locator('[data-ai-transcript]').getByText('it once')
   await all.nth(1).waitFor()
   await page.waitForTimeout(300)

@@ -48,7 +48,7 @@ const questions = () =>
     const { chainId } = payload as { chainId?: string }
     return event === 'automation:notification' && chainId ? [chainId] : []
   })
-/** Long enough for anything that would still start. */
+/** Waits long enough for anything that would still start. */
 const settle = () => new Promise(done => setTimeout(done, 1500))
 
 test('tasks that are created after every turn of an agent wait for the person after a few, and continue when confirmed', async () => {

@@ -130,7 +130,7 @@ test("an extension's frame can only access its own files", async () => {
     'the host': 'window.sidecar.invoke("get_settings")',
   }
   for (const [what, code] of Object.entries(attempts)) {
-    // After a pause, as code from the test may use `eval` until it first waits.
+    // The code runs after a pause, as code from a test may use `eval` until it first waits.
     const outcome = await frame.evaluate(
       `new Promise(done => setTimeout(done)).then(() => ${code}).then(() => 'reached', () => 'refused')`,
     )

@@ -183,7 +183,7 @@ test('builds of linked projects are read with a secret that the extension never 
   expect(channels).toMatchObject([{ channel: 'ci', state: 'failed', counts: { total: 1, failed: 1 } }])
   const { rows } = await backend.invoke('pipelines_list', { channel: 'ci', query: 'web' })
   expect(rows).toMatchObject([{ label: 'web', projectId, runs: [{ runId: '7', status: 'failed' }] }])
-  // The scheduled check reports it a while after the start.
+  // The extension checks the builds regularly, and reports the failed one a while after the start.
   await backend.event('extensions:inbox-changed')
   expect(await backend.invoke('extensions_inbox_list', null)).toMatchObject([
     { title: 'web #7 is broken', urgency: 'needsYou' },

@@ -149,7 +149,7 @@ export class AzureDevOpsForge extends ForgeServer {
     pull.status = 'completed'
     this.tell(pull, by, { CodeReviewThreadType: 'StatusUpdate', CodeReviewStatus: 'Completed' })
   }
-  /** The forge's own events are also threads. */
+  /** Adds an event to the pull request. This forge stores its own events as threads, too. */
   private tell(pull: AzurePull, login: string, properties: Record<string, string>): void {
     const named = Object.entries(properties).map(([key, $value]) => [key, { $type: 'System.String', $value }])
     const comment = { content: 'It happened.', commentType: 'system' }

@@ -68,7 +68,7 @@ export class BareRepository {
       Number(await this.git('rev-list', '--count', `${base}..${head}`)),
     )
   }
-  /** Null if there are conflicts. */
+  /** The tree of files that a merge would give; null if there are conflicts. */
   mergedTree(base: string, head: string): Promise<string | null> {
     return this.once(`tree ${base} ${head}`, () =>
       this.git('merge-tree', '--write-tree', base, head).then(

@@ -32,7 +32,7 @@ beforeEach(async () => {
     projects: [shop],
   })
   page = app.page
-  // Wide enough for the diffs beside the list.
+  // The window is wide enough to show diffs beside the list.
   await page.setViewportSize({ width: 1400, height: 800 })
   await find('Open commit pane')
 })
@@ -47,7 +47,7 @@ async function find(name: string): Promise<void> {
   await page.keyboard.press('Control+k')
   const search = page.getByRole('combobox', { name: 'Search' })
   await search.fill(name)
-  // Waits, as the command may open a search field of its own.
+  // Waits until the list of commands is gone, as the command may open a search field of its own.
   const command = page.getByRole('option', { name }).first()
   await command.click()
   await command.waitFor({ state: 'detached' })

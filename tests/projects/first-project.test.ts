@@ -95,7 +95,7 @@ test('a killed backend is reported, and everything is restored afterwards', asyn
   app = await openApp({ folder })
   await addProject(app.page, makeProject(folder))
   await explorer(app.page).getByText('shop').first().waitFor()
-  // The message is only visible for about a second, so the test waits for it from before.
+  // The message is only visible for about a second, so the test begins to wait for it before the kill.
   const told = app.page.getByText('Backend reconnecting.').waitFor()
   await app.page.title()
   process.kill(app.backendPid(), 'SIGKILL')

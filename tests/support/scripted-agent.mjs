@@ -358,11 +358,11 @@ const scenes = {
       })
     await turn.say('end')
   },
-  /** The application's request for a thread's title. */
+  /** Answers the application's request for a thread's title. */
   async Title(turn, ...words) {
     await turn.say(words.slice(-4).join(' '))
   },
-  // Requests of a task's steps.
+  // The following methods answer the requests of a task's steps.
   async Plan(turn, ...words) {
     await turn.scene(
       'use',
@@ -404,14 +404,14 @@ const scenes = {
   async Verify(turn) {
     await turn.scene('use', 'report_task_verification', JSON.stringify({ passed: true }))
   },
-  /** The application's request to split changes into commits: one for each file. */
+  /** Answers the application's request to split changes into commits: one for each file. */
   async Arrange(turn) {
     const { files } = JSON.parse(await turn.scene('use', 'list_changed_files'))
     for (const { chunkIds, path } of files)
       await turn.scene('use', 'commit', JSON.stringify({ message: `Change ${path}`, chunkIds }))
     await turn.scene('use', 'finish_commit_plan')
   },
-  /** The application's request to group the changes of a pull request: only the first one. */
+  /** Answers the application's request to group the changes of a pull request, but only groups the first one. */
   async Group(turn) {
     const { chunks } = JSON.parse(await turn.scene('use', 'list_pull_request_changed_chunks'))
     await turn.scene('use', 'report_grouping_progress', '{"percent":50}')
@@ -422,14 +422,14 @@ const scenes = {
   async Discuss(turn) {
     await turn.say('Good point. I would do it **this** way.')
   },
-  /** The application's request for a task's title. */
+  /** Answers the application's request for a task's title. */
   async Suggest(turn) {
     await turn.say('{"title": "Write the notes", "size": "s"}')
   },
   async Recap(turn) {
     await turn.say('The notes are written. Try `cat NOTES.md`.')
   },
-  /** The application's request for a commit message or the description of a pull request. */
+  /** Answers the application's request for a commit message, or for the description of a pull request. */
   async Write(turn) {
     const isPull = turn.session.said.at(-1).includes('pull request')
     await turn.say(
@@ -438,7 +438,7 @@ const scenes = {
         : '{"message": "feat: add what was missing\\n\\nIt was asked for."}',
     )
   },
-  /** A terminal's request for a command. */
+  /** Answers a terminal's request for a command. */
   async Command(turn) {
     await turn.say('```sh\necho suggested\n```')
   },

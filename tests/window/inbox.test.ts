@@ -109,7 +109,7 @@ test('the list is used by keyboard, and snoozed items stay snoozed after a resta
   await expect.poll(() => page.locator('[data-inbox-key]').count()).toBe(1)
   await page.keyboard.press('e')
   await page.getByText('Nothing needs you').waitFor()
-  // The focused button disappears.
+  // The focused button disappears when it is clicked, but the keys must still work.
   await page.getByRole('button', { name: 'Undo' }).first().click()
   await page.locator('[data-inbox-key]').waitFor()
   await page.keyboard.press('j')

@@ -64,7 +64,7 @@ test('a terminal keeps its element when it is split, shown in full screen and mo
   await pane('Empty pane').waitFor()
   await expect.poll(() => widthOf('shop')).toBeCloseTo(full / 2, -1)
   await expect.poll(hasKeyboard).toBe(false)
-  // Faster than a person; a pane that gets the focus through the split still catches keys for itself.
+  // Waits almost as long as a person would. Right after the split, the new pane still takes the first keys for itself.
   await page.waitForTimeout(200)
   await page.getByRole('separator', { name: 'Resize panes' }).focus()
   await page.keyboard.press('ArrowRight')
