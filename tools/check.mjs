@@ -33,7 +33,7 @@ const results = [
       ? []
       : [
           run('types of host, backend, tests', 'tsc', '-p', 'tsconfig.node.json'),
-          // The longest check, started early: the window tests at the end need the whole machine.
+          // This check takes longest, so it starts early. The window tests at the end need the whole machine.
           run('types of the page', 'vue-tsc', '--noEmit'),
         ]),
   ])),

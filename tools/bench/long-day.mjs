@@ -56,7 +56,7 @@ async function playRound([round, web]) {
 }
 
 async function readFigures({ page, devTools, read, host, backend }) {
-  // Shells are ended a minute after their panes were closed.
+  // Waits until the shells have ended, a minute after their panes were closed.
   await pause(70_000)
   for (let n = 0; n < 3; n++) await devTools.send('HeapProfiler.collectGarbage')
   const { nodes, jsEventListeners } = await devTools.send('Memory.getDOMCounters')

@@ -59,7 +59,7 @@ export async function measure() {
   await page.reload()
   await page.getByRole('treeitem', { name: 'busy' }).first().waitFor()
   await page.getByRole('tab', { name: 'Pull requests' }).click()
-  // The account is looked up only once.
+  // Waits until the account has been looked up, which happens only once.
   await pause(3000)
 
   /** Time from a click until each of the elements is visible. */
