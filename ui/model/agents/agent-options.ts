@@ -23,9 +23,7 @@ export function listOwnAgentOptions(
     .map(({ id, name }) => ({ label: name, value: OWN + id }))
 }
 
-/**
- * Lists the runtimes of the settings, each followed by its profiles. Chosen ones that were removed from the settings come last.
- */
+/** Lists the runtimes of the settings with their profiles, and after them chosen ones that were removed there. */
 export function listAgentOptions(
   settings: AgentSettings,
   registry: readonly NamedAgent[],

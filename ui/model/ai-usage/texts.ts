@@ -73,7 +73,7 @@ const mix = (color: string, other: string, percent: number) =>
 const COLORS = [
   'var(--ui-primary)',
   'var(--ui-info)',
-  // Mixed with another colour, because the theme's secondary colour may equal its primary one.
+  // The theme's secondary colour is mixed with another one, because it may equal one of the others here.
   mix('var(--ui-secondary)', 'var(--color-fuchsia-500)', 60),
   mix('var(--ui-success)', 'var(--ui-text-highlighted)', 20),
   mix('var(--ui-warning)', 'var(--ui-text-highlighted)', 35),

@@ -47,9 +47,7 @@ export interface AppAreaState {
   keptTexts: string[]
   backendHealth: BackendHealthSnapshot
   backendRecovering: boolean
-  /**
-   * Generation of the backend from which the data was loaded. A restarted backend has a higher one, so the data is loaded again.
-   */
+  /** Generation of the backend from which the data was loaded. It is loaded again from a restarted one, which is higher. */
   backendRecoveredGeneration: number
   update: UpdateState
 }

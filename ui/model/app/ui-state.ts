@@ -16,9 +16,7 @@ import type { AppState } from './app-state.ts'
 
 const SIDE_PANE_WIDTH = [160, 420] as const
 
-/**
- * Leaves out projects that are still being cloned, because a clone ends with the program. Only their tabs with panes are kept.
- */
+/** Leaves out projects that are still being cloned, because a clone ends with the program. Tabs with panes are kept. */
 function withoutPendingProjects(state: AppState): Pick<AppState, 'tabs' | 'activeTabId' | 'projectSpaces'> {
   const { activeTabId, pendingProjects, projectSpaces, tabs } = state
   if (!pendingProjects.length) return state

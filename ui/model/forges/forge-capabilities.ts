@@ -11,9 +11,7 @@ export const defaultForgeCapabilityKeys: readonly ForgeCapabilityKey[] = [
   'attachments.fetch',
 ]
 
-/**
- * Whether a feature of the forge can be used. If `snapshot` is null, all can be; until it is loaded, those assumed by default.
- */
+/** Whether a feature can be used. If `snapshot` is null, all can; until it is loaded, those assumed by default. */
 export function canUseForgeCapability(
   snapshot: ForgeCapabilities | null | undefined,
   key: ForgeCapabilityKey,

@@ -18,9 +18,7 @@ export interface GitDialogSlots {
   tagPalette: Slot & { remote: string }
   stashDialog: Form & InCheckout
   stashPalette: Slot & InCheckout
-  /**
-   * `commit` is the worktree's last commit. It is stored here, because the store keeps only those of the projects' own checkouts.
-   */
+  /** `commit` is the worktree's last commit. It is kept here, because the store only has those of the projects' checkouts. */
   amendMessageDialog: Form & InCheckout & { sha: string | null; commit: GitLogCommit | null }
   /** Confirms a hard reset, which discards uncommitted changes. */
   resetConfirm: Form & {

@@ -22,10 +22,7 @@ export interface TerminalAttachTransport {
 export interface TerminalAttachSinks {
   /** Number of lines that the renderer keeps. */
   heldLines: () => number
-  /**
-   * Draws bytes and then calls `done`. It may be called again before that. The bytes that fill a new view begin with a full
-   * reset.
-   */
+  /** Draws bytes and then calls `done`. It may be called again before that. What fills a new view begins with a reset. */
   write: (bytes: Uint8Array, done: () => void) => void
   /**
    * Receives the output in order before it is drawn, with changes in the list of the shell's commands. With `isSeed`, the output
@@ -50,9 +47,7 @@ export interface TerminalAttachSinks {
    * with corrections applied.
    */
   onInputLost?: (typed: string) => void
-  /**
-   * Reads the unfinished line at the prompt of a shell that has exited, to type it into the next shell. Null without a prompt.
-   */
+  /** Reads the unfinished line of a shell that has exited, to type it into the next shell. Null without a prompt. */
   readLine?: () => string | null
 }
 

@@ -9,9 +9,7 @@ const OWN = /orvo:\/\/[^\s"'`<>]*/gi
 const PLACE = '(?::\\d+(?:[:-]\\d+)?|#L\\d+(?:-L?\\d+)?)?'
 /** Matches the rest of a path. It ends before a line number that is followed by text, as in the output of grep. */
 const REST = `(?:(?!:\\d+:\\D)[^\\s"'\`<>])+${PLACE}`
-/**
- * Letters that may belong to a file's name. Scripts without capitals are left out, because they write no space before the name.
- */
+/** Letters of file names. Scripts without capitals are left out, because they write no space before a name. */
 const LETTER = '\\p{Lu}\\p{Ll}\\p{M}\\d_'
 /** Patterns for files, the most specific first. Each matches only at the start of a word. */
 const FILES = [

@@ -43,10 +43,7 @@ export function agentRunEntry(run: AgentRun, ownerSessionKey: string): AiRunTree
 
 const MAX_DEPTH = 3
 
-/**
- * Builds the tree of threads and the agents they called. Agents may call each other in circles, so no thread is listed below
- * itself.
- */
+/** Builds the tree of agents and those they called. They may call each other in circles, so none is listed below itself. */
 export function buildRunTree(
   entries: readonly AiRunTreeEntry[],
   childrenOf: (entry: AiRunTreeEntry) => readonly AiRunTreeEntry[],

@@ -32,7 +32,7 @@ export function mergeWritten(before: string, stands: string, written: string): s
   const [theirs, own] = [changeOf(before, stands), changeOf(before, written)]
   const isBehind = own.from >= theirs.to
   if (isBehind && own.to <= theirs.from) {
-    // Text that was added below stays below while the person continues above it.
+    // If one side has added text below, that text stays below, even if the other side has continued above it.
     const texts = theirs.text.startsWith(APART) ? [own.text, theirs.text] : [theirs.text, own.text]
     const text = texts[1]!.startsWith(APART) ? texts.join('') : joinWritten(texts[0]!, texts[1]!)
     return before.slice(0, own.from) + text + before.slice(own.to)
