@@ -61,7 +61,7 @@ export interface AutomationsCommands {
   list_automation_debug_runs: Command<{ automationId: string; limit: number }, AutomationDebugRunSummary[]>
   get_automation_debug_run: Command<{ executionId: string }, AutomationDebugRun | null>
   kill_automation_debug_step_process: Command<{ executionId: string; stepId: string }, null>
-  /** The page can handle requests of runs from now on. */
+  /** Tells the backend that the page can handle requests of runs from now on. */
   notify_automation_frontend_ready: Command<null, null>
   complete_automation_action: Command<{ actionId: string; result?: unknown; error?: string }, null>
   preview_automation_cron_expression: Command<

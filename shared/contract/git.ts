@@ -181,7 +181,7 @@ export interface GitCommands {
   amend_last_git_commit_message: Command<LastCommit & { message: string; noVerify: boolean }, null>
   /** Drafts of commit messages, by the project's id, or project and worktree. */
   list_git_commit_message_drafts: Command<null, Readonly<Record<string, string>>>
-  /** If the stored text isn't `over`, it stays and is returned. */
+  /** Stores the text if the stored one is still `over`. Otherwise, the stored one stays and is returned. */
   update_git_commit_message_draft: Command<{ key: string; text: string; over: string }, string | null>
   /** The agent that would write the message, so that it can be started early. Null if there is none. */
   get_git_commit_message_generation_target: Command<

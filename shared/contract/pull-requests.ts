@@ -146,7 +146,7 @@ export interface PullRequestsCommands {
   get_pull_request_availability: Command<{ cwd: string | null }, ForgeAvailability[]>
   get_pull_request_signals: Command<{ cwd: string | null }, PullRequestSignals[]>
   get_pull_request_poll_status: Command<null, PullRequestPollStatus>
-  /** Reloads the given lists. If `filters` is null, reloads all lists that were read before. The results follow as events. */
+  /** Reads the project's lists again, all with one request. Those that have changed follow as events. */
   refresh_pull_requests: Command<InProject & { filters: PullRequestFilter[] | null }, null>
   /** Reports the lists and pull requests that the page currently shows. Replaces the previous call's data. */
   set_pull_request_demand: Command<{ panes: PullRequestPaneDemand[]; assignedCwds: string[] }, null>
@@ -166,7 +166,7 @@ export interface PullRequestsCommands {
   comment_on_pull_request: Write<{ body: string }>
   /** Drafts of comments, by their place. */
   list_pull_request_comment_drafts: Command<null, Readonly<Record<string, string>>>
-  /** If the stored text isn't `over`, it stays and is returned. */
+  /** Stores the text if the stored one is still `over`. Otherwise, the stored one stays and is returned. */
   update_pull_request_comment_draft: Command<{ key: string; text: string; over: string }, string | null>
   update_pull_request_comment: Write<{ target: CommentTarget; body: string }>
   delete_pull_request_comment: Write<{ target: CommentTarget }>

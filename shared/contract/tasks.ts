@@ -133,7 +133,7 @@ export interface TasksCommands {
   add_task_comment: Command<OfTask<{ body: string; attachments: string[] }>, TaskTimelineEntry>
   /** Drafts of comments, by the task's id. */
   list_task_comment_drafts: Command<null, Readonly<Record<string, string>>>
-  /** If the stored text isn't `over`, it stays and is returned. */
+  /** Stores the text if the stored one is still `over`. Otherwise, the stored one stays and is returned. */
   update_task_comment_draft: Command<{ key: string; text: string; over: string }, string | null>
   edit_task_comment: Command<
     { entryId: string; body: string; attachments?: string[]; over?: string },
