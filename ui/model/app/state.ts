@@ -47,7 +47,7 @@ export interface AppAreaState {
   keptTexts: string[]
   backendHealth: BackendHealthSnapshot
   backendRecovering: boolean
-  /** Generation of the backend from which the data was loaded. It is loaded again from a restarted one, which is higher. */
+  /** Number of the backend process whose data was loaded. After a restart it is higher, and the data is loaded again. */
   backendRecoveredGeneration: number
   update: UpdateState
 }

@@ -2,7 +2,7 @@ import { formatDuration } from '../../app/texts/formats.ts'
 
 const MINUTE = 60_000
 
-/** Omits the date for today. */
+/** Formats when a command ran. The date is left out for today. */
 export function formatBlockClock(ms: number, now = Date.now()): string {
   const date = new Date(ms)
   const isToday = date.toDateString() === new Date(now).toDateString()
