@@ -58,7 +58,7 @@ export interface SessionRequest {
   settings: AgentSettings
   /** The session to continue, by the agent's own id. Null begins a new one. */
   resume: string | null
-  /** The options of that session, as the person has set them. */
+  /** The options of the session to continue, as the person has set them. */
   known?: readonly AgentConfigOption[]
   /** Aborting this cancels the start. */
   signal?: AbortSignal
@@ -342,8 +342,8 @@ export class AgentSession {
     this.promptCapabilities = agentCapabilities?.promptCapabilities ?? {}
     const { http, sse } = agentCapabilities?.mcpCapabilities ?? {}
     const reached = mcpServers.filter(server => !('type' in server) || (server.type === 'http' ? http : sse))
-    // GitHub Copilot refuses MCP servers that are programs, although the protocol demands support for them. So they are offered
-    // at an address.
+    // GitHub Copilot refuses MCP servers that are programs, although the protocol demands support for them. So these servers are
+    // offered at an HTTP address.
     const servers = agentInfo?.name === 'Copilot' ? await this.withoutPrograms(reached, cwd) : reached
     const place = { cwd, mcpServers: servers, ...(this.off && withoutTools(this.off)) }
     const canResume = Boolean(agentCapabilities?.sessionCapabilities?.resume)
@@ -384,7 +384,7 @@ export class AgentSession {
     this.replaying = true
     try {
       const answer: Partial<NewSessionResponse> = await this.request(method, params)
-      // Waits until the agent has repeated the conversation, because some answer before that.
+      // Waits until the agent has repeated the conversation, because some agents send their response before that.
       if (method === 'session/load')
         for (let left = QUIET_MS; left > 0; left = this.replayedAt + QUIET_MS - performance.now())
           await sleep(left)
@@ -397,7 +397,7 @@ export class AgentSession {
     }
   }
 
-  /** Tells if a message belongs to this session. Some agents have others of their own, and report these, too. */
+  /** Tells if a message belongs to this session. Some agents run further sessions of their own, and report these, too. */
   private isOurs(params: unknown): boolean {
     const { sessionId } = (params ?? {}) as { sessionId?: unknown }
     return !this.sessionId || sessionId === undefined || sessionId === this.sessionId

@@ -43,7 +43,7 @@ async function endMarked(fits: (value: string) => boolean): Promise<void> {
 export interface MarkedProcess {
   pid: number
   parent: number
-  /** When the process was started, in clock ticks since the computer was. */
+  /** Start of the process, in clock ticks since the computer was started. */
   startTicks: number
   command: string
 }

@@ -2,7 +2,7 @@ import type { ToolCallUpdate } from '@agentclientprotocol/sdk'
 
 interface ServerCall {
   title: string
-  /** Missing if the kind that the agent gives is right. */
+  /** The real kind of the call. Missing if the agent has reported the right one. */
   kind?: 'other'
 }
 const inLetters = (name: string) => name.toLowerCase().replace(/\W/g, '_')

@@ -44,7 +44,7 @@ async function trySession(
   const { loadSession, sessionCapabilities } = agentCapabilities
   const { delete: canDelete, resume: canResume } = (sessionCapabilities ?? {}) as Record<string, unknown>
   const place = { cwd, mcpServers: [] }
-  // Uses the same session each time. A new one for each check would fill the agent's history.
+  // For each agent, the id of the session that checks use. A new session for each check would fill the agent's history.
   const listKnown = () => documents.get<Record<string, string>>(AUTH_KIND, 'sessions') ?? {}
   const sessionId = listKnown()[agentId]
   try {

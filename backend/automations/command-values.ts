@@ -116,7 +116,7 @@ function findCode(command: Command): {
   return { words: words.slice(option + 1, option + 2), isShell, isOwnShell: isShell && !at, runsInput: false }
 }
 
-/** Match texts that can't end the quotation marks around them. In a shell, these may be whole sentences. */
+/** Matches texts that can't end the quotation marks around them in a shell. Whole sentences are allowed. */
 const STAYS_IN_SHELL = /^[^'"`$\\;|&<>\r\n]*$/
 const STAYS_IN_CODE = /^[\p{L}\p{N}_ .:@%+,-]*$/u
 /** Matches texts that do no harm in any language, even without quotation marks. */

@@ -104,7 +104,7 @@ export class Runs {
       this.telling.set(executionId, setTimeout(send, wait))
     }
   }
-  /** Stores and shows something as a run that isn't one, for example a step of a task. */
+  /** Stores and shows other work in the form of a run, for example a step of a task. */
   show(run: AutomationDebugRun, cancel: () => void): void {
     const { executionId, status } = run
     const isKnown = this.shown.has(executionId)

@@ -36,7 +36,7 @@ interface Known {
   /** Returns the automations whose prompts led to what a thread does now. */
   promptersOf: (threadId: string) => readonly string[]
   chainOf: (threadId: string) => AutomationChain | undefined
-  /** Tells if a trigger has started a run since then. */
+  /** Tells if a trigger has started a run since the given time. */
   hasRunSince: (automationId: string, triggerNodeId: string, since: number) => boolean
 }
 

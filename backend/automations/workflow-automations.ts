@@ -25,6 +25,6 @@ export interface WorkflowAutomations {
   /** Runs an automation. Resolves to its result, or to null if it was cancelled. */
   run(request: TaskStepRequest): Promise<TaskStepResult | null>
   cancel(executionId: string): void
-  /** Stores and shows something as a run that isn't one, for example a step of a task. */
+  /** Stores and shows other work in the form of a run, for example a step of a task. */
   showRun(run: AutomationDebugRun, cancel: () => void): void
 }

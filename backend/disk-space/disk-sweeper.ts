@@ -68,7 +68,10 @@ export class DiskSweeper {
   private get settings() {
     return { ...DEFAULTS, ...readSettings(this.backend.database.documents) }
   }
-  /** Tells if the person still wants this. Asked before each folder, because they may turn it off at any time. */
+  /**
+   * Tells if the person still wants Orvo to watch the disk. Asked before each folder is deleted, because they may turn that off
+   * at any time.
+   */
   private readonly isWanted = () => this.settings.diskSpaceUi === true
 
   private get interval(): number {
@@ -189,8 +192,8 @@ export class DiskSweeper {
   }
 
   /**
-   * Finds a reason not to delete a folder after all. The report may be hours old: its task may have been opened again, or the
-   * person may have turned this off.
+   * Finds a reason not to delete a folder after all. The report may be hours old: the worktree's task may have been opened again,
+   * or the person may have turned the automatic cleanup off.
    */
   private async findObjection(
     { action, worktree }: CleanupStep,

@@ -37,7 +37,7 @@ export const diskTasks = {
 }
 export type DiskTasks = typeof diskTasks
 
-/** Increases when the person cancels scans. Those that began before it then end. */
+/** Increases when the person cancels scans. Scans that began before that end then. */
 let given = 0
 /** Tasks of the processes that only measure folders. They run with low priority. */
 export function createMeasureTasks() {

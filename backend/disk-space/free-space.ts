@@ -38,8 +38,8 @@ export async function readFreeSpace(folder: string, settings: Partial<AppSetting
 /** An error that begins with this makes the page ask the person if they want to go on. */
 export const DISK_IS_FULL = 'disk-space-hard:'
 /**
- * Throws if the disk is nearly full, so that no worktree is created. Not if the person has agreed, or doesn't want Orvo to watch
- * the disk, because they wouldn't be asked then.
+ * Throws if the disk is nearly full, so that no worktree is created. Doesn't throw if the person has agreed. The same is true if
+ * they don't want Orvo to watch the disk, because they wouldn't be asked then.
  */
 export async function requireSpace(
   folder: string,

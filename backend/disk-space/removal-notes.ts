@@ -7,7 +7,7 @@ import { diskClient } from './disk-client.ts'
 const KIND = 'removal'
 interface Removal {
   path: string
-  /** The folder into which it is moved before it is deleted. Missing if it stays beside its old place. */
+  /** The folder into which the removed one is moved before it is deleted. Missing if it stays beside its old place. */
   folder?: string
 }
 const running = new Set<string>()
@@ -37,7 +37,8 @@ export class RemovalNotes {
         rmSync(reserve)
         work()
       }
-      // Fills the file with random bytes, because some file systems compress others, and then no space would be reserved.
+      // Fills the file with random bytes. Some file systems would compress a uniform content, and then no space would be
+      // reserved.
       if (!existsSync(reserve)) writeFileSync(reserve, randomBytes(RESERVE_BYTES))
     } catch (error) {
       console.error('[disk] a removal could not be noted:', error)

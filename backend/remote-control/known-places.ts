@@ -22,7 +22,7 @@ const FOLDERS = new Set([
   'worktreePath',
   'worktreePaths',
 ])
-/** Names of fields that contain the path of a file. It is usually relative to such a folder. */
+/** Names of fields that contain the path of a file. It is usually relative to a folder that another field contains. */
 const FILES = new Set(['path', 'paths', 'previousPath'])
 /** Name of the field that contains the folder of a worktree. If that folder no longer exists, the path does no harm. */
 const ENVIRONMENT = 'envId'
@@ -88,7 +88,7 @@ export class KnownPlaces {
     return !!real && places.some(place => isPathInside(real, place))
   }
 
-  /** Throws if a request contains the path of any other folder. */
+  /** Throws if a request contains a path outside of the folders that devices may use. */
   async requireKnown(payload: unknown): Promise<void> {
     for (const [field, path] of listPaths(payload)) {
       const isRelative = FILES.has(field) && !isAbsolute(path)

@@ -11,7 +11,7 @@ const ESCAPE = 0x1b
 export class OutputRing {
   private chunks: Buffer[] = []
   private size = 0
-  /** The modes that output has set which is no longer kept. */
+  /** The modes that were set by output which is no longer kept. */
   private readonly modes: TerminalModes = new Map()
   /** File with all output of a program that has ended. Its content is in memory only while it is being used. */
   private file: string | null = null

@@ -10,7 +10,7 @@ export function createSharedTexts(
     fromPages,
     tell,
   }: {
-    /** Finds such texts in the state of a page, where earlier versions stored them. */
+    /** Finds unsent texts in the state of a page, where earlier versions stored them. */
     fromPages: (page: Readonly<Record<string, unknown>>) => Texts
     tell: (change: { key: string; text: string }) => void
   },
@@ -23,7 +23,9 @@ export function createSharedTexts(
   }
   return {
     list,
-    /** Changes a text. If it was changed elsewhere meanwhile (it isn't `over` any more), it stays, and is returned. */
+    /**
+     * Changes a text. If it was changed elsewhere meanwhile (and isn't `over` any more), the newer text stays, and is returned.
+     */
     update: ({ key, text, over }: Record<'key' | 'text' | 'over', string>): string | null => {
       const { [key]: stands = '', ...others } = list()
       if (stands === text) return null

@@ -69,7 +69,7 @@ test('a file written by hand keeps its rules and comments when one of its fields
   )
 })
 
-/** Plays the app's stored data, in which no file is trusted yet. */
+/** Stands in for the app's stored data, in which no file is trusted yet. */
 function remember() {
   const trusted = new Set<string>()
   const files = new Map<string, string>()

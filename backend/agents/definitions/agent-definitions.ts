@@ -43,7 +43,7 @@ const textOf = (value: unknown) =>
   typeof value === 'string' || typeof value === 'number' ? String(value).trimEnd() : ''
 const textsOf = (value: unknown) =>
   Array.isArray(value) ? value.filter((entry): entry is string => typeof entry === 'string') : []
-/** Returns the usual values. Those are replaced for which a value of the same type was given. */
+/** Returns the usual values, but replaces each for which a value of the same type was given. */
 function over<T extends object>(usual: T, given: unknown): T {
   if (!isPlainRecord(given)) return usual
   const fits = Object.entries(usual).filter(
@@ -362,7 +362,7 @@ export class AgentDefinitions {
       try {
         rmSync(before.path, { force: true })
       } catch (error) {
-        // Removes the new file. Otherwise, the agent would have two.
+        // The old file can't be removed, so the new one is. Otherwise, the agent would have two files.
         rmSync(path, { force: true })
         throw error
       }

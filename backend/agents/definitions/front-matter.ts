@@ -16,7 +16,8 @@ const split = (text: string) => {
 
 function findRefusedLine(document: Document, lines: LineCounter): number | null {
   let offset = document.errors[0]?.pos[0] ?? null
-  // A text such as "*fast*" is read as a YAML alias, which refers to something that doesn't exist.
+  // Finds aliases without a target, because the parser doesn't report them as errors. YAML reads a text such as "*fast*" as an
+  // alias, which refers to another value.
   visit(document, {
     Alias(_, alias) {
       if (offset !== null || alias.resolve(document)) return

@@ -4,7 +4,7 @@ function readHunk(path: string, lines: readonly string[], isNew: boolean): Field
   const sides = { old: '', next: '' }
   let last: (keyof typeof sides)[] = []
   for (const line of lines) {
-    // The line "\ No newline at end of file" is about the line before it.
+    // The line "\ No newline at end of file" says that the line before it has no line break, so that is removed.
     if (line.startsWith('\\')) for (const side of last) sides[side] = sides[side].slice(0, -1)
     last = line.startsWith('-') ? ['old'] : line.startsWith('+') ? ['next'] : ['old', 'next']
     if (!line.startsWith('\\')) for (const side of last) sides[side] += `${line.slice(1)}\n`

@@ -27,7 +27,7 @@ const FRESH_MS = 5 * 60_000
 const RETRY_MS = 60_000
 
 interface StoredStatus extends McpStatusRecord {
-  /** Hash of the server's settings at the time of the check. If it is another by now, the result isn't valid. */
+  /** Hash of the server's settings at the time of the check. If the settings have changed since, the result isn't valid. */
   fingerprint: string
   /** The `WWW-Authenticate` header of the server's last refusal. */
   challenge?: string | null

@@ -83,7 +83,7 @@ export class Installations {
       const { active, installationId, pending } = extension
       const isSame = (version: StoredVersion | null) =>
         version?.digest === next.digest && version.linkedPath === linkedPath
-      // For a linked folder, this happens after every change in it, even if the package stays the same.
+      // A linked folder is read after every change in it, even if the package stays the same.
       if (isSame(pending)) return { activated: false, ...reviewOf(extension, next) }
       if (isSame(active) && !pending && extension.broken === undefined)
         return { activated: true, installationId }

@@ -56,7 +56,7 @@ const INSIDE = `(ask, done) => {
   }
 }`
 
-/** Thrown when an extension was killed because of what it did. Errors that it reports itself are others. */
+/** Thrown when an extension was killed because of what it did. Errors that the extension reports itself have another type. */
 export class EndedError extends Error {}
 
 function processorMs(): number {

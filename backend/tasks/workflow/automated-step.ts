@@ -35,7 +35,10 @@ function seedOf(run: StepRun, records: TaskRecords): Record<string, unknown> {
   }
 }
 
-/** Runs one of the person's automations in place of a built-in step. Results that its agents hand in count as they do there. */
+/**
+ * Runs one of the person's automations in place of a built-in step. Results that its agents hand in count like those of the
+ * built-in step.
+ */
 export async function runAutomatedStep(
   run: StepRun,
   { automation, trigger }: WorkflowHandler,

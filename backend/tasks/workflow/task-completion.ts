@@ -345,7 +345,7 @@ export class TaskCompletion {
         const about = { task, ...place, projectCwd, base: targetBranch, settings: effective, signal }
         // The branch isn't pushed here. The forge's adapter does that, because it may need the account's login.
         const opened = await openTaskPull(this.forge!, this.work, about)
-        // The person has stopped this, but the pull request was opened already. So it is linked to the task.
+        // The person has stopped the completion, but the pull request was opened already. So it is linked to the task.
         if (signal.aborted && opened.pullRequest && this.records.find(task.id))
           this.records.edit(task.projectId, edit => linkPull(edit, task.id, opened.pullRequest!, 'system'))
         return { ...result, pushed: true, ...opened }

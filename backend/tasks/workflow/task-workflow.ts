@@ -465,7 +465,7 @@ export class TaskEngine {
     // The step runs already, for example after a double click.
     if (task.workflow.state !== 'stopped' && task.workflow.state !== 'error') return
     if (allowLowDisk) this.allowLowDisk(taskId)
-    // The person has started this again themselves, so it no longer counts as a chain of automations that start each other.
+    // The person has started the step again themselves, so it no longer counts as a chain of automations that start each other.
     this.change(task, { state: 'idle', reason: null, error: null }, edit =>
       edit.update(taskId, { chain: undefined }),
     )
