@@ -5,7 +5,7 @@ export interface Client {
 }
 export const OWN_WINDOW: Client = { device: null }
 
-/** Knows about which things, by their ids, each page wants to get events. */
+/** For each page, the ids of the things (such as threads) whose events it wants to get. */
 export class Interests {
   private readonly wanted = new Map<Client, ReadonlySet<string>>()
 

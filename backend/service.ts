@@ -14,7 +14,7 @@ import { type Database, openDatabase, reopenToWrite } from './storage/database.t
 import { migrations } from './storage/migrations.ts'
 import { repairDatabase } from './storage/repair.ts'
 
-/** How often it is tried to write to the database again, after the disk was full or didn't allow it. */
+/** How often the backend tries again to write to the database, after the disk was full or write-protected. */
 const REOPEN_MS = 2000
 
 /** Handles a command. `from` is the page that has sent it. Undefined if the backend itself has. */
@@ -98,7 +98,7 @@ export function openBackend(tellPage: TellPage): RunningBackend {
         keptCopy: kept,
       })
   }
-  /** When it was last tried to write to the database again. A disk that was full may have space by now. */
+  /** When the backend last tried again to write to the database. A disk that was full may have space by now. */
   let triedAt = 0
   function openAgain(readOnly: Database): Database {
     if (readOnly.sql.inTransaction || performance.now() - triedAt < REOPEN_MS) return readOnly

@@ -27,7 +27,7 @@ test.each([
     ],
     2.8,
   ],
-  // This agent reports the total since the session's start there, which must not be used for a single turn.
+  // This agent's metadata contains the total since the session's start, which must not be used for a single turn.
   [usage, [['gemini-2.5-flash', { totalTokens: 5_000_000 }]], 0.3],
 ] as const)('what %o and %o cost', async (told, models, cost) => {
   const [, tokenCount] = models[0]

@@ -30,7 +30,7 @@ export function createUiStateSaves(backend: Pick<Backend, 'database'>) {
       tabs = tabs.map(tab => (typeof tab === 'string' ? before.tabs.get(tab)! : tab))
     }
     const whole = since === undefined ? workspace : { ...workspace, tabs }
-    // Forgets the last save before the new one. If that fails, the page has to send everything the next time.
+    // Forgets the last save before the new one begins. If the new one fails, the page has to send everything the next time.
     last.delete(keys.workspace)
     database.transaction(() => {
       // Phones don't send the inbox, so the stored one stays.

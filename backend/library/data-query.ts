@@ -77,7 +77,10 @@ function readClause({ field: name, op, value }: ArtifactDataClause): Piece {
   return compare(field, operator, value)
 }
 
-/** Returns by what the results are sorted. The last key is different for each document, so that a cursor marks an exact place. */
+/**
+ * Returns the keys by which the results are sorted. The last key is different for each document, so that a cursor marks an exact
+ * place.
+ */
 function readOrder({ orderBy }: ArtifactDataQuery): { keys: Piece[]; isDescending: boolean } {
   if (!orderBy) return { keys: [plain('n')], isDescending: false }
   const { direction = 'asc', field } = orderBy

@@ -38,7 +38,8 @@ const TOUCHED: Record<PullRequestChange['kind'], readonly Part[]> = {
 }
 
 /**
- * Changes whose result is only visible in those parts, for example a new comment. The page must get the parts before the answer.
+ * Changes whose result is only visible in the parts that `TOUCHED` lists, for example a new comment. The page must get these
+ * parts before the answer.
  */
 const SHOWN_BY_PARTS: ReadonlySet<PullRequestChange['kind']> = new Set([
   'comment',

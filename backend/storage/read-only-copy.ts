@@ -17,7 +17,7 @@ export function readIntoMemory(path: string): Sqlite.Database {
       if (existsSync(path + end)) writeFileSync(copy + end, readFileSync(path + end))
     const sql = new Sqlite(copy)
     try {
-      // A database in memory can't have such a log.
+      // A database in memory can't have a separate log.
       sql.pragma('journal_mode = DELETE')
       return new Sqlite(sql.serialize())
     } finally {

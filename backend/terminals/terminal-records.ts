@@ -113,7 +113,7 @@ export class TerminalRecords {
     if (!saved || saved.ring !== session.ring || this.forgotten.has(session)) return
     const bytes = saved.ring.read(saved.endOffset, saved.room + 1)
     if (!bytes?.length) return
-    // If this output can't be appended, nothing more is until the next save, because there would be a gap in the file.
+    // If this output can't be appended, later output isn't either until the next save, because there would be a gap in the file.
     this.saved.delete(session)
     if (bytes.length > saved.room) return
     try {

@@ -278,8 +278,8 @@ export class TerminalSession {
         cwd,
         env,
         ...this.size,
-        // A script's processes carry the id of the run, so that all can be ended. A shell's don't, because those that are
-        // detached from it are meant to outlive it.
+        // A script's processes carry the id of the run, so that all can be ended. The processes of a shell don't, because those
+        // that detach from the shell are meant to outlive it.
         run: this.kind === 'shell' ? undefined : id,
         onData: bytes => this.take(bytes),
         onExit: code => {

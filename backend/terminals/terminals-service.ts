@@ -551,7 +551,7 @@ export function createTerminalsService(
       isClosing = true
       const all = [...sessions.values()]
       const ends = all.map(session => session.endWithApp(LAST_PATIENCE_MS))
-      // Programs that haven't ended by then are stored in their current state.
+      // Stores running programs in their current state first. Their final state is stored once they have ended.
       all.filter(session => session.running && isKept(session)).forEach(session => records.note(session))
       await records.saveAll()
       await Promise.allSettled(ends)

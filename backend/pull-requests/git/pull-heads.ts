@@ -42,7 +42,7 @@ export interface PullHead {
   baseSha: string | null
   baseRef: string
   remote: string
-  /** Ref on that remote for the pull request's last commit. Null if only the fork has it. */
+  /** Ref on the remote for the pull request's last commit. Null if only the fork has that commit. */
   pullRef: string | null
   /**
    * The forge's ref for the merge result. The pull request's commits can be reached from it, even after its branch was deleted.

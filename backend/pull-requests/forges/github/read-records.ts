@@ -130,7 +130,8 @@ export function readFacts({ repository }: FactsAnswer): PullRequestFacts {
       label: node.viewerCanLabel ?? canPush(repository.viewerPermission),
       mergeMethods: allowed.toSorted((a, b) => Number(b === usual) - Number(a === usual)),
       deleteBranchOnMerge: repository.deleteBranchOnMerge ?? false,
-      // GitHub's own field for this is true only after the pull request was closed, so the right is worked out here.
+      // GitHub has a field for the right to delete the branch. It is true only after the pull request was closed, so the right is
+      // worked out here.
       deleteHeadBranch:
         canPush(headRepo?.viewerPermission) && node.headRefName !== headRepo?.defaultBranchRef?.name,
       enableAutoMerge: node.viewerCanEnableAutoMerge ?? false,
