@@ -6,8 +6,9 @@ import type {
   PullRequestDetail,
   PullRequestTimelineData,
 } from '@shared/pull-requests/records.ts'
-import { computed, type ComputedRef, readonly, ref, type Ref, watch } from 'vue'
+import { computed, type ComputedRef, readonly, type Ref, watch } from 'vue'
 import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisibility.ts'
+import { useAttempt } from '@/components/Common/useAttempt.ts'
 import { pullRequestKey } from '@/model/app/keys.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { state } from '@/store/app/state.ts'
@@ -92,22 +93,15 @@ export function usePullRequestConversationData(source: {
     enabled: () => active.value,
   })
 
-  const rerunning = ref(false)
+  const { attempt, error: rerunError, pending: rerunning } = useAttempt()
   async function rerunCheck(target: CheckRerunTarget): Promise<void> {
     if (!key.value || rerunning.value) return
-    rerunning.value = true
-    try {
-      await of((project, pull) => store.rerunPullRequestCheck(project, pull, target))
-    } catch (error) {
-      const reason = error instanceof Error ? error.message.trim() : ''
+    if (!(await attempt(() => of((project, pull) => store.rerunPullRequestCheck(project, pull, target)))))
       useToastQueue().add({
-        title: reason || `${forgeDisplayName(origin.value)} refused this re-run request.`,
+        title: rerunError.value || `${forgeDisplayName(origin.value)} refused this re-run request.`,
         color: 'error',
         icon: 'i-lucide-refresh-cw',
       })
-    } finally {
-      rerunning.value = false
-    }
   }
 
   return {
