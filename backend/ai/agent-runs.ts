@@ -209,7 +209,7 @@ export class AgentRuns {
     by: Caller['by'],
   ): Promise<Thread> {
     const { run } = agent
-    if (run.worksIn !== 'worktree') await caller.enterNewWorktree()
+    if (run.worksIn !== 'worktree') await caller.folder.enterNewWorktree()
     const { view, details } = caller.record
     const root = view.projectRootPath ?? view.cwd
     const title = threadTitle(view, details)

@@ -55,7 +55,7 @@ import { createPersonTools } from './tools/person-tools.ts'
 import { createThreadActionTools } from './tools/thread-action-tools.ts'
 import { createThreadTools } from './tools/thread-tools.ts'
 import { type AgentTool, ToolServer } from './tools/tool-server.ts'
-import { recordHistory } from './turns.ts'
+import { hasMovedOn, recordHistory } from './turns.ts'
 import { wakeThread } from './monitors/wake-thread.ts'
 import { type AgentWork, WorkThreads } from './work-threads.ts'
 
@@ -239,7 +239,7 @@ export function createAiService(backend: Backend): Service & {
     },
     stop_ai_session_thread({ threadId, pauseGoal, userTurnId }) {
       const thread = threads.get(threadId)
-      if (userTurnId && thread.hasMovedOn(userTurnId)) return null
+      if (userTurnId && hasMovedOn(thread.record.view, userTurnId)) return null
       thread.stop(pauseGoal !== false)
       // Drops the calls that wait for the page, because an agent may keep its turn open until they are answered.
       clientCalls.drop(threadId)

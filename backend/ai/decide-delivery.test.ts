@@ -6,7 +6,6 @@ import { type Arrival, decideDelivery, type Delivery } from './decide-delivery.t
 const idle: Arrival = {
   policy: undefined,
   isFromOthers: false,
-  isProposed: false,
   refusal: undefined,
   isWorking: false,
   hasFailed: false,
@@ -19,8 +18,6 @@ const CASES: [what: string, facts: Partial<Arrival>, Delivery][] = [
   ['after a failure', { hasFailed: true }, 'begin'],
   ['written for a turn that failed meanwhile', { hasFailed: true, policy: 'queue' }, { heldBy: FAILED }],
   ['behind prompts that wait', { hasQueue: true }, 'follow'],
-  ['that the agent proposed, before prompts that wait', { hasQueue: true, isProposed: true }, 'begin'],
-  ['from an agent, before prompts that wait', { hasQueue: true, isFromOthers: true }, 'begin'],
   ['that answers a question', { asksPerson: true, hasQueue: true }, 'begin'],
   ['queued behind a question', { asksPerson: true, policy: 'queue' }, 'wait'],
   ['from an agent, behind a question', { asksPerson: true, isFromOthers: true }, 'wait'],

@@ -6,9 +6,7 @@ export interface Arrival {
   policy: AiPromptRequest['queuePolicy']
   /** True if an agent or another thread wrote the prompt, and not the person. */
   isFromOthers: boolean
-  /** True if the prompt accepts the next step that the agent proposed. */
-  isProposed: boolean
-  /** Reason for holding the prompt back until the person sends it. Given by the prompt's sender. */
+  /** Why the sender wants the prompt to wait for the person. */
   refusal: string | undefined
   isWorking: boolean
   hasFailed: boolean
@@ -41,5 +39,5 @@ export function decideDelivery(arrival: Arrival): Delivery {
   if (policy && hasFailed) return { heldBy: FAILED }
   if (isWorking) return policy === 'interrupt' ? 'interrupt' : 'wait'
   if (asksPerson) return isFromOthers || policy === 'queue' ? 'wait' : 'begin'
-  return arrival.hasQueue && !isFromOthers && !arrival.isProposed ? 'follow' : 'begin'
+  return arrival.hasQueue ? 'follow' : 'begin'
 }

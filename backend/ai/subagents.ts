@@ -1,4 +1,5 @@
 import { createAiSession } from '@shared/ai/create-session.ts'
+import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
 import { reduceSessionEvent } from '@shared/ai/reduce-session-event.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { AiSession, AiToolCall, AiTurn } from '@shared/ai/session-records.ts'
@@ -70,14 +71,16 @@ export class Subagents {
     return child
   }
 
-  findRunning(id: string): string | null {
-    const { record } = this.children.get(id) ?? {}
-    return record?.state?.kind === 'running' ? (record.title ?? 'sub-agent') : null
-  }
-  countOthers(id: string): number {
-    return [...this.children].filter(
-      ([other, { record }]) => other !== id && record.state?.kind === 'running',
-    ).length
+  /** Agents can only cancel everything at once. So the step is interrupted, and the agent told to continue without this one. */
+  askToStop(id: string): AiPromptRequest {
+    const running = [...this.children.values()].filter(({ record }) => record.state?.kind === 'running')
+    const stopped = running.find(({ record }) => record.sessionId === id)
+    if (!stopped) throw new Error('This sub-agent has ended already.')
+    const text = `Stop the sub-agent “${stopped.record.title ?? 'sub-agent'}” and go on without it.`
+    const others =
+      ' The other sub-agents had to be interrupted with it: let them go on where you still need them.'
+    const prompt = running.length > 1 ? text + others : text
+    return { prompt, displayText: text, queuePolicy: 'interrupt', recordHistory: false }
   }
   /** Marks a sub-agent as ended, because the tool call that started it has ended. */
   noteEnd(toolId: string, failed: boolean): void {

@@ -8,10 +8,10 @@ import { reduceSessionEvent, resolvePendingInput } from '@shared/ai/reduce-sessi
 import type { AiUsageBudgetBlock } from '@shared/ai-usage/budget-block.ts'
 import type { AiUsageWindow } from '@shared/contract/ai-usage.ts'
 import { type AiSessionEvent, OUT_OF_TURNS } from '@shared/ai/session-events.ts'
-import type { AiSessionView, AiToolCall, QueuedPrompt } from '@shared/ai/session-records.ts'
+import type { AiSessionView, QueuedPrompt } from '@shared/ai/session-records.ts'
 import { recordTurnTimingEvent } from '@shared/ai/turn-timing.ts'
 import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
-import { type AiMode, isFullAccessModeValue } from '@shared/ai-modes.ts'
+import type { AiMode } from '@shared/ai-modes.ts'
 import type { PromptReply, QueueAction } from '@shared/contract/ai.ts'
 import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
 import type { LooseAnswer } from '../ai-usage/note-turn.ts'
@@ -38,23 +38,31 @@ import {
   pickForTurn,
   toQueuedPrompt,
 } from './prompt-queue.ts'
-import { answerRecovered, asksTheSame, type RecoveredAnswer } from './recovered-input.ts'
+import {
+  answerRecovered,
+  dropPendingInput,
+  recordAnswer,
+  type RecoveredAnswer,
+  repeatAnswer,
+  withKnownChange,
+} from './pending-input.ts'
 import { Subagents } from './subagents.ts'
 import { type AgentSource, StartStopped, ThreadAgent } from './thread-agent.ts'
+import { ThreadFolder, type ThreadPlace } from './thread-folder.ts'
 import { ThreadFiles } from './turn-files/thread-files.ts'
 import type { ThreadRecord } from './thread-record.ts'
+import { mayDoAll } from './thread-rights.ts'
 import { dropReachedSettings, ThreadSettings } from './thread-settings.ts'
 import {
   beginTurn,
   correctHistory,
+  findCall,
   finishTurnItems,
-  isPrompt,
   recordHistory,
   type TurnStart,
 } from './turns.ts'
 
 export type PermissionRequest = Extract<AiSessionEvent, { kind: 'permission-request' }>
-export type ThreadPlace = Pick<AiSessionView, 'cwd' | 'projectRootPath' | 'target'>
 
 export interface ThreadHost extends AgentSource {
   database(): Database
@@ -88,13 +96,13 @@ const REASONS = { accept: 'accepted', decline: 'rejected', cancel: 'cancelled' }
 const toSteering = (text: string): QueuedPrompt =>
   toQueuedPrompt({ prompt: text, queuePolicy: 'steer' }, () => [])
 
-const TAKEN_BACK = 'You had taken it back.'
-/** A conversation with an agent, with its running turn, its queue of prompts, and its questions to the person. */
+/** A thread with its running turn, its queue, and its requests to the person. */
 export class Thread {
   readonly record: ThreadRecord
   readonly agent: ThreadAgent
   readonly goal: GoalKeeper
   readonly files: ThreadFiles
+  readonly folder: ThreadFolder
   private readonly settings: ThreadSettings
   readonly background: BackgroundTasks
   private readonly subagents: Subagents
@@ -102,11 +110,6 @@ export class Thread {
   private working: Promise<void> | undefined
   /** Why the running turn was cancelled: the person stopped it, or sent a steering prompt. */
   private cut: 'stop' | 'steer' | undefined
-  /** Resolves when the thread's folder is ready. Set while a worktree is being created. */
-  private moving: Promise<void> | undefined
-  /** Resolves when the agent in the former folder has ended. The person may choose another folder before the first prompt. */
-  private choosing = Promise.resolve()
-  private stopWaiting = (): void => {}
   private isClosing = false
   /**
    * The last permission that the person gave after the agent had ended. The new agent asks for the same again, and gets it
@@ -129,6 +132,7 @@ export class Thread {
       files: files => this.files.note(files),
       allow: toolId => this.files.allow(toolId),
     })
+    this.folder = new ThreadFolder(record, this.agent, view => host.prepareFolder(view))
     this.settings = new ThreadSettings(record, this.agent)
     this.goal = new GoalKeeper(
       record,
@@ -177,7 +181,6 @@ export class Thread {
     const delivery = decideDelivery({
       policy: request.queuePolicy,
       isFromOthers: from.author !== undefined,
-      isProposed,
       refusal: from.dispatchError,
       isWorking: this.isWorking,
       hasFailed,
@@ -186,7 +189,7 @@ export class Thread {
       hasQueue: this.view.queuedPrompts.some(({ dispatchError }) => !dispatchError),
     })
     if (delivery === 'begin') {
-      this.dropPendingInput()
+      dropPendingInput(this.record)
       this.begin(prompt, request)
       if (isNewWord) this.releaseQueue()
       return this.record.answer()
@@ -248,7 +251,7 @@ export class Thread {
     // When no turn runs, "steer" just sends the prompt. If an agent has ended with open questions, the prompt replaces the
     // answers.
     if (!this.working) {
-      this.dropPendingInput()
+      dropPendingInput(this.record)
       const next = pickForTurn(queue, chosen.id)
       this.record.change(view => (view.queuedPrompts = next.queue))
       this.begin(next.prompt, { queueKind: 'queue', recordHistory: false })
@@ -282,8 +285,8 @@ export class Thread {
     const { beforeId, prompt } = this.removed.get(id) ?? {}
     if (!prompt) throw new Error('This prompt is gone.')
     this.removed.delete(id)
-    // If no turn runs, the restored prompt is held back, because it would otherwise be sent at once.
-    const waiting = this.working ? [prompt] : holdBack([prompt], TAKEN_BACK)
+    // Without a running turn, the restored prompt would be sent at once.
+    const waiting = this.working ? [prompt] : holdBack([prompt], 'You had taken it back.')
     const queue = [...this.view.queuedPrompts, ...waiting]
     const move = { kind: 'move', id, beforeId: beforeId ?? null } as const
     this.record.change(view => (view.queuedPrompts = changeQueue(queue, move, () => [])))
@@ -357,7 +360,7 @@ export class Thread {
   /** Sends a prompt to the agent, and returns how the turn ended. */
   private async ask(prompt: QueuedPrompt, notes: string | null): Promise<TurnEnd> {
     await this.settings.applyPending()
-    if (!this.cut) await this.enterFolder()
+    if (!this.cut) await this.folder.enter()
     if (this.cut) return { reason: 'cancelled', usage: null }
     const session = await this.agent.open()
     const { isBriefed } = this.agent
@@ -403,16 +406,7 @@ export class Thread {
     await late?.()
   }
 
-  /**
-   * Tells if the thread is answering another prompt by now. All turns for a goal belong to one prompt, and so do the reports of
-   * agents that the prompt called.
-   */
-  hasMovedOn(userTurnId: string): boolean {
-    const { goal, turns } = this.view
-    const at = turns.findIndex(({ id }) => id === userTurnId)
-    return at >= 0 && goal?.status !== 'active' && turns.slice(at + 1).some(isPrompt)
-  }
-  /** Stops the running turn. With `pausesGoal`, the goal is paused as well. Without it, the goal continues with a new turn. */
+  /** `pausesGoal` is false where the person only stops the current turn of the goal. */
   stop(pausesGoal: boolean): void {
     if (pausesGoal) this.goal.pause()
     this.holdQueue()
@@ -423,18 +417,8 @@ export class Thread {
     if (this.working && this.view.queuedPrompts.length)
       this.record.change(view => (view.queuedPrompts = holdBack(view.queuedPrompts, STOPPED)))
   }
-  /**
-   * Stops a single sub-agent. Agents can only cancel everything at once. So the whole step is interrupted, and the agent is told
-   * to continue without this sub-agent.
-   */
   stopSubagent(id: string): void {
-    const name = this.subagents.findRunning(id)
-    if (!name) throw new Error('This sub-agent has ended already.')
-    const text = `Stop the sub-agent “${name}” and go on without it.`
-    const others = this.subagents.countOthers(id)
-      ? ' The other sub-agents had to be interrupted with it: let them go on where you still need them.'
-      : ''
-    this.send({ prompt: text + others, displayText: text, queuePolicy: 'interrupt', recordHistory: false })
+    this.send(this.subagents.askToStop(id))
   }
   private cutTurn(why: 'stop' | 'steer'): void {
     if (!this.working) return
@@ -442,59 +426,13 @@ export class Thread {
     if (isNew || why === 'stop') this.cut = why
     if (!isNew) return
     this.record.change(view => (view.status = 'cancelling'))
-    this.stopWaiting()
+    this.folder.stopWaiting()
     this.agent.cancel()
   }
 
-  private moveIn(): Promise<void> {
-    const move = async () => {
-      await this.choosing
-      const place = await this.host.prepareFolder(this.view)
-      if (place.cwd !== this.view.cwd) await this.moveTo(place)
-      else {
-        this.record.change(view => Object.assign(view, place))
-        this.record.tellFolder()
-      }
-    }
-    this.moving ??= move().finally(() => (this.moving = undefined))
-    this.moving.catch(() => {})
-    return this.moving
-  }
-  /**
-   * Waits until the thread's folder is ready. Creating a worktree may take minutes, because its hooks install things. If the
-   * person presses Stop, only this turn ends; the worktree is still created for the next one.
-   */
-  private async enterFolder(): Promise<void> {
-    await Promise.race([this.moveIn(), new Promise<void>(done => (this.stopWaiting = done))])
-  }
-  /**
-   * Creates the thread's worktree before its first prompt, because a custom agent that the thread calls works in the same folder.
-   */
-  async enterNewWorktree(): Promise<void> {
-    const { cwd, projectRootPath, target } = this.view
-    // Creates the worktree even if the turn is being stopped. Otherwise, the agent would work in the project's own folder.
-    if (target === 'newWorktree' && cwd === projectRootPath) await this.moveIn()
-  }
-  /** Moves the thread to another folder. A running agent can't change its folder, so it is ended, and a new one starts there. */
-  private async moveTo(place: ThreadPlace): Promise<void> {
-    this.record.change(view => Object.assign(view, place))
-    await this.agent.close()
-  }
-  /**
-   * Changes the folder of a thread. That is possible until its first turn. The chat of a pull request can always move, because it
-   * follows the pull request's checkout.
-   */
-  async chooseTarget({ target, cwd, projectRootPath }: ThreadPlace): Promise<void> {
-    const { view } = this
-    const isThere = view.target === target && view.cwd === cwd
-    const isSettled = view.turns.length > 0 && view.link?.kind !== 'pullRequestChat'
-    if (isSettled || this.working || isThere) return
-    const moving = this.moveTo({ target, cwd, projectRootPath })
-    this.choosing = moving.catch(() => {})
-    await moving
-  }
+  // The agent
 
-  /** Starts the agent before a prompt needs it, to save time. If that fails, the thread shows why. */
+  /** Starts the agent before a prompt needs it. The thread shows why a start fails. */
   async prepareAgent(): Promise<void> {
     if (this.working) return
     try {
@@ -508,17 +446,17 @@ export class Thread {
     }
   }
   private hear(told: AiSessionEvent): void {
-    const event = this.withKnownChange(this.storeImages(told))
+    const event = withKnownChange(this.view, this.storeImages(told))
     if (event.kind === 'subagent-update') return this.subagents.hear(event.sessionId, event.event)
     if (event.kind === 'usage-update' && event.planWindows)
       this.host.noteLimits(this.agent.account, event.planWindows)
     if (event.kind === 'tool-complete') {
       this.subagents.noteEnd(event.toolId, !event.success)
-      const call = this.findCall(event.toolId)
+      const call = findCall(this.view, event.toolId)
       if (call) void this.background.noteCommand(call)
     }
     recordTurnTimingEvent(this.view, event, Date.now())
-    if (event.kind === 'pending-input-resolved') this.noteAnswer(event)
+    if (event.kind === 'pending-input-resolved') recordAnswer(this.record, event)
     this.record.change(view => {
       const wasPlanning = isPlanning(view.configOptions)
       reduceSessionEvent(view, event)
@@ -542,7 +480,8 @@ export class Thread {
   /** Answers a request for permission by the person's rules. Returns false if the person has to answer it. */
   private judge(request: PermissionRequest): boolean {
     const given = this.host.ruleFor(this.view, request)
-    const before = this.isGranted(request) ? {} : this.takeEarlierAnswer(request)
+    const before = this.isGranted(request) ? {} : repeatAnswer(this.view, request, this.allowedBefore)
+    if (before) this.allowedBefore = undefined
     const rule = given === 'ask' && before ? 'allow' : given
     if (rule === 'ask') return false
     const action = rule === 'allow' ? 'accept' : 'decline'
@@ -555,30 +494,8 @@ export class Thread {
    * themselves. A custom agent's rules take precedence.
    */
   private isGranted({ planApproval }: PermissionRequest): boolean {
-    const { agent, configOptions, permissionMode } = this.view
-    const isAllowed = isFullAccessModeValue(permissionMode) && this.turnMode === 'agent' && !agent
-    return isAllowed && !planApproval && !offersFullAccess(configOptions)
-  }
-  /** Returns the person's earlier answer if a restarted agent asks for the same permission again. */
-  private takeEarlierAnswer({ requestId }: PermissionRequest): { optionId?: string } | undefined {
-    const { allowedBefore: before, view } = this
-    const asked = view.pendingPermissions.find(known => known.requestId === requestId)
-    if (!before || !asked || !asksTheSame(before.permission, asked)) return undefined
-    this.allowedBefore = undefined
-    const { by } = before
-    const same = asked.options.find(({ id, kind }) => id === by?.id && kind === by.kind)
-    return same ? { optionId: same.id } : {}
-  }
-  private findCall(id: string | undefined): AiToolCall | undefined {
-    const items = this.view.turns.at(-1)?.items
-    const item = items?.findLast(known => known.kind === 'tool' && known.call.id === id)
-    return item?.kind === 'tool' ? item.call : undefined
-  }
-  /** Adds the changed text to a request for permission. Some agents send it only with the tool call before. */
-  private withKnownChange(event: AiSessionEvent): AiSessionEvent {
-    if (event.kind !== 'permission-request' || !event.detail || event.detail.diffs.length) return event
-    const diffs = this.findCall(event.toolCallId)?.diffs
-    return diffs?.length ? { ...event, detail: { ...event.detail, diffs } } : event
+    const isAllowed = mayDoAll({ ...this.view, mode: this.turnMode })
+    return isAllowed && !planApproval && !offersFullAccess(this.view.configOptions)
   }
   /** Writes images that an agent sends to files, so that the thread's record has to hold only their paths. */
   private storeImages(event: AiSessionEvent): AiSessionEvent {
@@ -611,7 +528,7 @@ export class Thread {
     if (this.working) this.cut = 'stop'
     void this.agent.close()
     await this.working
-    await this.moving?.catch(() => {})
+    await this.folder.moving?.catch(() => {})
     this.isClosing = false
     this.record.answer()
     this.record.tellSummary()
@@ -633,26 +550,10 @@ export class Thread {
     if (queuedPrompts.length) this.continueQueue()
   }
 
-  /**
-   * Refuses to allow an edit that would undo newer changes, and shows a warning instead. If the person allows it again, it goes
-   * ahead.
-   */
-  private refuseOvertaken(requestId: string, { action, optionId }: PendingAnswer): void {
-    const asked = this.view.pendingPermissions.find(known => known.requestId === requestId)
-    const option = asked?.options.find(({ id }) => id === optionId)
-    if (!asked || asked.news || action !== 'accept' || option?.kind.startsWith('reject')) return
-    const news = this.files.findNews(asked)
-    if (!news) return
-    this.record.change(view => {
-      view.pendingPermissions = view.pendingPermissions.map(known =>
-        known === asked ? { ...known, news } : known,
-      )
-    })
-    this.record.answer()
-    throw new Error(news)
-  }
+  // What waits for the person
+
   respond(requestId: string, answer: PendingAnswer, feedback?: string): void {
-    this.refuseOvertaken(requestId, answer)
+    this.files.refuseOvertaken(requestId, answer)
     const said = feedback?.trim() ? toSteering(feedback) : null
     if (said) this.addToQueue(said)
     if (this.agent.session?.answerPending(requestId, answer)) return
@@ -663,7 +564,12 @@ export class Thread {
       throw new Error('This was answered already.')
     }
     const { kind: inputKind, shown, told, allowed } = recovered
-    this.noteAnswer({ kind: 'pending-input-resolved', inputKind, requestId, reason: REASONS[answer.action] })
+    recordAnswer(this.record, {
+      kind: 'pending-input-resolved',
+      inputKind,
+      requestId,
+      reason: REASONS[answer.action],
+    })
     this.record.change(view => resolvePendingInput(view, inputKind, requestId, 'stale'))
     if (answer.action === 'cancel') {
       if (!this.working && !hasPendingInput(this.view)) this.continueQueue()
@@ -685,49 +591,20 @@ export class Thread {
     const action = optionId ? 'decline' : 'cancel'
     if (isPendingInput(this.view, requestId)) this.respond(requestId, { action, optionId, answers: {} })
   }
-  private noteAnswer(event: Extract<AiSessionEvent, { kind: 'pending-input-resolved' }>): void {
-    const { inputKind, requestId, reason, resolvedBy = { kind: 'user' } } = event
-    const permission = this.view.pendingPermissions.find(known => known.requestId === requestId)
-    const toolId = permission?.toolCallId
-    const isAllowed = reason === 'accepted'
-    this.record.change(view => {
-      const resolvedAtMs = Date.now()
-      view.lastPendingInputResolution = { inputKind, requestId, reason, resolvedBy, resolvedAtMs }
-      view.unreadBadge = null
-      if (isAllowed && permission?.planApproval)
-        view.approvedPlan = { planText: permission.toolContent ?? '' }
-      // Marks the refused tool call as ended, because some agents don't report that.
-      if (reason === 'rejected' && toolId)
-        reduceSessionEvent(view, {
-          kind: 'tool-complete',
-          toolId,
-          output: null,
-          success: false,
-          outcome: 'declined',
-          atMs: Date.now(),
-        })
-    })
-  }
-  /** Removes open questions and errors from a thread whose work continues elsewhere, so that it doesn't ask for attention. */
+  /** Drops requests and errors of a thread whose work continues elsewhere. */
   withdraw(): void {
     const isAsking = hasPendingInput(this.view)
     if (this.working || (!isAsking && this.view.status !== 'error')) return
-    if (isAsking) this.dropPendingInput()
+    if (isAsking) dropPendingInput(this.record)
     this.record.change(view => {
       const queuedPrompts = isAsking ? holdBack(view.queuedPrompts, ENDED) : view.queuedPrompts
       Object.assign(view, { status: 'ready', unreadBadge: null, queuedPrompts })
     })
     this.record.tellSummary()
   }
-  /** Drops the questions of an agent that ended when Orvo quit. The person's new prompt takes their place. */
-  private dropPendingInput(): void {
-    this.record.change(view => {
-      if (view.pendingPermissions.length) view.pendingPermissions = []
-      if (view.pendingQuestions.length) view.pendingQuestions = []
-      view.pendingPlan = null
-    })
+  async chooseTarget(place: ThreadPlace): Promise<void> {
+    if (!this.working) await this.folder.choose(place)
   }
-
   changeSettings(update: AiSessionSettingsUpdate): Promise<void> {
     return this.settings.change(update, this.isWorking)
   }

@@ -36,7 +36,8 @@ import { findWorktreeProject } from '../workspace/project-around.ts'
 import { storeAttachments } from './attachments.ts'
 import { findOwnTool } from './own-tools.ts'
 import { summarizeThread } from './summarize-thread.ts'
-import { type PermissionRequest, Thread, type ThreadHost, type ThreadPlace } from './thread.ts'
+import { type PermissionRequest, Thread, type ThreadHost } from './thread.ts'
+import type { ThreadPlace } from './thread-folder.ts'
 import {
   settleBackgroundTasks,
   settleInterrupted,

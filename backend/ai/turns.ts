@@ -3,7 +3,13 @@ import { newAttachmentId, newMessageId, newSegmentId } from '@shared/ai/ids.ts'
 import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
 import { cutTurn, dropCompletedPlanEntries, reduceSessionEvent } from '@shared/ai/reduce-session-event.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
-import type { AiSessionView, AiTurn, QueuedPrompt, TurnFileChanges } from '@shared/ai/session-records.ts'
+import type {
+  AiSessionView,
+  AiToolCall,
+  AiTurn,
+  QueuedPrompt,
+  TurnFileChanges,
+} from '@shared/ai/session-records.ts'
 import type { AutomationChain } from '@shared/automations/chain.ts'
 import { finishTurnTiming, startTurnTiming } from '@shared/ai/turn-timing.ts'
 import type { TurnUsage } from '../agents/turn-usage.ts'
@@ -17,6 +23,17 @@ const MAX_PROMPT_HISTORY = 100
  * led to the call.
  */
 export const isPrompt = ({ author, role }: AiTurn): boolean => role === 'user' && author?.kind !== 'agent'
+/** Whether another prompt is being answered by now. A goal's turns and the reports of called agents belong to the prompt before. */
+export function hasMovedOn({ goal, turns }: AiSessionView, userTurnId: string): boolean {
+  const at = turns.findIndex(({ id }) => id === userTurnId)
+  return at >= 0 && goal?.status !== 'active' && turns.slice(at + 1).some(isPrompt)
+}
+
+/** A tool call of the thread's last turn. */
+export function findCall({ turns }: AiSessionView, id: string | undefined): AiToolCall | undefined {
+  const item = turns.at(-1)?.items.findLast(known => known.kind === 'tool' && known.call.id === id)
+  return item?.kind === 'tool' ? item.call : undefined
+}
 
 /** Returns the automations that led to a thread's latest prompt. Undefined if the person wrote it. */
 export function chainOf({ turns }: Pick<AiSessionView, 'turns'>): AutomationChain | undefined {

@@ -3,6 +3,7 @@ import { relative } from 'node:path'
 import type { AiTurn, ChangedFile, PendingPermission, TurnFileChanges } from '@shared/ai/session-records.ts'
 import { turnFileChanges } from '@shared/ai/turn-file-changes.ts'
 import type { ToolFiles } from '../../agents/agent-files.ts'
+import type { PendingAnswer } from '../../agents/pending-requests.ts'
 import type { Database } from '../../storage/database.ts'
 import { WaitingEdits } from '../overtaken-edit.ts'
 import type { ThreadRecord } from '../thread-record.ts'
@@ -50,8 +51,20 @@ export class ThreadFiles {
     void keep(() => this.waiting.note(files))
     void keep(() => this.files.note(files))
   }
-  findNews(asked: PendingPermission): string | null {
-    return this.waiting.findNews(asked)
+  /** Warns once if the edit would undo newer changes. Allowing it again goes ahead. */
+  refuseOvertaken(requestId: string, { action, optionId }: PendingAnswer): void {
+    const { record } = this
+    const asked = record.view.pendingPermissions.find(known => known.requestId === requestId)
+    const option = asked?.options.find(({ id }) => id === optionId)
+    if (!asked || asked.news || action !== 'accept' || option?.kind.startsWith('reject')) return
+    const news = this.waiting.findNews(asked)
+    if (!news) return
+    record.change(view => {
+      const change = (known: PendingPermission) => (known === asked ? { ...known, news } : known)
+      view.pendingPermissions = view.pendingPermissions.map(change)
+    })
+    record.answer()
+    throw new Error(news)
   }
   /** Called when the person has allowed a tool call. The agent is only told after this has resolved. */
   async allow(toolId: string): Promise<void> {
