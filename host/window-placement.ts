@@ -12,13 +12,14 @@ interface Placement extends Bounds {
   maximized: boolean
 }
 
-export function readPlacement(profile: string): Placement {
+/** Null at the first start. */
+function readPlacement(profile: string): Placement | null {
   try {
     const stored = JSON.parse(readFileSync(join(profile, 'window.json'), 'utf8')) as Partial<Placement>
     const sound = [stored.x, stored.y, stored.width, stored.height].every(Number.isFinite)
-    return sound ? { ...FIRST, ...stored } : FIRST
+    return sound ? { ...FIRST, ...stored } : null
   } catch {
-    return FIRST
+    return null
   }
 }
 
@@ -45,11 +46,12 @@ export async function createWindow(runtime: Runtime, profile: string): Promise<A
   let markOpened!: () => void
   const opened = new Promise<void>(resolve => (markOpened = resolve))
   let window: AppWindow | null = null
-  let placement = readPlacement(profile)
+  const stored = readPlacement(profile)
+  let placement = stored ?? FIRST
   let isNormal = !placement.maximized
   let isFitted = false
 
-  let written = JSON.stringify(placement)
+  let written = JSON.stringify(stored)
   let rest: NodeJS.Timeout | undefined
   function write(): void {
     clearTimeout(rest)
@@ -75,7 +77,8 @@ export async function createWindow(runtime: Runtime, profile: string): Promise<A
   })
 
   const { maximized, ...size } = placement
-  const main = await runtime.openWindow({ name: 'main', path: '/', size, ...MINIMUM })
+  // At first, the browser and the window manager find the place: only they know the size of the window's frame.
+  const main = await runtime.openWindow({ name: 'main', path: '/', size: stored && size, ...MINIMUM })
   window = main
   if (maximized) await main.setState('maximized')
   markOpened()

@@ -176,8 +176,8 @@ async function start(
       const window = await next
       windows.closeOthers()
       window.setMinimum(minWidth, minHeight)
-      if (!headless) await window.setBounds(size)
-      if (isFixed) window.keepSize(size)
+      if (size && !headless) await window.setBounds(size)
+      if (size && isFixed) window.keepSize(size)
       return window
     },
     handle: (channel, answer) => void answers.set(channel, answer),

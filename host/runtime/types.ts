@@ -46,7 +46,8 @@ export interface Runtime {
   openWindow(options: {
     name: string
     path: string
-    size: Bounds
+    /** Null leaves the window where it opens. */
+    size: Bounds | null
     minWidth?: number
     minHeight?: number
     isFixed?: boolean

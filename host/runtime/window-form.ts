@@ -69,11 +69,11 @@ export class FormMemory {
 export const FIRST_BOUNDS: Bounds = { x: 40, y: 40, width: 1600, height: 980 }
 
 export function firstArguments(form: FormName, installed: boolean): string[] {
-  if (form === 'plain') return [`--app=${PLAIN_ORIGIN}/`]
-  if (installed) return [`--app-id=${APP_ID}`]
   const { x, y, width, height } = FIRST_BOUNDS
-  // Before the installation no window can show the page, so these set the position of the later one.
-  return ['--no-startup-window', `--window-position=${x},${y}`, `--window-size=${width},${height}`]
+  const place = [`--window-position=${x},${y}`, `--window-size=${width},${height}`]
+  if (form === 'plain') return [`--app=${PLAIN_ORIGIN}/`, ...place]
+  // Before the installation no window can show the page, so the position is that of the later one.
+  return installed ? [`--app-id=${APP_ID}`] : ['--no-startup-window', ...place]
 }
 
 /** Rejects if the browser doesn't support isolated web apps. */
