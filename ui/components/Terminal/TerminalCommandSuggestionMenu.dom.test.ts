@@ -32,7 +32,7 @@ test('a suggested command runs when it is confirmed, not by a key still held sin
   await expect.poll(() => suggestion.status.value).toBe('review')
   await nextTick()
   await expect.poll(() => document.activeElement?.textContent).toContain('Run')
-  // The default action would press the focused button.
+  // A held Enter key must not press the focused button, which would run the command.
   expect(press({ repeat: true }).defaultPrevented).toBe(true)
   expect(press({}).defaultPrevented).toBe(false)
   expect(ran).toEqual([])

@@ -1,12 +1,12 @@
 import { nextTick, type Ref, ref, watch } from 'vue'
 import type { TerminalEmulator } from './Emulator/useTerminalEmulator.ts'
 
-/** More rows than the backend keeps of most outputs. */
+/** Lines that the terminal keeps while it shows earlier output. Few outputs are longer. */
 const MOST_ROWS = 20_000
 
 /**
- * A terminal keeps few lines, because hardly any are read again. After scrolling up to the first one, the person is offered the
- * earlier lines.
+ * Offers earlier lines after the person has scrolled to the first one. A terminal keeps few lines, because hardly any are read
+ * again.
  */
 export function useEarlierOutput(
   {
@@ -14,7 +14,7 @@ export function useEarlierOutput(
     connectionPhase,
     terminal,
   }: Pick<TerminalEmulator, 'refillTerminal' | 'connectionPhase' | 'terminal'>,
-  /** Number of lines that the terminal keeps; null for the default. */
+  /** Number of lines that the terminal keeps; null for the number in the settings. */
   scrollback: Ref<number | null>,
 ): { isMissed: Readonly<Ref<boolean>>; show: () => Promise<void> } {
   const isMissed = ref(false)

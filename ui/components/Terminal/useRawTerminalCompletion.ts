@@ -28,9 +28,9 @@ export interface RawTerminalCompletion extends TerminalCompletion {
  */
 export function useRawTerminalCompletion(options: RawCompletionOptions): RawTerminalCompletion {
   const caret = shallowRef<DOMRect | null>(null)
-  /** Kind of change by the last key. The shell shows the result a little later. */
+  /** How the last key changes the line. The shell shows the changed line only a little later. */
   let change: LineChange = 'recalled'
-  /** The shell searches its history, and shows the search text in place of the line. */
+  /** Whether the shell is searching its history. It then shows the search text in place of the line. */
   let isSearching = false
 
   function measure(): DOMRect | null {
@@ -43,7 +43,6 @@ export function useRawTerminalCompletion(options: RawCompletionOptions): RawTerm
     ...options,
     enabled: () => options.readLine() !== null,
     readCaret: measure,
-    // The shell has a completion of its own at its prompt.
     isShellsOwn: true,
     applyEdit({ from, to, insert }) {
       change = 'completed'
@@ -75,7 +74,7 @@ export function useRawTerminalCompletion(options: RawCompletionOptions): RawTerm
     },
     { immediate: true },
   )
-  // Without the focus, late output and late answers must not open suggestions.
+  // Close the suggestions when the terminal loses the focus, and open none for output or answers that come later.
   useEventListener(
     () => options.terminal()?.element,
     'focusout',

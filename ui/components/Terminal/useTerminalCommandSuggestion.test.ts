@@ -48,7 +48,7 @@ test('earlier prompts are sent along until the dialog closes, and an answer afte
     error: { value: 'Agent returned an empty command.' },
   })
 
-  // Escape keeps the last prompt, also after an error.
+  // If the dialog is closed by Escape, its prompt is there again the next time, also after an error.
   talk.leave()
   talk.open()
   expect(talk.currentPrompt.value).toBe('nothing')

@@ -51,7 +51,7 @@ export function useTerminalCommandSuggestion(options: SuggestionOptions): Termin
   })
   const talk = reactive(empty())
   const exchanges = ref<CommandSuggestionExchange[]>([])
-  /** Chosen for the first request, and then kept until the conversation ends. */
+  /** The agent that was chosen for the first request. It also gets the further requests of the conversation. */
   let agent: { agentId: string; model: string | null } | null = null
   let requests = 0
   let keptPrompt = ''

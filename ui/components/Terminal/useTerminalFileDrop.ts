@@ -11,10 +11,10 @@ export function useTerminalFileDrop(
 ): void {
   function isForTerminal({ dataTransfer }: DragEvent): boolean {
     const types = dataTransfer?.types ?? []
-    // A picture dragged out of a web page also counts as a file, but has no path.
+    // A picture dragged from a web page also counts as a file. But it has no path, so it isn't accepted.
     return types.includes('Files') && !types.includes('text/html')
   }
-  // With `capture`, because the command editor would insert the file's content.
+  // Handle the event first, because the command editor would insert the file's content.
   const isFirst = { capture: true }
   function take(event: DragEvent): boolean {
     if (!isForTerminal(event)) return false

@@ -3,7 +3,7 @@ import { onScopeDispose, shallowRef, type ShallowRef, watch } from 'vue'
 import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisibility.ts'
 import { invokeBackend, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
 
-/** Shorter than the time for which the backend reports changes. */
+/** The backend stops reporting changes of a folder after some time. Ask for them again before that. */
 const RENEW_MS = 60_000
 
 export function useTerminalGitStatus(
@@ -25,12 +25,12 @@ export function useTerminalGitStatus(
       else isOutdated = true
     } while (isOutdated)
   }
-  /** Requests don't overlap, because a large repository takes long. A change meanwhile causes another request afterwards. */
+  /** Loads the status. Requests don't overlap: a change during a request causes one more afterwards. */
   function refresh(): Promise<void> {
     isOutdated = true
     return (asking ??= ask().finally(() => {
       asking = null
-      // Another refresh was requested after the loop had ended.
+      // Start again if another refresh was requested after the last request had ended.
       if (isOutdated) void refresh()
     }))
   }

@@ -19,7 +19,7 @@ interface LinksOptions {
   visible: () => boolean
   /** Output of the commands above the widget, the oldest first. */
   above: () => readonly PrintedText[]
-  /** Links found by the backend, which may have more of the output than the widget. */
+  /** Links found by the backend, which may keep more output than the terminal widget. */
   detected: () => TerminalLink[]
   onLinks: (links: TerminalLink[]) => void
 }
@@ -53,7 +53,8 @@ export function useTerminalLinkScan({ terminal, cwd, visible, above, detected, o
     ])
     const found = lists.flat()
     if (own !== running) return found
-    // If the whole buffer was searched, earlier links were cleared. A full-screen program only covers them.
+    // After a search of the whole output, links of removed lines are dropped. A full-screen program only covers the earlier
+    // output.
     const isAll = firstRow === 0 && type === 'normal'
     const links = new Map([...found, ...(isAll ? [] : kept)].map(link => [terminalLinkKey(link), link]))
     publish(links.size ? [...links.values()].slice(0, isWhole ? undefined : MAX_KEPT) : detected())

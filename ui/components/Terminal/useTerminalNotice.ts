@@ -8,7 +8,7 @@ export function useTerminalNotice(
   const notice = ref<string | null>(null)
   const reason = () => {
     if (isStarting()) return 'starting'
-    // A view that failed to attach shows its error instead.
+    // A terminal that couldn't be connected (`detached`) shows its error instead of this notice.
     return phase.value === 'live' || phase.value === 'detached' ? null : 'reconnecting'
   }
   watch(

@@ -10,7 +10,7 @@ import { createTerminalHighlights } from './Emulator/terminal-highlights.ts'
 import { selectProgrammatically } from './Emulator/terminal-selection.ts'
 
 export interface TerminalSearch extends SearchEngine {
-  /** Called when the terminal has other output: drops the matches and repeats the search. */
+  /** Drops the matches and repeats the search, because the terminal shows other output. */
   restartSearch: () => void
   refreshSearch: () => Promise<void>
 }
@@ -44,7 +44,7 @@ export function useTerminalSearch({ terminal, runtimeKey, visible, onError }: Se
     return key && term ? JSON.stringify([key, term, options.caseSensitive, options.wholeWord]) : null
   }
 
-  /** The widget has the latest part of the output, so its matches are the last ones of `starts`. */
+  /** Marks the matches in the terminal widget. It has the latest part of the output, so these are the last ones of `starts`. */
   function publish(isMoving: boolean): void {
     const widget = terminal.value
     const pattern = visible() && widget ? buildSearchPattern(term, options) : null
@@ -64,14 +64,14 @@ export function useTerminalSearch({ terminal, runtimeKey, visible, onError }: Se
     const held = starts[index]
     starts = found
     const same = held === undefined ? -1 : found.indexOf(held)
-    // A new search starts at the latest match. If the current match is gone, its neighbour becomes the current one.
+    // A new search starts at the latest match. If the current match has disappeared, the one next to it becomes current.
     if (same >= 0) index = same
     else index = held === undefined ? found.length - 1 : Math.min(index, found.length - 1)
     publish(same < 0)
   }
 
   async function ask(isCurrent: () => boolean): Promise<void> {
-    // Changes in the same turn share this request.
+    // Wait for other changes in this turn, so that they share one request.
     await Promise.resolve()
     if (!isCurrent()) return
     const widget = terminal.value

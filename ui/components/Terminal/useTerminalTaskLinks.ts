@@ -24,7 +24,7 @@ export function useTerminalTaskLinks({
   const scope = usePaneScope()
   const hovered = shallowRef<Task | null>(null)
 
-  // Tasks are loaded when the first reference appears, and kept current from then on.
+  // Whether the output has referred to a task. Tasks are loaded from then on.
   const isNeeded = ref(false)
   const project = () => (canRead.value ? projectId() : null)
   useTaskData({

@@ -7,9 +7,9 @@ type ViewMode = 'raw' | 'blocks'
 export interface TerminalViewMode {
   /** Whether this terminal can show blocks at all. */
   available: ComputedRef<boolean>
-  /** The shell doesn't mark where commands begin and end, so there are no blocks. */
+  /** Whether only the plain view is possible, because the shell doesn't mark where commands begin and end. */
   locked: ComputedRef<boolean>
-  /** Null for a terminal without a choice. */
+  /** The selected view; null if the terminal has no blocks. */
   mode: ComputedRef<ViewMode | null>
   set: (mode: ViewMode) => boolean
   toggle: () => boolean
@@ -25,7 +25,7 @@ export function useTerminalViewMode(paneId: () => string): TerminalViewMode {
     const snapshot = state.terminalPanes[paneId()]
     // An ended shell keeps its view, because another view would start the next shell automatically.
     if (snapshot?.sessionId) return !snapshot.shellIntegration
-    // Until the shell is known, blocks could be drawn only to be replaced by a plain view with a second connection.
+    // Until the shell is known, show the plain view. Changing from blocks to it would need a second connection.
     return hasBackendCapability('shell-without-blocks-v1')
   })
   const mode = computed(() => {

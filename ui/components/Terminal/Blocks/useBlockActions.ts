@@ -19,7 +19,7 @@ type CopiedPart = 'command' | 'output' | 'both'
 interface BlockActionOptions {
   model: BlocksViewModel
   writeInput: (data: string) => void
-  /** The shell is waiting for a command, and the command line is empty. */
+  /** Whether the shell is waiting for a command and the command line is empty. */
   canRerun: () => boolean
   focusTerminal: () => void
   onError: (error: unknown) => void
@@ -28,7 +28,7 @@ export interface BlockActions {
   copiedId: Readonly<Ref<string | null>>
   canSend: boolean
   copy: (block: HeldTerminalBlock, part: CopiedPart) => void
-  /** Runs the command again, or only inserts it for editing. */
+  /** Runs the block's command again. Without `submits`, only inserts it for editing. */
   rerun: (block: HeldTerminalBlock, submits: boolean) => void
   send: (block: HeldTerminalBlock) => void
   menuAt: (target: Element | null) => DropdownMenuItem[][]
@@ -63,7 +63,7 @@ export function useBlockActions({
   function rerun(block: HeldTerminalBlock, submits: boolean): void {
     if (!canRerun(block)) return
     writeInput(submits ? `${block.command}\r` : block.command)
-    // The next keys are for the terminal, and Enter must not press the button again.
+    // If the button kept the focus, the next Enter would press it again.
     options.focusTerminal()
   }
   const send = (block: HeldTerminalBlock) =>

@@ -10,7 +10,7 @@ export interface BlockFolds {
   toggleFold: (blockId: string) => void
   foldOthers: (blockId: string) => void
   unfoldAll: () => void
-  /** Unfolds a block for a while. Returns whether it was folded. */
+  /** Unfolds a block until `concealRevealed` is called. Returns whether it was folded. */
   reveal: (blockId: string) => boolean
   concealRevealed: () => void
 }
@@ -24,7 +24,7 @@ export function useBlockFolds(stream: TerminalBlockSource, folds: FoldPersistenc
     stored.value = new Set(ids)
     folds.write([...stored.value])
   }
-  // Blocks that no longer exist are removed from storage.
+  // When the output is loaded again, forget the folds of blocks that no longer exist.
   watch(stream.seeds, () => {
     const there = new Set(stream.blocks.value.map(({ id }) => id))
     const left = [...stored.value].filter(id => there.has(id))

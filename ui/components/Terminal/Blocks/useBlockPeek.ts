@@ -41,7 +41,7 @@ interface PeekOptions {
 export interface BlockPeek {
   isPeeking: Ref<boolean>
   toggle: () => boolean
-  /** Closes the view by Escape. */
+  /** Closes the view of the blocks when Escape is pressed. */
   handleKey: (event: KeyboardEvent) => void
 }
 
@@ -57,7 +57,7 @@ export function useBlockPeek(options: PeekOptions): BlockPeek {
     })
     return true
   }
-  // The terminal's element moves to another place in the page, which takes the focus from it.
+  // For a full-screen program, the terminal's element moves to another place in the page and loses the focus.
   watch(options.isTakeover, async isOn => {
     const hadFocus = options.body.value?.contains(document.activeElement)
     if (!isOn) isPeeking.value = false

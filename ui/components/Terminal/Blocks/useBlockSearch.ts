@@ -25,7 +25,7 @@ import {
 import type { BlocksViewModel } from './useBlocksViewModel.ts'
 
 const AGAIN_MS = 200
-/** Delay before marking matches in the widget. By then, its content usually agrees with the known rows. */
+/** Delay before matches are marked in the terminal widget. By then, it usually shows the same rows as were searched. */
 const MARK_MS = 50
 const NONE: readonly BlockMatch[] = []
 
@@ -50,7 +50,7 @@ export function useBlockSearch(options: BlockSearchOptions): BlockSearch {
   const pattern = shallowRef<RegExp | null>(null)
   const found = shallowRef<ReadonlyMap<string, readonly BlockMatch[]>>(new Map())
   const index = ref(-1)
-  /** The matches of each block, and the rows in which they were found. They are valid as long as the rows are the same. */
+  /** Matches of each block, with the rows that were searched. A block is searched again only when its rows have changed. */
   let known = new Map<string, { rows: BlockRows; matches: readonly BlockMatch[] }>()
   const failed = new Set<string>()
   let isRendering = false
@@ -125,7 +125,7 @@ export function useBlockSearch(options: BlockSearchOptions): BlockSearch {
 
   const { resolved } = useColorScheme()
   const highlights = createTerminalHighlights(options.terminal, () => resolved.value)
-  /** The widget has the latest output, so its matches are the last ones. */
+  /** Marks the matches in the terminal widget. It shows the latest output, so its matches are the last ones of all. */
   const markLive = useDebounceFn(
     () => {
       const widget = options.terminal()

@@ -31,19 +31,19 @@ export interface BlockSelection {
   /** The selected text, in the list or in the terminal of the running command. */
   readText: () => CopiedText
   selectAll: () => void
-  /** Start and end of the selection, or the position of the last click. */
+  /** Start and end of the selection. Without a selection, the position of the last click. */
   ends: Readonly<Ref<readonly BlockPosition[]>>
   handleClick: (event: MouseEvent, openLink: (link: TerminalLink) => void) => void
 }
 
-/** The command itself is row 0. Its output is counted from 1. */
+/** Number of a row in its block. The command is row 0, and its output is counted from 1. */
 const rowNumber = (place: BlockPosition | null) => (place?.row ?? -1) + 1
 
 export function useBlockSelection({ paneId, area, model, terminal }: SelectionOptions): BlockSelection {
   const scope = usePaneScope()
   const held = shallowRef<PaneSelection | null>(null)
   const ends = shallowRef<readonly BlockPosition[]>([])
-  /** Start of a selection by Shift and a second click, after the focus has returned to the terminal. */
+  /** Position of the last click. Shift and a click select from here, even if the terminal has taken the focus since. */
   let clicked: Range | null = null
 
   const isInList = (node: Node) => area.value?.contains(node) === true && !terminal()?.element?.contains(node)
@@ -74,7 +74,7 @@ export function useBlockSelection({ paneId, area, model, terminal }: SelectionOp
     const { start, end, range } = found
     if (!start || !end) return range.toString()
     const isInHeader = start.row === null && end.row === null && start.blockId === end.blockId
-    // A part of a command, which the header shows on one line.
+    // The header shows a command of several lines on one line, with signs for the line breaks.
     if (isInHeader && range.startContainer !== area.value) return range.toString().replaceAll(' ↵ ', '\n')
     const list = model.list.value
     const read = (rowsOf: BlocksViewModel['rowsOf']) =>
@@ -85,7 +85,7 @@ export function useBlockSelection({ paneId, area, model, terminal }: SelectionOp
     const isMissing = (block: HeldTerminalBlock) =>
       !model.foldedIds.value.has(block.id) && model.rowCountOf(block) > 0 && !model.rowsOf(block).length
     if (!selected.some(isMissing)) return read(model.rowsOf)
-    // Only a limited number of rows is kept, so rendering these may drop those of other blocks.
+    // Only a limited number of rendered rows is kept, so rendering the missing ones may drop those of other blocks.
     return async () => {
       const made = await Promise.all(
         selected.map(async block => (isMissing(block) ? model.freezeRows(block) : model.rowsOf(block))),
@@ -103,7 +103,7 @@ export function useBlockSelection({ paneId, area, model, terminal }: SelectionOp
     const found = readRange()
     noteEnds(found ? [found.start, found.end] : clicked && [positionOf(clicked)])
     const text = found ? readListText() : ''
-    // A function is returned for long output, which is too much for an agent.
+    // Long output is read by a function instead of being a text. It is too long to offer to an agent.
     if (typeof text !== 'string' || !text.trim() || !found || !scope) {
       held.value = null
       return
@@ -135,7 +135,7 @@ export function useBlockSelection({ paneId, area, model, terminal }: SelectionOp
     if (!readRange()) return
     event.preventDefault()
     void copyText(readListText())
-    // Without a selection, the next Ctrl+C stops the running command.
+    // Remove the selection, so that the next Ctrl+C stops the running command instead of copying again.
     if (model.live.blockId.value !== null) getSelection()?.removeAllRanges()
   })
   useEventListener(

@@ -46,7 +46,7 @@ export function useBlocksScroll(
   const scrollTop = ref(0)
   const height = ref(0)
 
-  /** The list follows the output, but something else has scrolled up, such as the Tab key. */
+  /** Whether the list was scrolled up by something other than the person, such as the Tab key, while it follows the output. */
   const isAway = ref(false)
 
   function read(): void {
@@ -60,7 +60,7 @@ export function useBlocksScroll(
   watch(scroller, (element, _, onCleanup) => {
     if (!element) return
     element.addEventListener('scroll', read, { passive: true })
-    // The observer also reports the first size.
+    // A new observer also reports the element's current size.
     sizes?.observe(element)
     onCleanup(() => {
       element.removeEventListener('scroll', read)

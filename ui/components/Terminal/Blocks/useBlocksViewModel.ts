@@ -12,7 +12,7 @@ import type { TerminalBlockSource } from './useTerminalBlockStream.ts'
 
 const USUAL_COLS = 80
 const RESIZE_MS = 100
-/** Longer output has lost its first rows. */
+/** Rows that are kept of one command's output. The first rows of longer output are dropped. */
 const MAX_BLOCK_ROWS = 100_000
 const GONE = new TextEncoder().encode('\x1b[2m(output no longer retained)\x1b[0m')
 
@@ -45,7 +45,7 @@ export function useBlocksViewModel(options: ViewModelOptions): BlocksViewModel {
   const folds = useBlockFolds(stream, options.folds)
   const expanded = shallowRef<ReadonlySet<string>>(new Set())
   const cols = ref(size()?.cols ?? USUAL_COLS)
-  /** Increases when more rows are ready, at most once per frame. */
+  /** Increases when more rows have been rendered, at most once per frame. */
   const frozen = ref(0)
   let frame = 0
   function noteFrozen(): void {

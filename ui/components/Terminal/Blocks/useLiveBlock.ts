@@ -11,7 +11,7 @@ import { createShrinkHold } from '@/model/terminals/blocks/shrink-hold.ts'
 import type { TerminalBlockSource } from './useTerminalBlockStream.ts'
 
 const MAX_ROWS = 100_000
-/** After this time without output, skipped output is loaded. */
+/** Output that was skipped during a flood is loaded after this time without new output. */
 const QUIET_MS = 300
 const HOLD_MS = 500
 const RESIZE_MS = 100
@@ -23,7 +23,7 @@ interface LiveBlockOptions {
   keepRows: (block: HeldTerminalBlock, cols: number, rows: BlockRows) => void
   renderRows: (block: HeldTerminalBlock, cols: number) => Promise<unknown>
   writeLive: (bytes: Uint8Array) => void
-  /** Called when the widget has grown: it has room for rows that had left its screen, but no longer has them. */
+  /** Called when the terminal widget has grown. Its new rows need earlier output, which the widget no longer has. */
   refillLive: () => void
   onError: (error: unknown) => void
 }
@@ -45,7 +45,7 @@ interface Mirror {
   next: number
   prepended: number
   gaps: number
-  /** The beginning of the output is missing. */
+  /** Whether the beginning of the output is missing. */
   isCut: boolean
   isEnding: boolean
 }
@@ -64,7 +64,7 @@ export function useLiveBlock(options: LiveBlockOptions): LiveBlock {
   let quietTimer: ReturnType<typeof setTimeout> | undefined
   const asked = new Set<string>()
 
-  /** After a first change, further ones are delayed, because all output is read again for each size. */
+  /** Size for which the output is rendered. Each change renders all of it again, so quick changes are delayed. */
   const size = shallowRef(options.size())
   let resizing: ReturnType<typeof setTimeout> | undefined
   watch(
@@ -96,7 +96,7 @@ export function useLiveBlock(options: LiveBlockOptions): LiveBlock {
   }
   function close(): void {
     clearTimeout(holdTimer)
-    // The terminal of a command that is ending is still needed for its last rows.
+    // Rendering the last rows of an ending command still needs its terminal.
     if (mirror && !mirror.isEnding) mirror.terminal.dispose()
     mirror = null
     scrollback.value = NO_ROWS
@@ -109,11 +109,11 @@ export function useLiveBlock(options: LiveBlockOptions): LiveBlock {
     const isSame = mirror?.block === block
     if (isSame) {
       mirror!.terminal.dispose()
-      // A smaller screen uses fewer rows for good, so `usedRows` must not wait for them as after a redraw.
+      // `usedRows` delays a decrease, because a program may only be redrawing. On a smaller screen, the decrease is final.
       if (mirror!.size.rows > now.rows) usedRows.reset()
     } else close()
     const { bytes, firstChunk, gaps, prepended } = block
-    // The previous rows stay until the new terminal has processed the output.
+    // The previous rows stay visible until the new terminal has processed the output.
     let isFresh = true
     const terminal = createLiveBlockTerminal(now, ({ rows: gone, isErased, page: left, screen: next }) => {
       opened.rows = (isErased ? NO_ROWS : opened.rows).plus(gone).last(MAX_ROWS)

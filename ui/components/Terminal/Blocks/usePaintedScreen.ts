@@ -3,7 +3,7 @@ import type { HeldTerminalBlock } from '@/model/terminals/blocks/held-block.ts'
 import type { LiveBlock } from './useLiveBlock.ts'
 
 const HOME = '\x1b[H'
-/** Whether the output begins by moving the cursor to the top left. A program may set up its screen in a chunk before that. */
+/** Whether the output begins by moving the cursor to the top left, at the latest in its second chunk. */
 const paintsScreen = ({ bytes }: HeldTerminalBlock) =>
   bytes.slice(0, 2).some(chunk => String.fromCharCode(...chunk.subarray(0, 64)).includes(HOME))
 

@@ -11,7 +11,7 @@ export interface TerminalBlockMode {
   stream: TerminalBlockStream
 }
 interface BlockModeOptions {
-  /** Whether the terminal can show blocks. They are then tracked even while they aren't shown. */
+  /** Whether the terminal can show blocks. If so, blocks are tracked even while the plain terminal is shown. */
   available: () => boolean
   enabled: () => boolean
   /** Changes when the pane gets another shell. */

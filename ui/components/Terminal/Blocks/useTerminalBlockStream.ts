@@ -7,7 +7,7 @@ import { type HeldTerminalBlock, isBlockOutputIncomplete } from '@/model/termina
 import { createLiveBlockFilter, joinBytes } from '@/model/terminals/blocks/live-block-filter.ts'
 import { blockRowsText } from '@/model/terminals/blocks/packed-rows.ts'
 
-/** Enough output to tell what a command was about. */
+/** How much of a command's latest output is read. This is enough to tell what the command was about. */
 const RECENT_BYTES = 64 * 1024
 const RECENT_ROWS = 40
 const TEXT_COLS = 160
@@ -22,13 +22,13 @@ export type LoadBlockOutput = (
 export interface TerminalBlockStream {
   /** Oldest first; a new array for each change. A block with an empty `command` has output that belongs to no command. */
   blocks: Readonly<Ref<readonly HeldTerminalBlock[]>>
-  /** The shell marks its commands. Until then, the terminal is a plain one. */
+  /** Whether the shell marks where its commands begin and end. Without such marks, there are no blocks. */
   sawMarks: Readonly<Ref<boolean>>
   atPrompt: Readonly<Ref<boolean>>
   bracketedPaste: () => boolean
-  /** The last line that was cancelled because the shell wanted more of it. The composer gets it back. */
+  /** The last line that the shell found incomplete and cancelled, such as a loop without its end. It returns to the composer. */
   unfinished: Readonly<Ref<UnfinishedLine | null>>
-  /** Text typed for a command that didn't read it. It begins the next command. */
+  /** Text that was typed while a command was running and that the command didn't read. It begins the next command. */
   typedAhead: Readonly<Ref<UnfinishedLine | null>>
   /** The last lines of a command's output, as plain text. */
   readRecentText: (block: HeldTerminalBlock, rows?: number) => Promise<string>
@@ -37,9 +37,9 @@ export interface TerminalBlockStream {
 export interface TerminalBlockSource extends TerminalBlockStream {
   /** Increases with each change, also with new output. */
   revision: Readonly<Ref<number>>
-  /** Increases when the stream starts again. */
+  /** Increases when the output is loaded from its beginning again. */
   seeds: Readonly<Ref<number>>
-  /** ID of the command that the widget shows. */
+  /** ID of the command whose output the terminal widget shows. */
   liveBlockId: Readonly<Ref<string | null>>
   onBytes: (
     epoch: number,
@@ -50,7 +50,7 @@ export interface TerminalBlockSource extends TerminalBlockStream {
     covered: number,
   ) => void
   filterBytes: (bytes: Uint8Array) => Uint8Array
-  /** Called when the next snapshot belongs to another shell. */
+  /** Forgets all blocks, because the pane gets another shell. */
   clear: () => void
   releaseLive: (blockId: string) => Uint8Array
   outputOf: (block: HeldTerminalBlock, maxBytes?: number) => Promise<Uint8Array[]>
@@ -70,11 +70,11 @@ export function useTerminalBlockStream({ loadOutput }: { loadOutput: LoadBlockOu
   const seeds = ref(0)
   const liveBlockId = ref<string | null>(null)
   let listed = -1
-  /** `at` of the lines that aren't reported again: those from before the view began, and the last unfinished one. */
+  /** `at` of the lines that must not be published again: those from before the view began, and the last unfinished one. */
   let told: { unfinished?: number; typedAhead?: number } | null = null
 
   function publish(): void {
-    // The blocks come first, because watchers of the other values read them.
+    // Set the blocks first, because watchers of the other values read them.
     if (listed !== store.listRevision) {
       listed = store.listRevision
       blocks.value = [...store.blocks]

@@ -10,12 +10,12 @@ const MAX_BLOCKS = 500
 
 export interface ShellCommandBlockEntry {
   block: ShellCommandBlock
-  /** False if the shell has reported another line than the typed one. Such a command can't be rerun. */
+  /** Whether the shell has reported the same line as was typed. Otherwise, the command can't be rerun. */
   isExact: boolean
-  /** Covers the prompt's line; null while that is out of view. */
+  /** Element that covers the line of the prompt; null while this line is out of view. */
   element: HTMLElement | null
   rows: number
-  /** Read once, when the command has ended. */
+  /** The command's output, which is read when the command has ended. */
   output: string
   /** Current row of the command. It changes when the widget drops older lines. */
   firstRow: () => number
@@ -42,7 +42,7 @@ function readToCursor({ buffer }: Terminal, firstRow: number, firstColumn = 0): 
   return text
 }
 
-/** Number of rows of a line, which depends on the terminal's width. */
+/** Number of rows that a line takes at the terminal's current width. */
 function countRows({ buffer }: Terminal, line: number): number {
   let rows = 1
   while (buffer.normal.getLine(line + rows)?.isWrapped) rows++
@@ -87,7 +87,7 @@ export function useShellCommandBlocks(terminal: () => Terminal | null): ShellCom
       const cursor = active.baseY + active.cursorY
       let row = cursor - 1
       while (row > marker.line && !holds(active.getLine(row)?.translateToString(true))) row--
-      // A line drawn for another width may not be found by its text. It is directly above the command's output.
+      // A line drawn for another width may not be found by its text. Take the line directly above the command's output.
       if (row <= marker.line) for (row = cursor - 1; active.getLine(row)?.isWrapped;) row--
       if (row <= marker.line) return marker
       marker.dispose()
@@ -125,7 +125,7 @@ export function useShellCommandBlocks(terminal: () => Terminal | null): ShellCom
         element.style.height = `calc(${entry.rows} * ${element.style.lineHeight})`
         entry.element = element.style.display === 'none' ? null : element
       })
-      // The command's line was cleared, or dropped from the widget.
+      // The decoration is removed with the command's line, which was cleared or dropped from the widget.
       decoration.onDispose(() => (entries.value = entries.value.filter(other => other !== entry)))
       running = { entry, output }
       entries.value = [...entries.value, entry]
@@ -143,7 +143,7 @@ export function useShellCommandBlocks(terminal: () => Terminal | null): ShellCom
     const handlers: IDisposable[] = [
       widget.parser.registerOscHandler(633, payload => {
         const mark = parseShellIntegrationMark(payload)
-        // A full-screen program prints no commands.
+        // Ignore marks from a full-screen program, such as a shell in an editor.
         if (!mark || widget.buffer.active.type === 'alternate') return true
         if (mark.kind === 'B') {
           forgetPrompt()
@@ -161,7 +161,7 @@ export function useShellCommandBlocks(terminal: () => Terminal | null): ShellCom
       widget.onWriteParsed(() => {
         const { baseY, cursorY, cursorX } = widget.buffer.active
         const isAtStart = prompt?.marker.line === baseY + cursorY && prompt.column === cursorX
-        // A right prompt may follow at the far end of the line.
+        // A shell may show a second prompt at the right end of the line. Several spaces separate it from typed text.
         isPromptEmpty.value = parser.atPrompt && isAtStart && /^(\s\s|\s*$)/.test(readInput())
       }),
     ]

@@ -16,7 +16,7 @@ export interface AiCompletionClient {
   enabled: ComputedRef<boolean>
   aiSuggestion: ComputedRef<string>
   loading: ComputedRef<boolean>
-  /** Keeps the rest of a suggestion after the person has accepted its first part. */
+  /** After the person has accepted the first part of a suggestion, keeps the rest for the new line. */
   advance: (text: string, line: PromptLine) => void
 }
 interface Answer extends PromptLine {

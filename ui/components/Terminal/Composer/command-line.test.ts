@@ -12,7 +12,7 @@ const types = (text: string) => (line: CommandLine) =>
   step(line, { type: 'edited', draft: line.draft + text })
 const enter = (line: CommandLine) => step(line, { type: 'submitted', text: line.draft })
 const runs = (text: string): Change => ({ type: 'submitted', text })
-/** Keys that go to the terminal, one by one. */
+/** Sends keys to the terminal one by one. An arrow stands for any key without a character. */
 const passes = (keys: string) => (line: CommandLine) =>
   [...keys].reduce((now, key) => step(now, { type: 'passed', text: key === '←' ? '' : key }), line)
 const reports = (text: string): Change => ({ type: 'reported', text, isWhole: false })
@@ -31,7 +31,7 @@ const begins = (command: string) => (line: CommandLine) =>
 const ends = (line: CommandLine) =>
   waits(lists(line.blocks.map(block => ({ ...block, status: 'done' })))(line))
 
-/** What the shell gets: lines, and "?" when it is asked for its own line. */
+/** Applies the changes. `sent` lists what the shell gets: lines, and "?" when it is asked for the line at its prompt. */
 function follow(changes: readonly Change[]): { draft: string; sent: string[] } {
   const sent: string[] = []
   let line: CommandLine = { ...EMPTY_COMMAND_LINE, atPrompt: true }
@@ -141,7 +141,7 @@ const cases: Record<string, Case> = {
       enter,
       types('do'),
       unfinished('for i in 1 2; do'),
-      // Another view has sent this one.
+      // This line was sent by another view of the same terminal, so it must not change the draft.
       unfinished('echo "'),
     ],
     sent: ['for i in 1 2; do'],
@@ -212,7 +212,7 @@ test.each(['', 'ls'])(
   since => {
     const before = { id: '1', command: 'deploy', status: 'done' } as const
     const changes = [lists([before]), runs('deploy'), types(since), lost, lists([]), lists([before])]
-    // The earlier block with this command doesn't count.
+    // A block that existed before the command was sent doesn't show that the command has started.
     expect(follow(changes).draft).toBe(since ? 'deploy\nls' : 'deploy')
     expect(follow([...changes, lists([before, { ...before, id: '2' }])]).draft).toBe(since)
   },

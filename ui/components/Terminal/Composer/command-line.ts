@@ -10,10 +10,10 @@ import type { TerminalBlock } from '@shared/contract/terminals.ts'
  */
 type Phase = 'idle' | 'asked' | 'sent' | 'returned' | 'torn'
 
-/** The field for a shell's next command, and what is known of the text at the shell's own hidden prompt. */
+/** State of the field for a shell's next command, and what is known of the text at the shell's own hidden prompt. */
 export interface CommandLine {
   phase: Phase
-  /** The shell waits for a command. */
+  /** Whether the shell waits for a command. */
   atPrompt: boolean
   blocks: readonly Pick<TerminalBlock, 'id' | 'command' | 'status'>[]
   draft: string
@@ -21,15 +21,17 @@ export interface CommandLine {
   caret: number | null
   /** Submitted lines that wait for the shell. A partial one begins with keys that the shell hasn't reported yet. */
   queue: readonly { text: string; isPartial: boolean }[]
-  /** The last sent line until its end, or after a lost connection until it is known to have begun. `after` is a block's ID. */
+  /**
+   * The last sent line, kept until its command ends or is known to have begun. `after` is the ID of the latest block before it.
+   */
   sent: { text: string; after: string | undefined } | null
-  /** Keys since the last Enter that went to the terminal. Either a program reads them, or they are at the shell's prompt. */
+  /** Text typed into the terminal since the last Enter. Either a program has read it, or it is at the shell's prompt. */
   passed: string
-  /** Arrow keys and the like went there, too, so that only the shell knows the resulting text. */
+  /** Whether arrow keys or the like were also typed there. Then only the shell knows the resulting text. */
   isUnclear: boolean
   /** The text at the shell's prompt, as far as it was reported. It is part of the draft, behind `head`. */
   ahead: string | null
-  /** The draft before the caret when these keys were typed; null if they were typed elsewhere. */
+  /** The part of the draft before the caret when `ahead` was typed; null if unknown. */
   head: string | null
 }
 export type CommandLineEvent =
@@ -38,15 +40,15 @@ export type CommandLineEvent =
   | { type: 'edited'; draft: string }
   | { type: 'submitted'; text: string }
   | { type: 'interrupted' }
-  /** Text went to the terminal; empty for keys without a character. */
+  /** Text was typed into the terminal. It is empty for keys without a character. */
   | { type: 'passed'; text: string }
-  /** The shell has reported the text at its prompt; all of it if that was asked for. */
+  /** The shell has reported the text at its prompt. `isWhole`: it was asked for all of the text. */
   | { type: 'reported'; text: string | null; isWhole: boolean }
-  /** The shell has dropped an unfinished line. */
+  /** The shell found a line incomplete and cancelled it. */
   | { type: 'unfinished'; text: string }
-  /** Input never arrived. */
+  /** Input was lost before it reached the shell. */
   | { type: 'lost' }
-  /** The draft was typed at the shell's own prompt. */
+  /** The draft was typed at the shell's own prompt, because the plain terminal replaces the composer. */
   | { type: 'handedOver' }
   | { type: 'asked' | 'unanswered' }
   | { type: 'caret'; caret: number | null }
@@ -66,7 +68,7 @@ export const EMPTY_COMMAND_LINE: CommandLine = {
 
 export const isProgramRunning = ({ blocks }: Pick<CommandLine, 'blocks'>) =>
   blocks.at(-1)?.status === 'running'
-/** Whether the shell has yet to report some of the keys. A program may also have read them. */
+/** Whether typed text is missing from what the shell has reported. A program may also have read the text. */
 export const isMissingKeys = ({ ahead, passed }: CommandLine) => passed !== '' && passed !== ahead
 
 /** Sends the next line if the shell is ready for it. */
@@ -76,7 +78,7 @@ function goOn(line: CommandLine): CommandLine {
   // Sending a line deletes the text at the shell's own prompt, so all of it must be known before.
   if (isMissingKeys(line) && (next || line.isUnclear)) return { ...line, phase: 'asked' }
   if (!next) return line
-  // An empty line was submitted because of passed keys, but a program has read these.
+  // An empty line was submitted because the shell seemed to have text at its prompt. But a program had read it.
   if (!next.text.trim()) return goOn({ ...line, queue })
   const sent = { text: next.text, after: line.blocks.at(-1)?.id }
   return { ...line, phase: 'sent', queue, sent, ...NOTHING_PASSED }
@@ -84,7 +86,7 @@ function goOn(line: CommandLine): CommandLine {
 function hasBegun({ blocks, sent }: CommandLine): boolean {
   if (!sent) return false
   const at = blocks.findIndex(({ id }) => id === sent.after)
-  // While the blocks are loaded again, an earlier block with the same command must not count.
+  // While blocks are being loaded, an earlier block with the same command must not count.
   if (sent.after && at < 0) return false
   return blocks.slice(at + 1).some(({ command }) => command.trim() === sent.text.trim())
 }
@@ -111,17 +113,17 @@ export function step(line: CommandLine, event: CommandLineEvent): CommandLine {
       if (atPrompt) return goOn(phase === 'sent' ? { ...line, phase: 'idle', sent: null } : line)
       return { ...line, phase: phase === 'asked' ? 'idle' : phase, passed: '', isUnclear: false }
     case 'blocks': {
-      // A short command may have started and ended in one update.
+      // A short command may have started and ended in one update. The next line can then be sent.
       if (phase === 'sent')
         return atPrompt && !isProgramRunning(line) ? goOn({ ...line, phase: 'idle', sent: null }) : line
       if (!sent || !hasBegun(line)) return line
-      // The next Enter would run the returned line again.
+      // The command has begun, so remove it from the draft. Otherwise, the next Enter would run it again.
       const isFirst = `${draft}\n`.startsWith(`${sent.text}\n`)
       return { ...line, sent: null, draft: isFirst ? draft.slice(sent.text.length + 1) : draft }
     }
     case 'edited': {
       const typed = event.draft.startsWith(draft) ? event.draft.slice(draft.length) : ''
-      // A space continues the returned line.
+      // Text typed directly behind the returned line begins a new one, unless it starts with a space.
       const isNewLine = phase === 'returned' && draft !== '' && /^\S/.test(typed)
       return {
         ...line,
@@ -165,7 +167,7 @@ export function step(line: CommandLine, event: CommandLineEvent): CommandLine {
     case 'unfinished':
       if (phase === 'asked')
         return { ...insertReported(line, event.text), phase: 'idle', ahead: null, head: null }
-      // Another view may have sent the line.
+      // The line may have been sent by another view of the same terminal.
       if (phase !== 'sent') return line
       return {
         ...line,

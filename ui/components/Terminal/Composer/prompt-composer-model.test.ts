@@ -17,7 +17,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-/** A composer at the prompt of a shell that may have other views. */
+/** Opens a composer for a shell. */
 function open(hasPrompt = true, paneId = 'pane', bracketedPaste = true) {
   const runtimeKey = ref<string | null>(null)
   const atPrompt = ref(hasPrompt)
@@ -84,13 +84,13 @@ test('a line runs with all its characters, also if the shell reports some only a
   typedAhead.value = { text: 'rm log', at: 1 }
   expect(written.slice(2)).toEqual(['\x05\x15rm log61\r'])
   expect(composer.text.value).toBe('ls')
-  // A program has read the last key.
+  // A program reads the key that is passed to the terminal.
   begin()
   composer.notePassed('q')
   typedAhead.value = null
   end()
   composer.submit()
-  // Only the shell knows that, and it may take long to answer or not answer at all.
+  // Only the shell knows whether the key was read. Its answer may take long or never come.
   vi.advanceTimersByTime(2000)
   expect(written.at(-1)).toBe(TELL_LINE)
   vi.advanceTimersByTime(4000)
@@ -166,7 +166,7 @@ test('a command submitted after the shell has ended runs in the next shell', () 
   expect([composer.text.value, written]).toEqual(['', []])
   startShell()
   expect(written).toEqual(['\x05\x15echo back\r'])
-  // A command from the history also starts a shell, and keeps the draft.
+  // While no shell is running, submitting a command from the history starts one and keeps the draft.
   endShell()
   composer.text.value = 'draft'
   expect(composer.submit('make')).toBe(true)
@@ -235,7 +235,7 @@ test('a command typed before the draft of the last window is shown replaces that
   composer.text.value += ' hi'
   expect(composer.text.value).toBe('echo hi')
   expect(await composer.history.previous('')).toBe('rm -r d')
-  // A draft that was changed in this window isn't replaced.
+  // A draft that was changed in this window isn't replaced by keys that were typed before.
   const again = open(true, 'late').composer
   again.text.value += '!'
   expect(again.text.value).toBe('echo hi!')

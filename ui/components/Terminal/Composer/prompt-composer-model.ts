@@ -193,7 +193,7 @@ export function createPromptComposerModel({
   }
   function notePassed(keys: string): void {
     const written = withoutKeys(keys)
-    // Text that begins with a space continues the draft of the previous window.
+    // Text typed directly after a space continues the previous window's draft. Other text begins a new command.
     if (written && !seen.has(paneId)) {
       seen.add(paneId)
       if (text.value && /^\S/.test(written)) {

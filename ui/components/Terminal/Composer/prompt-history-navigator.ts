@@ -2,16 +2,16 @@ import { filterHistoryForPrefix } from '@/model/terminals/composer/command-histo
 import { loadCommandHistory } from '@/store/terminals/command-history.ts'
 
 export interface PromptHistoryNavigator {
-  /** The next older command that begins with the draft. */
+  /** Returns the next older command that begins with the draft. */
   previous: (text: string) => Promise<string | null>
-  /** The next newer command, and finally the draft. */
+  /** Returns the next newer command, or the draft after the newest one. */
   next: (text: string) => string | null
   reset: () => void
 }
 interface Walk {
   draft: string
   commands: readonly string[]
-  /** -1 for the draft. */
+  /** Index of the command that is shown; -1 for the draft. */
   index: number
   shown: string | null
 }
@@ -24,7 +24,7 @@ function noteFailure(error: unknown): [] {
 export function createPromptHistoryNavigator(options: {
   runtimeKey: () => string | null
   projectId: () => string | null
-  /** Latest commands, newest first. Some aren't in the history yet, and those that may contain a secret never are. */
+  /** Latest commands, newest first. The history may not have them yet, and never gets commands that may contain a secret. */
   justRun?: () => readonly string[]
 }): PromptHistoryNavigator {
   let walk: Walk | null = null

@@ -39,7 +39,7 @@ function createCuts() {
       const { head } = view.state.selection.main
       return take(view, view.state.doc.lineAt(head).from, head)
     },
-    /** Deletes back to the previous space, including punctuation. */
+    /** Deletes back to the previous space. Punctuation counts as part of the word. */
     wordBefore: (view: EditorView) => {
       const { head } = view.state.selection.main
       const word = /\S*\s*$/.exec(view.state.sliceDoc(0, head))![0]

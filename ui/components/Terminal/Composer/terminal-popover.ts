@@ -7,7 +7,7 @@ const EDGE = 8
 const WIDTH = 460
 const HEIGHT = 360
 
-/** Position of a popover at a cursor. It stays in the visible area, also when that changes its size. */
+/** Position of a popover beside the cursor. The popover stays visible when an on-screen keyboard makes the window smaller. */
 export function useTerminalPopover(
   anchor: () => AutocompleteAnchor | null,
   tallest = HEIGHT,

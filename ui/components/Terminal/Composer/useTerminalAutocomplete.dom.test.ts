@@ -92,7 +92,7 @@ test('Tab completes the word as in a shell, and ArrowRight accepts the shown res
   expect(await complete('rm d', 'Tab')).toBe('rm docs/')
   expect(await complete('rm d', 'ArrowRight')).toBe('rm docs/a.md; git commit -qam "Less"')
   expect(await complete('git pu', 'Tab')).toBe('git push')
-  // Without the beginning of a name, the first Tab only offers names, as in a shell.
+  // Before the first letter of a name is typed, the first Tab only shows the possible names, as in a shell.
   expect(await complete('git ', 'Tab')).toBe('git ')
   expect(await complete('git ', 'Tab', 'Tab')).toBe('git docs/')
   expect(await complete('cat src/', 'Tab')).toBe('cat src/')
@@ -100,7 +100,7 @@ test('Tab completes the word as in a shell, and ArrowRight accepts the shown res
   // Only earlier commands are listed, so Tab asks the shell for names.
   await complete('git chec', 'Tab')
   expect([await suggest.whenCompleted(), written]).toEqual([true, 'git checkout'])
-  // Tab does the same after the list was closed. An earlier command with the same end doesn't count as another name.
+  // Tab also completes after the list was closed. An earlier command with the same end doesn't count as another name.
   written = 'git pus'
   const back = { text: written, cursor: written.length }
   suggest.followLine(back, 'typed')

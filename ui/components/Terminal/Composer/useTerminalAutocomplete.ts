@@ -14,7 +14,7 @@ export interface PromptLine {
   text: string
   cursor: number
 }
-/** 'completed': changed by a suggestion; 'recalled': taken from the history. */
+/** How the line was changed. 'completed': by accepting a suggestion; 'recalled': by taking a command from the history. */
 export type LineChange = 'typed' | 'completed' | 'recalled'
 export interface AutocompleteAnchor {
   x: number
@@ -28,28 +28,28 @@ export interface AutocompleteOptions {
   sessionId: () => string | null
   applyEdit: (change: { from: number; to: number; insert: string }) => void
   readCaret: () => { left: number; top: number; bottom: number } | null
-  /** The shell edits the line itself, and has its own use for Tab. */
+  /** Whether the shell edits the line, as in a plain terminal. It gets Tab unless a suggestion is selected. */
   isShellsOwn?: boolean
 }
 export interface TerminalAutocomplete {
   line: Readonly<Ref<PromptLine>>
   isOpen: ComputedRef<boolean>
   items: Ref<readonly TerminalAutocompleteSuggestion[]>
-  /** -1 while no row is selected. Tab then selects the first one, as a shell does if several names fit. */
+  /** Index of the selected suggestion, or -1. Without one, Tab selects the first, as a shell does if several names fit. */
   selectedIndex: Ref<number>
   anchor: Ref<AutocompleteAnchor | null>
   ghostText: ComputedRef<string>
-  /** The ghost text belongs to the selected row, and not to an earlier command. */
+  /** Whether the ghost text shows the selected row of the list instead of an earlier command. */
   isGhostMarked: ComputedRef<boolean>
-  /** The person has moved in the list or opened it, so Enter accepts the selected row. Otherwise, Enter runs the line. */
+  /** Whether the person has moved in the list or opened it. Enter then accepts the selected row; otherwise, it runs the line. */
   isChosen: Readonly<Ref<boolean>>
-  /** The line comes from the history. Nothing is suggested until the person edits it. */
+  /** Whether the line comes from the history. Nothing is suggested until the person edits it. */
   isRecalled: Readonly<Ref<boolean>>
   followEditor: (update: ViewUpdate) => void
   followLine: (line: PromptLine, change: LineChange) => void
   handleKeyEvent: (event: KeyboardEvent) => boolean
   openManually: () => void
-  /** Resolves when a pending Tab is done, with whether nothing was typed meanwhile. Null without a pending Tab. */
+  /** Waits for a completion requested by Tab. Resolves to false if the person has typed meanwhile. Null if there is none. */
   whenCompleted: () => Promise<boolean> | null
   /** Selects a row by pointer. Enter still runs the line. */
   setSelectedIndex: (index: number) => void
@@ -69,7 +69,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
   let typedChanges = 0
   /** ID of the request whose answer the list is waiting for. */
   let awaitedRequest = 0
-  /** Tab was pressed before the answer came. */
+  /** Whether Tab was pressed before the suggestions arrived. They are then used as soon as they do. */
   let isTabPending = false
 
   const isOpen = computed(() => items.value.length > 0 && anchor.value !== null)
@@ -89,7 +89,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
   }
   /** Whether Tab may insert the suggestion. Earlier commands may contain much more than the current word. */
   function endsWord(item: TerminalAutocompleteSuggestion): boolean {
-    // After a folder's slash, no name has been started.
+    // The cursor is behind a space or slash, so the person hasn't begun a name that Tab could complete.
     if (/(^|\/)$/.test(currentShellWord(prefix()))) return false
     return item.source !== 'history' || /^[^\s;|&/]+$/.test(restOf(item))
   }
@@ -149,7 +149,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     isTabPending = false
     if (manual === 'keys' && answer.length) mark(0)
     else if (!isTab) return
-    // If several names fit, the person must see them before one is inserted.
+    // If several names fit, only select the first one, so that the person sees the list before anything is inserted.
     else if (
       new Set(
         answer
@@ -168,7 +168,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     isChosen.value = false
   }
   function mark(index: number): void {
-    // A late answer would put another suggestion into the selected row.
+    // Drop the answer to a pending request, which would put another suggestion into the selected row.
     requests++
     selectedIndex.value = index
     isChosen.value = true
@@ -208,7 +208,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
 
   function followLine(next: PromptLine, change: LineChange): void {
     const isChanged = next.text !== line.value.text
-    // A click at the cursor's position changes nothing.
+    // A click at the cursor's position must not close the list.
     if (!isChanged && next.cursor === line.value.cursor) return
     if (isChanged) isRecalled.value = change === 'recalled' && next.text !== ''
     line.value = next
@@ -241,7 +241,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
       if (key === 'Tab') {
         const isAtEnd = line.value.cursor === line.value.text.length
         if (options.isShellsOwn && !(isOpen.value && isAtEnd && selectedIndex.value >= 0)) return false
-        // If only earlier commands are listed, the shell may know a name.
+        // If only earlier commands are listed, request names of files and subcommands.
         if (isOpen.value && (isChosen.value || !items.value.every(isOldLine))) complete()
         else if (awaitedRequest && awaitedRequest === requests) isTabPending = true
         else void query('tab')

@@ -22,7 +22,7 @@ export function useTerminalCompletion(options: AutocompleteOptions): TerminalCom
     sessionId: options.sessionId,
   })
 
-  /** After the person has moved in the list, its selected row counts instead of the agent's text. */
+  /** Whether the person has moved in the list. Keys then accept its selected row instead of the agent's suggestion. */
   const isListUsed = () => suggest.isOpen.value && suggest.isChosen.value
   function accept({ altKey, ctrlKey, key, metaKey, shiftKey }: KeyboardEvent): boolean {
     const rest = ai.aiSuggestion.value

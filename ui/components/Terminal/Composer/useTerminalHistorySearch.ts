@@ -19,7 +19,7 @@ export interface TerminalHistorySearch {
   toggleOrNext: () => void
   next: () => void
   previous: () => void
-  /** Closes the search without moving the focus. */
+  /** Closes the search without moving the focus to the composer. */
   dismiss: () => void
   close: () => void
   run: (index?: number) => void
@@ -43,7 +43,7 @@ export function useTerminalHistorySearch(
     const runtimeKey = composer.runtimeKey()
     if (!runtimeKey || !hasBackend()) return void (entries.value = [])
     const place = { runtimeKey, projectId: composer.projectId() }
-    // The backend searches the whole history, which is far more than it sends.
+    // Search in the backend, which has the whole history and sends only a part of it.
     const args = historyQueryArgs(scope.value, place, query.value.trim())
     const found = await invokeBackend('query_terminal_command_history', { args })
     if (request !== requests) return
@@ -59,7 +59,7 @@ export function useTerminalHistorySearch(
       rows.value.findIndex(({ entry }) => entry.command === chosen),
     )
   }
-  // Rows of the previous search or scope may lack the right command.
+  // Remove the rows of the previous search or scope at once, so that Enter can't run one of them.
   watch([open, scope], () => (entries.value = []), { flush: 'sync' })
   watch([open, scope, query], ([isOpen]) => isOpen && void load().catch(onError))
   watch([scope, query], () => (active.value = 0), { flush: 'sync' })

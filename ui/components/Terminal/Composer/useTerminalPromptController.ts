@@ -7,19 +7,19 @@ import { createPromptComposerModel, type PromptComposer } from './prompt-compose
 
 export interface TerminalPromptController {
   composer: PromptComposer
-  /** The composer is available, though a full-screen program may hide it. */
+  /** Whether the composer is available. A full-screen program may hide it (`hidden`). */
   shown: ComputedRef<boolean>
   hidden: ComputedRef<boolean>
-  /** No command is running, so keys go to the composer. */
+  /** Whether no command is running, so that keys go to the composer. */
   idle: ComputedRef<boolean>
-  /** Moves input of the terminal widget to the composer, because the shell's own prompt is hidden. Returns the program's part. */
+  /** Moves text typed into the terminal widget to the composer, and returns the part that is meant for a running program. */
   divertInput: (data: string) => string
 }
 export interface TerminalPromptOptions {
   paneId: string
   blockMode: TerminalBlockMode
   emulator: Pick<TerminalEmulator, 'terminal' | 'writeTerminalData' | 'autoFocusTerminal'>
-  /** Element with the terminal and all that belongs to it. */
+  /** Element that contains the terminal, its blocks and the composer. */
   container: () => HTMLElement | null
   runtimeKey: () => string | null
   projectId: () => string | null
@@ -28,7 +28,7 @@ export interface TerminalPromptOptions {
   onError: (error: unknown) => void
 }
 
-/** The focus must not leave another field, nor selected output. */
+/** Whether the person types in another field or has selected output. The focus must then stay there. */
 function isBusyElsewhere({ activeElement: active }: Document): boolean {
   if (!active || active.closest('.xterm, .cm-editor')) return false
   return active.matches('input, textarea') || getSelection()?.isCollapsed === false
@@ -77,17 +77,17 @@ export function useTerminalPromptController({
     },
     { flush: 'post' },
   )
-  // Shift+Tab must skip the widget to reach the blocks.
+  // While the composer is used, Shift+Tab must lead from there to the blocks, and not into the terminal widget.
   watchEffect(() => {
     const field = emulator.terminal.value?.textarea
     if (field) field.tabIndex = idle.value ? -1 : 0
   })
   useEventListener(container, 'focusin', ({ target }) => {
-    // The widget would type at the shell's own prompt, which isn't visible.
+    // Text typed into the widget would go to the shell's own prompt, which is hidden. Focus the composer instead.
     const isWidget = target instanceof Element && target.closest('.xterm')
     if (idle.value && isWidget) composer.focus()
   })
-  // Text typed in the list of blocks goes to the composer or program. Other keys stay there while something is selected.
+  // Text typed while the list of blocks is focused goes to the composer or program. With a selection, shortcuts stay in the list.
   useEventListener(container, 'keydown', event => {
     const { altKey, ctrlKey, key, metaKey, target } = event
     const isList = target instanceof Element && target.role === 'log'

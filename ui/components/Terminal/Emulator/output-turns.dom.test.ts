@@ -2,7 +2,7 @@ import type { Terminal } from '@xterm/xterm'
 import { expect, onTestFinished, test } from 'vitest'
 import { createOutputQueue } from './output-turns.ts'
 
-/** A terminal with a slow widget, or with one that never answers. */
+/** Opens a terminal that draws slowly, or never finishes if `stalls` is set. */
 function open({ stalls = false } = {}) {
   const textarea = document.body.appendChild(document.createElement('textarea'))
   let shown = ''
@@ -31,7 +31,7 @@ function open({ stalls = false } = {}) {
     write: (text: string) => new Promise<void>(done => queue.write(Buffer.from(text), done)),
   }
 }
-/** Output that can't be skipped, because it sets a title. */
+/** Lines that set a title are never skipped, so all of them must arrive. */
 const part = (n: number) => `\x1b]0;${n}\x07${'x'.repeat((n * 7919) % 5000)}\n`
 
 test('the output of many terminals arrives complete and in order, even if one of them stalls', async () => {

@@ -3,19 +3,19 @@ import { endsWithinSequence, shortenOutput } from '@shared/terminals/shorten-out
 import { drawInTurn } from '@/platform/drawing-turns.ts'
 import { frameDrawn, nextTask } from '@/platform/frame-drawn.ts'
 
-/** Maximum size of a program's reply to a key. */
+/** Output up to this size may be a program's reply to a key, and is drawn at once. */
 const ECHO = 1024
 const MIN_PIECE = 4 * 1024
 const MAX_PIECE = 256 * 1024
-/** Time for one piece of a widget's output, and for the pieces of all widgets before a frame is drawn. */
+/** `PIECE_MS` is the drawing time for one piece of a terminal's output, `ROUND_MS` that for all terminals in one frame. */
 const PIECE_MS = 3
 const ROUND_MS = 6
-/** Time in each frame for a pane that is busy alone. */
+/** Drawing time in each frame if only one terminal has output. */
 const ALONE_MS = 12
 const MAX_OTHERS = 3
-/** A widget that doesn't answer for so long no longer delays the others. */
+/** A terminal widget that hasn't answered for this time no longer delays the others. */
 const STALL_MS = 500
-/** With less output than this, no lines can be skipped. */
+/** Lines to skip are searched only in at least this much pending output. */
 const MIN_LOOK = 16 * 1024
 const NOTHING = new Uint8Array()
 
@@ -77,9 +77,9 @@ class Turns implements OutputQueue {
   private isWriting = false
   private isWithinSequence = false
   private hasMargins = false
-  /** Ends the wait for the widget. */
+  /** Ends the current wait for the terminal widget. */
   private goOn = () => {}
-  /** In bytes per millisecond. */
+  /** Drawing speed in bytes per millisecond, from which the size of the next piece is calculated. */
   private speed = MIN_PIECE
 
   constructor(private readonly terminal: Terminal) {
@@ -180,7 +180,7 @@ class Turns implements OutputQueue {
     return { bytes: join(parts), done: () => ended.forEach(done => done()) }
   }
 
-  /** Skips lines that would only scroll through. */
+  /** Removes pending lines that would scroll out of the terminal's memory at once. */
   private shorten(): void {
     if (this.size < MIN_LOOK) this.hasUnskippable = false
     const { buffer, options, rows } = this.terminal

@@ -35,7 +35,7 @@ export function readRecentTerminalLines(terminal: Terminal, count: number): stri
     .trimEnd()
 }
 
-/** The column of a character, both counted from zero. Characters may take two cells or share one. */
+/** Column of a character in its row, both counted from zero. A character may take two columns or share one. */
 function columnOf({ buffer, cols }: Terminal, row: number, letter: number): number {
   const line = buffer.active.getLine(row)
   if (!line) return letter
@@ -55,7 +55,7 @@ function toRange(terminal: Terminal, firstRow: number, { start, end }: LocatedLi
   return { start: { x: from.x + 1, y: from.y }, end: behind }
 }
 
-/** The results of `find` in one row, counted from one, with their cells. */
+/** Applies `find` to the text of one row (counted from one), and adds the cells of each result. */
 export function findReferencesInRow<T extends { start: number; end: number }>(
   terminal: Terminal,
   row: number,
@@ -84,7 +84,7 @@ interface LinkHandlers {
   hover: (link: TerminalLink | null) => void
 }
 
-/** Links are searched only under the pointer, not in the whole output. */
+/** Makes links in the output clickable. Only the line under the pointer is searched. */
 export function installTerminalLinks(terminal: Terminal, { cwd, open, hover }: LinkHandlers): void {
   terminal.registerLinkProvider({
     provideLinks(row, answer) {
@@ -108,7 +108,7 @@ export function installTerminalLinks(terminal: Terminal, { cwd, open, hover }: L
     activate: (event, url) => open({ kind: 'url', text: url, url }, event),
     hover: (_, url) => hover({ kind: 'url', text: url, url }),
     leave: () => hover(null),
-    // A program's hyperlinks may only open web addresses.
+    // Programs can print hyperlinks with any address. Only web addresses may be opened.
     allowNonHttpProtocols: false,
   }
 }
@@ -126,7 +126,7 @@ export function collectBufferLinks(terminal: Terminal, cwd: string, start: numbe
   return collectTextLinks(lines.map(line => line.text).join('\n'), cwd)
 }
 
-/** In cells, counted from zero. */
+/** Position of a match in terminal cells, counted from zero. */
 export interface BufferMatch {
   row: number
   column: number

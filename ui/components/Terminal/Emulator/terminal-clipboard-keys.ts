@@ -25,7 +25,7 @@ const ACTIONS = {
 }
 type ClipboardAction = keyof typeof ACTIONS
 
-/** For a terminal outside of panes: copies or pastes if the key is a shortcut for that. Returns whether it is. */
+/** Copies or pastes if the key is a shortcut for that, in a terminal outside of panes. Returns whether it is. */
 export function handleTerminalClipboardKeys(
   event: KeyboardEvent,
   terminal: TerminalTextSource,

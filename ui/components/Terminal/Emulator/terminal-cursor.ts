@@ -1,7 +1,7 @@
 import type { Terminal } from '@xterm/xterm'
 
 const BLINK_MS = 500
-/** The cursor stops blinking after this time, when the person has found it. */
+/** The cursor stops blinking after this time without typing, because the person has found it by then. */
 const ENOUGH_MS = 10_000
 
 /**
@@ -24,7 +24,7 @@ export function blinkCursor(terminal: Terminal, place: HTMLElement): void {
   function blink(): void {
     const still = performance.now() - moved
     if (still > ENOUGH_MS) stop()
-    // The cursor stays visible while something is typed.
+    // While the person types, the cursor stays visible.
     else show(!isOff && still > BLINK_MS)
   }
   function start(): void {

@@ -2,7 +2,7 @@ import type { Terminal } from '@xterm/xterm'
 
 let hasGraphics: boolean | undefined
 
-/** Whether WebGL uses a graphics card. If the processor emulates it, drawing as HTML is faster. */
+/** Whether the browser draws WebGL with a graphics card. Without one, the terminal draws faster as HTML. */
 export function canDrawFast(): boolean {
   if (hasGraphics !== undefined) return hasGraphics
   const context = document
@@ -24,7 +24,7 @@ interface MeasuringCore {
 const USUAL_CHARACTERS = Array.from({ length: 95 }, (_, n) => String.fromCharCode(32 + n))
 /** Number of copies of a character to measure together, because fractions of a pixel matter. */
 const REPEATED = 32
-/** Widths of the usual characters, by the width of a W as measured by the widget, which depends on font and zoom. */
+/** Widths of the usual characters for each font size and zoom. The key is the width of a W, as measured by the widget. */
 const knownWidths = new Map<number, readonly number[]>()
 
 /**
@@ -111,7 +111,7 @@ export function moveScrollBarOnce(terminal: Terminal): void {
       queueMicrotask(catchUp)
     }
   }
-  // These functions depend on the scrollbar's position.
+  // Scrolling depends on the scrollbar's position, so bring this up to date first.
   viewport.scrollLines = count => {
     catchUp()
     scrollLines.call(viewport, count)

@@ -19,7 +19,7 @@ test('the same words stay selected in another width', async () => {
   })
   await new Promise<void>(done => terminal.write(`${'0'.repeat(60)}\r\npick these`, done))
   resizeTerminalGrid(terminal, { cols: 8, rows: 10 })
-  // The line above now takes eight rows, and the selected word is in the next one.
+  // With 8 columns, the line above takes eight rows instead of two, so the selected word moves to row 8.
   expect(select).toHaveBeenCalledWith(5, 8, 5)
 })
 

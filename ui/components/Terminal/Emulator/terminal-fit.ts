@@ -7,7 +7,7 @@ export const TERMINAL_FONT = { fontFamily: '"JetBrains Mono", ui-monospace, mono
 const FONT = '13px "JetBrains Mono"'
 
 let loading: Promise<unknown> | null = null
-/** The widget measures its cells only once, so the font must be loaded before. Returns null if it is. */
+/** Loads the terminal's font, because the widget measures its cells only once. Returns null if the font is loaded already. */
 export function ensureTerminalFontLoaded(): Promise<unknown> | null {
   if (document.fonts.check(FONT)) return null
   return (loading ??= document.fonts
@@ -70,9 +70,9 @@ export function measureTerminalCell(terminal: Terminal): { width: number; height
 }
 export function resizeTerminalGrid(terminal: Terminal, { cols, rows }: TerminalSize): void {
   if (terminal.cols === cols && terminal.rows === rows) return
-  // The content drawn for the old size would be visible for a moment.
+  // Remove the content that was drawn for the old size, which would be visible for a moment.
   rendererOf(terminal).clear()
-  // In a narrower terminal, lines take more rows, and a full one would drop its last rows for them.
+  // In a narrower terminal, lines take more rows. Keep more rows meanwhile, because a full terminal would drop its last ones.
   const { options, buffer } = terminal
   const { scrollback } = options
   const most = buffer.normal.length * Math.ceil(terminal.cols / cols)
@@ -81,7 +81,7 @@ export function resizeTerminalGrid(terminal: Terminal, { cols, rows }: TerminalS
   terminal.resize(cols, rows)
   options.scrollback = scrollback
   selectAgain?.()
-  // The widget draws the last selection again, even if it was removed.
+  // The widget still draws a selection that was removed, so clear it again.
   const isDrawn = terminal.element?.querySelector('.xterm-selection')?.firstChild
   if (isDrawn && !terminal.hasSelection()) selectProgrammatically(terminal, () => terminal.clearSelection())
 }
@@ -108,7 +108,7 @@ export function isAskingFirst({ buffer: { active }, element, rows }: Terminal): 
   return isSentence && end !== undefined && !end.isInverse() && end.isBgDefault()
 }
 
-/** To update the selection, the widget would draw all rows a second time for each scrolled line, even without a selection. */
+/** Stops the widget from drawing all rows a second time for each scrolled line, which it does even without a selection. */
 export function drawOnlySelections(terminal: Terminal): void {
   const renderer = rendererOf(terminal)
   const draw = renderer.handleSelectionChanged.bind(renderer)
@@ -123,7 +123,7 @@ export function drawOnlySelections(terminal: Terminal): void {
 
 export const isInert = (element: Element) => element.closest('[inert]') !== null
 
-/** A terminal behind a dialog can't be measured, so it is fitted when it can be used again. */
+/** A terminal behind a dialog can't be measured. Calls `refit` when the terminal can be used again. */
 export function refitOnAncestorChange(
   element: MaybeRefOrGetter<HTMLElement | null>,
   refit: () => void,

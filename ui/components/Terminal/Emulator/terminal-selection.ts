@@ -2,7 +2,7 @@ import type { IBufferCellPosition, Terminal } from '@xterm/xterm'
 
 const changing = new WeakSet<Terminal>()
 
-/** Changes the selection without counting as a selection by the person. */
+/** Changes the selection without reporting it as a selection by the person. */
 export function selectProgrammatically(terminal: Terminal, change: () => void): void {
   changing.add(terminal)
   try {
@@ -11,7 +11,7 @@ export function selectProgrammatically(terminal: Terminal, change: () => void): 
     changing.delete(terminal)
   }
 }
-/** For listeners of changed selections. */
+/** Whether the program is changing the selection. Listeners ignore such changes. */
 export const isProgrammaticSelection = (terminal: Terminal) => changing.has(terminal)
 
 /** Remembers the selection before a change of width. The returned function selects the same words again, or none. */

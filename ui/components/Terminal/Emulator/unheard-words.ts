@@ -3,7 +3,7 @@ import { useToastQueue } from '@/platform/toast-queue.ts'
 
 const BACKSPACE = '\x7f'
 const ENTER = '\r'
-/** Text and Enter, but not arrow keys or the widget's own replies. */
+/** Matches typed text and Enter, but not arrow keys or the widget's replies to a program's queries. */
 const WRITTEN = /^(?:\r|\P{Cc})/u
 
 export interface UnheardWordsOptions {
@@ -21,7 +21,7 @@ export function createUnheardWords(options: UnheardWordsOptions): (keys: string)
 
   return keys => {
     const toasts = useToastQueue()
-    // After the person has closed the notice, its text is no longer needed.
+    // If the person has closed the notice, begin with an empty text.
     if (isTold && !toasts.toasts.value.some(toast => toast.id === id && toast.open)) lost = ''
     if (keys === BACKSPACE) lost = lost.slice(0, -1)
     else if (WRITTEN.test(keys)) lost += keys.replaceAll(ENTER, '\n')
@@ -37,7 +37,7 @@ export function createUnheardWords(options: UnheardWordsOptions): (keys: string)
       description: isWord ? text : runKeys && `${runKeys} starts it.`,
       icon: 'i-lucide-keyboard-off',
       ...(isWord && {
-        // The notice stays, because the text is nowhere else and the person may look up late.
+        // The text exists only in this notice, so the notice stays until the person closes it.
         duration: 0,
         actions: [
           { label: 'Copy', color: 'neutral', variant: 'outline', onClick: () => void copyText(text) },

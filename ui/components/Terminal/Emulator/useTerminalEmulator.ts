@@ -29,23 +29,23 @@ const RECENT_ROWS = 200
 export interface TerminalEmulatorOptions {
   paneId: string
   container: Readonly<Ref<HTMLElement | null>>
-  /** Called when the last input never arrived. Returns whether the composer has restored it. */
+  /** Called when the last input was lost before it reached the shell. Returns whether the composer has restored it. */
   onInputLost?: () => boolean
   readLine?: TerminalAttachSinks['readLine']
   onError: (error: unknown) => void
-  /** Whether the view is connected and complete. */
+  /** Called when the terminal becomes connected and shows all output, and when it no longer does. */
   onLive?: (isLive: boolean) => void
   onLinksChanged: (links: TerminalLink[]) => void
   openLink: (link: TerminalLink, event?: MouseEvent) => void
-  /** Number of rows; without it, that of the settings. */
+  /** Number of lines to keep. Without it, the number in the settings applies. */
   scrollback?: () => number | null
   /** Changes typed text before it is sent. */
   transformInput?: (text: string) => string
   /** Receives all output once and in order, before it is drawn. */
   onBytes?: TerminalAttachSinks['onBytes']
-  /** Returns the part of the output to draw; without it, all is drawn. */
+  /** Returns the part of the output to draw. Without this function, everything is drawn. */
   filterBytes?: (bytes: Uint8Array) => Uint8Array
-  /** Output that is shown above the widget. */
+  /** Output of earlier commands, which is shown above the terminal widget. Links are searched there, too. */
   printedAbove?: () => readonly PrintedText[]
 }
 export interface TerminalEmulator extends TerminalSearch {
@@ -54,14 +54,14 @@ export interface TerminalEmulator extends TerminalSearch {
   connectionPhase: Ref<TerminalAttachPhase>
   hoveredFileLink: Ref<TerminalLink | null>
   hoveredUrlLink: Ref<TerminalLink | null>
-  /** Sends text unchanged. Returns null if no program would read it. */
+  /** Sends text unchanged. Returns null if no program is running that could read it. */
   writeTerminalData: (text: string) => string | null
   sendTerminalInput: (text: string) => void
   /** Clears the screen and loads the output from the backend again. */
   clearTerminal: () => void
   /** Loads the output from the backend again, and keeps the current content until then. */
   refillTerminal: () => void
-  /** Returns whether the pane could take the focus. */
+  /** Returns whether the terminal took the focus. */
   focusTerminal: () => boolean
   autoFocusTerminal: () => boolean
   copySelection: () => Promise<void>
@@ -82,7 +82,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
   const binding = computed(() => store.getPaneBinding(paneId))
   const runtimeKey = computed(() => getBindingRuntimeKey(binding.value, paneId))
   const snapshot = computed(() => state.terminalPanes[paneId] ?? null)
-  // The inbox may show a pane of another tab.
+  // The inbox can show a pane that belongs to another tab.
   const visible = usePaneDataVisibility(
     () => store.visiblePaneIds.value.has(paneId) || store.state.inboxPaneId === paneId,
   )
@@ -173,16 +173,16 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
   /** On a phone, the on-screen keyboard opens only after a tap. */
   const autoFocusTerminal = () => !isMobile.value && focusTerminal()
   onMounted(async () => {
-    // The pane itself takes the focus first.
+    // Wait until the pane has taken the focus, and then move it to the terminal.
     await nextTick()
     if (!terminal.value && mayTakeKeyboard(paneId)) autoFocusTerminal()
   })
 
   const isStarting = () => store.isScriptStarting(paneId)
-  /** Whether a program reads the input. A script that has ended doesn't, which is no error. */
+  /** Whether a program can read the input. A script that has ended can't. */
   const hasReader = () =>
     binding.value?.kind === 'shell' || snapshot.value?.status === 'running' || isStarting()
-  /** Input for the run that is about to start. The run before it must not read it. */
+  /** Text typed while a script is being started. It is kept for the new run, because the previous one might still read it. */
   let earlyInput = ''
   function writeTerminalData(text: string): string | null {
     if (!hasReader()) return null
@@ -209,7 +209,9 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
   function sendTerminalInput(text: string): void {
     writeTyped(options.transformInput?.(text) ?? text)
   }
-  /** Text selected since the last key. It may have left the widget by now, or been overwritten. */
+  /**
+   * Text selected since the last key. The program may have overwritten it, or it has scrolled away, but Ctrl+C still copies it.
+   */
   let selectedText = ''
   /** As in the blocks, the first Ctrl+C copies the selected text, and the next one stops the program. */
   function copies(event: KeyboardEvent): boolean {
@@ -242,7 +244,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
   /** Returns true if the key was handled here, so that the program must not get it. */
   function handleKey(event: KeyboardEvent): boolean {
     if (copies(event)) return true
-    // Tab belongs to the program. Without one, it moves the focus through the page.
+    // Tab goes to the program. After the program's end, Tab moves the focus through the page.
     if (event.key === 'Tab' && !event.ctrlKey && !event.altKey && !event.metaKey) {
       if (!hasReader()) return true
       event.preventDefault()

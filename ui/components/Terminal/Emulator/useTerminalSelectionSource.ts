@@ -13,7 +13,7 @@ import { isProgrammaticSelection } from './terminal-selection.ts'
 
 interface SelectionOptions {
   paneId: string
-  /** Read each time, because a pane may move to another tab. */
+  /** A function, because a pane may move to another tab. */
   tabId: () => string
   terminal: Readonly<Ref<Terminal | null>>
   runtimeKey: () => string | null
@@ -80,7 +80,7 @@ export function useTerminalSelectionSource(options: SelectionOptions): void {
     },
     kind: 'terminal',
     selection,
-    // The widget reports no change if the same lines are selected again.
+    // The widget reports no change if the same text is selected again, so read the selection after each use of the pointer.
     isPointerSelecting: usePointerSelecting(
       () => terminal.value?.element,
       () => terminal.value && take(terminal.value),

@@ -38,7 +38,7 @@ import './terminal-widget.css'
 export interface TerminalWidgetOptions {
   container: Readonly<Ref<HTMLElement | null>>
   scrollback: MaybeRefOrGetter<number>
-  /** The widget follows the size of its element only while this is true. */
+  /** The terminal follows the size of its element only while this returns true. */
   fitGate?: () => boolean
   readOnly?: boolean
   hasEnded?: () => boolean
@@ -51,9 +51,9 @@ export interface TerminalWidgetOptions {
   onWriteParsed?: (terminal: Terminal) => void
   onMounted?: (terminal: Terminal) => void
   onDisposed?: () => void
-  /** The size for which the output is made, if another page decides about it. */
+  /** The size for which the program prints its output, if another window or device decides about it. */
   foreignSize?: () => TerminalSize | null
-  /** Called after every fit, also for an unchanged size. `size` is what the element has room for. */
+  /** Called after each measurement, even if the size is unchanged. `size` is what the element has room for. */
   onFit?: (size: TerminalSize) => void
 }
 export interface TerminalWidgetHost {
@@ -64,7 +64,7 @@ export interface TerminalWidgetHost {
   /** `done` is called when the widget has processed the bytes. */
   writeBytes: (bytes: Uint8Array, done: () => void) => void
   reset: () => void
-  /** Replaces a widget that no longer responds. */
+  /** Replaces the terminal widget, because it no longer responds. */
   recreate: () => void
 }
 
@@ -84,7 +84,7 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
   let room: { width: number; height: number } | null = null
   let lastFit: string | null = null
   let fitting: TerminalSize | null = null
-  /** The element is larger than the widget, which grows as soon as the program has drawn its screen. */
+  /** Whether the element has room for more rows or columns. The terminal grows when the program has drawn its screen. */
   let isRoomLeft = false
 
   const canFit = (widget: Terminal) =>
@@ -202,7 +202,7 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
     dispose()
     void create()
   }
-  /** The widget itself would paste control characters, too. */
+  /** Pastes without control characters, which the widget itself would paste, too. */
   function paste(event: ClipboardEvent): void {
     event.preventDefault()
     event.stopPropagation()

@@ -9,7 +9,7 @@ test('an unfinished word of the on-screen keyboard is sent once, before the key 
   const scope = effectScope()
   const compose = (type: string, data: string) =>
     field.dispatchEvent(Object.assign(new Event(type, { bubbles: true }), { data }))
-  // Browsers end a composition on blur.
+  // When a field loses the focus, browsers end the composition of a word.
   field.addEventListener('blur', () => compose('compositionend', 'pack'))
   const { press } = scope.run(() =>
     useMobileTerminalKeys({

@@ -31,7 +31,7 @@ export function withCtrl(character: string): string {
 /** Keys that a phone's keyboard lacks, for a terminal or for the editor of its next command. */
 export function useMobileTerminalKeys(target: {
   surface: Readonly<Ref<HTMLElement | null>>
-  /** The editor while it has the command; null while keys go to the program. */
+  /** Returns the composer's editor while it gets the keys, or null while a program gets them. */
   editor: () => HTMLElement | null
   sendInput: (text: string) => void
   paste: () => unknown
@@ -40,10 +40,10 @@ export function useMobileTerminalKeys(target: {
   const ctrlArmed = ref(false)
   function pressInEditor(editor: HTMLElement, key: string, ctrlKey = false): void {
     const event = new KeyboardEvent('keydown', { key, ctrlKey, bubbles: true, cancelable: true })
-    // Without this mark the editor takes the key for a part of the composition.
+    // The editor ignores keys while an on-screen keyboard composes a word, unless they have this mark.
     Object.assign(event, { synthetic: true })
     const isFree = editor.dispatchEvent(event)
-    // Browsers move the caret only for real keys.
+    // Browsers don't move the caret for a simulated key, so move it here.
     if (isFree && (key === 'ArrowLeft' || key === 'ArrowRight'))
       getSelection()?.modify('move', key === 'ArrowLeft' ? 'backward' : 'forward', 'character')
   }
@@ -67,7 +67,9 @@ export function useMobileTerminalKeys(target: {
     if (editor) pressInEditor(editor, character, true)
     else target.sendInput(withCtrl(character))
   }
-  /** The first character of a composition can't be prevented, so it is deleted again. */
+  /**
+   * Deletes a character that was typed after Ctrl, and sends its combination instead. Browsers can't prevent the typing itself.
+   */
   function takeBack(character: string): void {
     const editor = target.editor()
     if (editor) pressInEditor(editor, 'Backspace')
@@ -80,7 +82,7 @@ export function useMobileTerminalKeys(target: {
     ctrlArmed.value = false
     return character
   }
-  // Some on-screen keyboards report only the text, others only the key.
+  // Handles a typed character while Ctrl is active. Some on-screen keyboards report only the text, others only the key.
   const hear = (read: (event: Event) => string | null) => (event: Event) => {
     const character = event.isTrusted ? takeForCtrl(read(event)) : null
     if (character === null) return
