@@ -7,12 +7,12 @@ function selectIn(field: Element | null, text: string): void {
   if (isField && field.value === text) field.select()
 }
 
-/** For a generated message: text that was typed meanwhile stays, and a toast offers the generated one. */
+/** Puts a generated message into a field. Text that was typed during the generation stays, and a toast offers the message. */
 export function keepTypedText(
   draft: Ref<string>,
-  /** False for a proposed text, which can be replaced without a toast. */
+  /** Whether the person wrote the text. A proposed text is replaced without a toast. */
   isOwn: (text: string) => boolean = () => true,
-  /** Whether the field's subject still exists. Otherwise the toast is removed. */
+  /** Whether the commit or worktree of the field still exists. Otherwise, the toast is removed. */
   isThere: () => boolean = () => true,
 ): () => (message: string) => void {
   const toasts = useToastQueue()
@@ -33,7 +33,7 @@ export function keepTypedText(
   function put(message: string): void {
     const before = draft.value
     write(message)
-    // Not a step of the layout's undo: in the field, the usual undo key restores the text.
+    // Offer to undo the replacement. The undo key of the field does the same.
     if (before.trim() && isOwn(before)) offer('Your text was replaced', before, 'Undo', () => write(before))
   }
   return () => {
@@ -41,7 +41,7 @@ export function keepTypedText(
     return message => {
       if (draft.value === before) {
         put(message)
-        // If the field was focused meanwhile, the message is selected, so that typing replaces it.
+        // If the person has focused the field meanwhile, select the message, so that typing replaces it.
         if (document.activeElement !== asker) void nextTick(() => selectIn(document.activeElement, message))
         return
       }

@@ -10,10 +10,7 @@ interface Checkout {
   worktreePath: string | null
 }
 
-/**
- * Messages of failed commits that were put back into the field while later commits are queued. Messages that fail later go
- * below them.
- */
+/** Messages of failed commits that were put back into the field. If later commits fail, too, their messages go below these. */
 const refused = new Map<string, string>()
 const join = (texts: readonly string[]) => texts.filter(Boolean).join('\n\n')
 
@@ -21,10 +18,7 @@ const join = (texts: readonly string[]) => texts.filter(Boolean).join('\n\n')
 export function useCommitMessageDraft(checkout: () => Checkout | null): {
   key: ComputedRef<string>
   message: WritableComputedRef<string>
-  /**
-   * Clears the field for the next message while this one waits for its commit. Call the returned function when the commit has
-   * ended.
-   */
+  /** Clears the field for the next message. Call the returned function with the result when the commit has ended. */
   send: () => (isDone: boolean) => void
 } {
   const { state } = useVelmora()
@@ -62,7 +56,7 @@ export function useCommitMessageDraft(checkout: () => Checkout | null): {
         }
         if (!all.length) return
         write(at, ...without(all), back, withoutSent(next, above))
-        // Without its worktree, the field no longer exists.
+        // If the worktree was deleted meanwhile, its field no longer exists.
         const isGone =
           worktreePath && git.linkedWorktrees[projectId]?.every(({ path }) => path !== worktreePath)
         if (!isDone && isGone && text.trim()) keepText(state, text.trim())

@@ -32,7 +32,7 @@ export function createDiffNavigationActions({ entries, activeKey, select, viewer
   picker: DiffFilePicker
 } {
   const isPickerOpen = ref(false)
-  /** Without an active file, goes to the first or the last one. */
+  /** Selects the next or previous file. If no file is active, selects the first or the last one. */
   const go = (step: 1 | -1) => () => {
     const at = entries().findIndex(({ key }) => key === activeKey())
     const entry = at < 0 ? entries().at(step > 0 ? 0 : -1) : entries()[at + step]

@@ -32,8 +32,8 @@ export function useGitChangeHostActions(options: {
   const waiting = new Set<string>()
   const listUnstaged = () => options.changes()?.unstaged
   /**
-   * The files that were listed when "Stage all" was pressed, so that it doesn't stage what an agent writes until git runs. Both
-   * lists, since a file may be moving between them.
+   * Paths listed when "Stage all" is pressed, so that later changes of an agent aren't staged. A file may be moving between the
+   * lists.
    */
   function listSeen(): string[] | undefined {
     const { staged, unstaged } = options.changes() ?? {}
@@ -60,7 +60,7 @@ export function useGitChangeHostActions(options: {
       running.value--
     }
   }
-  /** The listed files whose content is still that of the confirmation. The others are kept, and a toast names them. */
+  /** Returns the files that haven't changed since the question. The others stay, and a toast names them. */
   async function keepChanged(
     { projectId, worktreePath }: GitChangeHost,
     listed: readonly GitWorktreeChange[],
@@ -110,7 +110,7 @@ export function useGitChangeHostActions(options: {
       const only = listed && (await keepChanged(asked, listed))
       return (!!only && !only.length) || (await send(asked, only))
     }
-    // `host` was read before the question: the pane may show another folder by now.
+    // Use the folder that was shown when the question was asked. The pane may show another one by now.
     await run(place, discardListed, '', host)
   }
 

@@ -24,8 +24,7 @@ export function keepPlaces<Entry extends Pick<DiffFileEntry, 'key'>>(
   let last = -1
   const placed = now.map(entry => {
     const other = places.get(otherKey(entry.key))
-    // A partly staged file has two entries: the new one goes below the old one. Entries of new files keep their place in the
-    // list.
+    // A partly staged file has two entries, and the new one goes below the old one. Entries of new files keep their order.
     const place = places.get(entry.key) ?? (other === undefined ? last : other + 0.5)
     last = place
     return { entry, place }

@@ -15,7 +15,7 @@ interface Checkout {
   cwd: string
 }
 
-/** Queues commits. Each uses the message and files as they were when it was ordered; later changes go into the next commit. */
+/** Queues commits. Each gets the message and files of the moment when it was requested, not later changes. */
 export function useCommitOrders(of: {
   checkout: () => Checkout | null
   isWritten: Readonly<Ref<boolean>>
@@ -24,7 +24,7 @@ export function useCommitOrders(of: {
 }): {
   draftKey: ComputedRef<string>
   message: WritableComputedRef<string>
-  /** A merge can be committed without any changes. */
+  /** Whether there is anything to commit. A merge can be committed without changes. */
   hasAny: ComputedRef<boolean>
   /** For the commit button; resolves to false if there was nothing to commit. */
   commit: (options?: { noVerify?: boolean }) => Promise<boolean>
@@ -118,7 +118,7 @@ export function useCommitOrders(of: {
   let shown: Promise<unknown> = Promise.resolve()
   async function show(made: Promise<boolean>, button = of.button()): Promise<void> {
     await until(of.isCommitting).toBe(false)
-    // The button's own state follows `isCommitting` in the next tick.
+    // The button notices the change of `isCommitting` only in the next tick.
     await nextTick()
     await button?.run(() => made)
   }
@@ -129,7 +129,7 @@ export function useCommitOrders(of: {
     commit: order,
     commitByKey(options) {
       const made = order(options)
-      // The button shows one commit at a time.
+      // The button can show only one commit at a time.
       shown = shown.then(() => show(made))
       return made.catch(() => false)
     },

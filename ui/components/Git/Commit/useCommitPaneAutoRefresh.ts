@@ -21,7 +21,7 @@ export function useCommitPaneAutoRefresh(
     return id && isVisible.value ? (worktreePath() ?? store.getProjectById(id)?.path ?? null) : null
   })
   async function read(id: string, linked: string | null): Promise<unknown> {
-    // Without toasts: the pane shows read failures itself.
+    // The pane itself shows that reading has failed, so no toast is needed.
     const how = { silent: true }
     if (!linked)
       return await Promise.all([store.refreshGitWorktree(id, how), store.refreshGitProjectSummary(id, how)])

@@ -7,7 +7,7 @@ interface SentCommit {
   text: string
   head: string | null
 }
-/** Sent commits by draft key. Stored, because the pane or the window may be closed before the commit ends. */
+/** Commits without an answer so far, by draft key. Stored, because the pane or window may be closed before the commit ends. */
 const unanswered = useLocalStorage<Record<string, SentCommit>>(
   'velmora:unanswered-commits',
   {},
@@ -46,7 +46,7 @@ export function useLateCommit(of: {
     },
     { immediate: true },
   )
-  /** Call it before a commit; call the returned function when the commit's answer has arrived. */
+  /** Notes a commit before it is sent. The returned function removes the note when the answer has arrived. */
   return text => {
     const key = of.draftKey()
     unanswered.value[key] = { text, head: of.head() }

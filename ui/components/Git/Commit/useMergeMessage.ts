@@ -4,14 +4,14 @@ import { computed, type ComputedRef, type Ref, watch } from 'vue'
 import { withoutSent } from '@/model/app/texts/unsent-text.ts'
 import { describeGitOperation, isEndedByCommit } from '@/model/git/operation-texts.ts'
 
-/** Each folder's message as it was when a merge began. Stored, so that it outlives the pane and the window. */
+/** Text that was in each folder's message field when a merge began. Stored, because the window may be closed during the merge. */
 const begunBefore = useLocalStorage<Record<string, { merge: string; text: string }>>(
   'velmora:messages-before-merges',
   {},
   { flush: 'sync', listenToStorageChanges: false },
 )
 
-/** Each folder's restored message of an undone merge commit, until that merge ends. */
+/** Message of each folder's undone merge commit, which was put back into the field. Kept until the merge ends. */
 const givenBack = useLocalStorage<Record<string, string>>(
   'velmora:messages-of-undone-merges',
   {},
@@ -22,9 +22,7 @@ const givenBack = useLocalStorage<Record<string, string>>(
 )
 export const noteGivenBack = (cwd: string, text: string): void => void (givenBack.value[cwd] = text)
 
-/**
- * Whether the message belongs to the current merge. A message that was begun before the merge is for another commit, and stays.
- */
+/** Returns whether the message is for the current merge. A text that was begun before the merge is for another commit. */
 export function useMergeMessage(
   message: Ref<string>,
   cwd: () => string,
@@ -45,13 +43,13 @@ export function useMergeMessage(
     { immediate: true },
   )
   watch(
-    // `operation()` is undefined until the repository is read, so the watcher compares with null.
+    // `operation()` is null if nothing is under way, and undefined until the repository is read.
     [cwd, () => operation() === null] as const,
     ([folder, isOver]) => {
       const text = givenBack.value[folder]
       if (!isOver || text === undefined) return
       delete givenBack.value[folder]
-      // The merge was aborted: its message must not name the next commit.
+      // The merge has ended without its commit, so its message must not be used for the next one.
       if (message.value === text || message.value.startsWith(`${text}\n`))
         message.value = withoutSent(message.value, text)
     },

@@ -1,5 +1,5 @@
 export interface ConflictPanel {
-  /** Changes each time the panel's lines have moved. */
+  /** Changes whenever lines of the panel have moved, so that what is drawn beside them can follow. */
   readonly geometry: number
   getLineClientRect: (line: number) => DOMRect | null
   getLineNumberGutterClientRect: () => DOMRect | null

@@ -11,7 +11,7 @@ test('a conflict is decided once a side was removed, not if a side was empty fro
   expect(state.countUndecided()).toBe(1)
   state.editHunkSide(0, 'ours', 'apply')
   expect(state.countUndecided()).toBe(2)
-  // Deletes the words by hand, which leaves an empty line.
+  // Deleting the words of a line by hand leaves an empty line, which counts as removed.
   state.editorText.value = worktreeText.replace('\n7\n', '\n\n')
   expect(state.countUndecided()).toBe(1)
 })

@@ -19,7 +19,7 @@ export interface ConflictEditorState {
   editorText: Ref<string>
   activeHunkIndex: Readonly<Ref<number | null>>
   loadedText: ComputedRef<string>
-  /** Changes with each loaded file. */
+  /** Changes whenever a file is loaded. */
   session: Readonly<Ref<number>>
   dirty: ComputedRef<boolean>
   hunks: ComputedRef<ConflictHunk[]>
@@ -28,20 +28,20 @@ export interface ConflictEditorState {
   hasMarkers: ComputedRef<boolean>
   /** Number of conflicts in which neither side was removed. */
   countUndecided: () => number
-  /** Wraps around at both ends. */
+  /** Moves to another conflict. After the last one comes the first, and the other way round. */
   moveConflict: (delta: number) => void
   selectHunk: (index: number) => void
   applyHunkChoice: (index: number, choice: ConflictChoice) => void
   /** Removes one side of a conflict, or keeps it as it is. Once both sides are decided, the conflict is resolved. */
   editHunkSide: (index: number, side: ConflictSide, action: 'apply' | 'remove') => void
   applyAllHunks: (choice: ConflictChoice) => void
-  /** Keys of the sides that were applied while the other side is still undecided. */
+  /** Keys of the sides that the person has chosen to keep, while the other side is still undecided. */
   keptSides: ComputedRef<ReadonlySet<string>>
 }
 
 export function useConflictEditorState(
   file: () => GitConflictFile | null,
-  /** A text that was edited before the window was closed. */
+  /** Returns the edited text from before the window was closed, if there is one. */
   findDraft: (loaded: string) => string | null = () => null,
 ): ConflictEditorState {
   const editorText = ref('')
@@ -77,12 +77,12 @@ export function useConflictEditorState(
     activeHunkIndex.value = hunks.value.length ? Math.min(active, hunks.value.length - 1) : null
   }
 
-  // Deleting the words of a line by hand may leave an empty line, which counts as removed.
+  // Whether a line was removed. Deleting its words by hand may leave an empty line, which also counts.
   const isTakenOut = (before = '', now: string) => before.trim() !== '' && now.trim() === ''
   /** The lines of a removed side, including edits made before it was removed. */
   const linesBefore = (loaded: ConflictHunk, side: ConflictSide) =>
     takenOut.get(conflictSideKey(loaded.index, side)) ?? loaded[side].split('\n')
-  /** Choosing a side that was removed restores its lines. */
+  /** Restores the lines of a removed side if the person chooses this side again. */
   function bringBack(text: string, index: number, choice: ConflictChoice): string {
     const loaded = findLoadedHunk(loadedText.value, text, index)
     return (['ours', 'theirs'] as const).reduce((now, side) => {

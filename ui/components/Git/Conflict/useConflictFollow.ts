@@ -8,8 +8,8 @@ const isSame = (a: GitConflictFile, b: GitConflictFile) =>
   a.status === b.status && a.worktreeText === b.worktreeText && a.oursText === b.oursText
 
 /**
- * Follows changes of the file outside the editor, such as an aborted merge. Returns whether the conflict is gone while there are
- * unsaved edits, which can still be copied.
+ * Follows changes of the file outside of the editor, such as an aborted merge. Returns whether the conflict is gone. Unsaved
+ * edits then stay visible for copying.
  */
 export function useConflictFollow(isDirty: () => boolean): Readonly<Ref<boolean>> {
   const store = useVelmora()

@@ -11,7 +11,7 @@ export function useNameFault(
   isTaken: (name: string) => boolean = () => false,
 ): {
   fault: ComputedRef<string | undefined>
-  /** Calls `send` unless git would reject the name. */
+  /** Calls `send` if the name is valid. Otherwise shows what is wrong. */
   sendWhole: (send: () => Promise<boolean>) => Promise<boolean>
 } {
   const isSent = ref(false)

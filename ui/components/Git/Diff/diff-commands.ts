@@ -6,7 +6,7 @@ type DiffVerb =
   | 'ToggleFileCollapsed'
   | 'ExpandAllFiles'
   | 'CollapseAllFiles'
-  // Only in git diffs.
+  // These two exist only for git diffs.
   | 'OpenFileHistory'
   | 'BlameFile'
 /** Git diffs and pull request diffs have separate shortcuts. */
@@ -14,7 +14,7 @@ type DiffScope = 'gitDiff' | 'pullRequestDiff'
 const KEY: InjectionKey<DiffScope> = Symbol('diff-commands')
 
 export const provideDiffCommands = (scope: DiffScope): void => provide(KEY, scope)
-/** Maps a verb to the command whose shortcut tooltips show; undefined where no shortcut works. */
+/** Returns a function that names the command of a verb, for tooltips. Undefined where its shortcut doesn't work. */
 export function useDiffCommands(): (verb: DiffVerb) => string | undefined {
   const scope = inject(KEY, null)
   return verb => scope?.concat(verb)

@@ -4,7 +4,7 @@ import type { CommentThreadRow, DiffFile } from '@/model/git/diff-types.ts'
 export interface FileActionsScope {
   file: DiffFile
   fileKey: string
-  /** For the floating header at the top. */
+  /** Whether the actions are for the floating header, which stays visible at the top. */
   floating: boolean
 }
 /** Slots that the diff's host fills. They are provided, because rows are several components deep. */

@@ -25,11 +25,11 @@ export function useDiffFileTexts(options: {
   const { shouldLoad, concurrency = 4 } = options
   const states = shallowRef<DiffStates>(new Map())
   let byKey = new Map<string, DiffFileEntry>()
-  /** Increases with each list of entries, so that answers for older lists are dropped. */
+  /** Increases when the list of files changes. Answers for an older list are dropped. */
   let generation = 0
   let queue: string[] = []
   const running = new Set<string>()
-  /** Entries with the same source share one request. */
+  /** Running and finished requests by source. Several entries can have the same source and share its request. */
   const fetches = new Map<string, Promise<Partial<GitFileTexts> | null>>()
 
   function setState(key: string, state: DiffFileLoadState): void {
@@ -48,9 +48,9 @@ export function useDiffFileTexts(options: {
       for (const entry of entries) {
         const { file, key, revision } = entry
         const old = states.value.get(key)
-        // A file that failed is tried again in its next revision.
+        // If loading a file has failed, try again when the file has changed.
         const isMended = old?.status === 'error' && old.revision !== revision
-        // The text of a deleted file is only loaded on request. Its state is dropped, or its former changes would stay visible.
+        // Load the text of a deleted file only on request. Drop what was loaded before, which would show its former changes.
         const isDeleted = file.kind === 'deleted' && old?.file.kind !== 'deleted'
         const isOver = isMended || isDeleted
         if (old && old.status !== 'loading' && !isOver)
@@ -71,7 +71,7 @@ export function useDiffFileTexts(options: {
     if (!fetch) {
       fetch = hasText(entry) ? Promise.resolve(entry.file) : options.load()(entry)
       fetches.set(source, fetch)
-      // Failures aren't shared with later requests.
+      // After a failure, the next request must load the text again.
       const forget = () => fetches.get(source) === fetch && fetches.delete(source)
       fetch.then(result => result || forget(), forget)
     }

@@ -13,14 +13,12 @@ interface ColoredText {
 interface DiffHighlight {
   old: ColoredText | null
   new: ColoredText | null
-  /** HTML by the line's text, for lines that have moved. Built at the first lookup. */
+  /** HTML by the text of a line, to find lines that have moved. Created when it is first needed. */
   byText: Map<string, string> | null
 }
 export type DiffHighlightMaps = ReadonlyMap<string, DiffHighlight>
 
-/**
- * The highlighted HTML of a line. Until a changed file is highlighted again, its lines use the highlighting of the former text.
- */
+/** Returns a line's highlighted HTML. After a change, the earlier highlighting is used until the new one is ready. */
 export function findLineHtml(highlight: DiffHighlight | undefined, line: DiffLine): string | null {
   if (!highlight) return null
   const side = line.newNumber ? highlight.new : highlight.old
@@ -58,7 +56,7 @@ export function useDiffHighlights(): {
     if (next.size > MAX_FILES) {
       const oldest = next.keys().next().value!
       next.delete(oldest)
-      // Removing the request lets the file be highlighted again when it is next visible.
+      // Forget the request, so that the file is highlighted again when it is next visible.
       requested.delete(oldest)
     }
     maps.value = next

@@ -34,7 +34,7 @@ export function useDiffHunkOffer(options: {
   const { viewer, anchor, files, sectionOf } = options
   const { rows } = viewer
   const shown = shallowRef<ReturnType<typeof find>>(null)
-  // The rows may change while a hunk is offered, as when an agent writes. It stays offered as long as it exists.
+  // If the diff changes while a hunk is offered, keep offering the same hunk as long as it exists.
   watch(
     rows,
     (now, before) => {
@@ -89,7 +89,7 @@ export function useDiffHunkOffer(options: {
       const next = (landed === null && candidates.find(({ hunk }) => !hunk!.staged)) || candidates[0]
       if (!next) return false
       shown.value = next.hunk
-      // Scrolls to the hunk, so that the shortcut for the next hunk continues from there.
+      // Scroll to the hunk. The shortcut for the next hunk then continues from there.
       void anchor.scrollToRow(next.row)
       return true
     },

@@ -6,7 +6,7 @@ import type { DiffViewerRows } from './useDiffViewerRows.ts'
 
 export function useDiffNavigation(viewer: DiffViewerRows, sections: DiffSections, anchor: DiffScrollAnchor) {
   const { rows } = viewer
-  /** Files that are collapsed in the same tick, and the file that was at the top. */
+  /** While several files are collapsed in one tick: the file at the top, and whether it is one of them. */
   let closing: { topFile: string | null; hasClosedTop: boolean } | null = null
 
   const isCollapsed = (key: string) => sections.collapsedKeys.value.has(key)

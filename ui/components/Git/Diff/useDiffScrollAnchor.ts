@@ -6,11 +6,11 @@ import type { DiffViewerRows } from './useDiffViewerRows.ts'
 
 /** Height of rendered rows above and below the visible part. */
 const MARGIN_PX = 600
-/** Time for which a file that was jumped to stays the active one while rows around it still load. */
+/** After a jump to a file, this file counts as the active one for this time, while rows around it are still loading. */
 const PIN_MS = 500
 /** Height of the context kept visible above a line that was jumped to. */
 const LEAD_PX = 3 * LINE_HEIGHT
-/** Maximum number of rows to search for a row that has moved. */
+/** When a row has moved, it is searched up to this number of rows away. */
 export const MAX_DISTANCE = 256
 
 /** A line of a file; line 0 stands for the file itself. */
@@ -37,12 +37,12 @@ export function useDiffScrollAnchor(options: {
   const activeFileKey = shallowRef<string | null>(null)
   let pinned: { key: string; timer: number } | null = null
   let navigation = 0
-  /** The target of the last jump. It may not be at the top, because the list can't scroll beyond its end. */
+  /** Target of the last jump. The list can't scroll beyond its end, so the target may be below the top. */
   let landed: { rowId: string; fileKey: string; belowHeader: number; offset: number } | null = null
   let lineTarget: DiffPlace | null = null
   let isAnchoring = false
 
-  /** 0 until the first rows are painted, which makes the first paint faster. */
+  /** Height of the rows rendered beyond the visible part. It is 0 at first, so that the first rows appear sooner. */
   const margin = ref(0)
   const first = computed(() => rows.value.indexAtOffset(scrollTop.value - margin.value))
   const last = computed(() =>
@@ -121,12 +121,12 @@ export function useDiffScrollAnchor(options: {
     return row?.kind === 'fileHeader' ? top : Math.max(0, top - HEADER_HEIGHT)
   }
   /**
-   * New scroll position after the rows have changed: it keeps the top row in place, or the target of a jump while rows around it
-   * load.
+   * Returns the scroll position after the rows have changed. The top row stays in place, or the target of a jump that is still
+   * loading.
    */
   function findPlace(before: DiffRowList): number {
     const y = list.value?.clientHeight ? list.value.scrollTop : scrollTop.value
-    // With the same number of rows, only their heights have changed, as after a resize.
+    // If the number of rows is the same, only their heights have changed, as after a resize.
     const isSettling = before.length === rows.value.length || isLoadingAround(before, y)
     const target = isSettling ? findLanded() : null
     if (target !== null) return topOf(target)
@@ -142,7 +142,7 @@ export function useDiffScrollAnchor(options: {
       ? y
       : y + now.offsets[header]! - before.offsets[oldHeader]!
   }
-  /** Keeps `landed` on its row when lines are inserted above, because the next key acts on that row. */
+  /** When lines are inserted above the target of the last jump, updates its place. The next key acts on that row. */
   function keepLanded(before: DiffRowList): void {
     if (!landed) return
     const { rowId, fileKey, belowHeader } = landed
@@ -161,10 +161,9 @@ export function useDiffScrollAnchor(options: {
     keepLanded(before)
     isAnchoring = true
     const wasLanded = findLanded() !== null
-    // Updated first, so that the rows for the new position are rendered before the list is scrolled there.
+    // Set the new position first, so that its rows are rendered before the list scrolls there.
     scrollTop.value = findPlace(before)
-    // Mostly, files further down were loaded, and the position is unchanged. Reading `scrollTop` then would force a needless
-    // layout.
+    // Mostly, only files further down were loaded. Don't read the list's `scrollTop` then, which would force a layout.
     const staysThere =
       list.value?.scrollTop === scrollTop.value &&
       rows.value.height >= scrollTop.value + Math.max(1, viewHeight.value)
@@ -174,7 +173,7 @@ export function useDiffScrollAnchor(options: {
       element.scrollTop = scrollTop.value
     isAnchoring = false
     if (element?.clientHeight) scrollTop.value = element.scrollTop
-    // `landed` is null if the person has jumped elsewhere meanwhile.
+    // If the person has jumped elsewhere meanwhile, `landed` is null.
     if (wasLanded && landed) landed.offset = scrollTop.value
     followLineTarget()
     report()

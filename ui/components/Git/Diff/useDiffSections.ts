@@ -4,7 +4,7 @@ type Keys = ReadonlySet<string>
 
 export interface DiffSections {
   collapsedKeys: Readonly<Ref<Keys>>
-  /** Each is prefixed with its file's key. */
+  /** IDs of the expanded folds. Each begins with the key of its file. */
   expandedFoldIds: Readonly<Ref<Keys>>
   forcedLargeKeys: Readonly<Ref<Keys>>
   shownDeletedKeys: Readonly<Ref<Keys>>

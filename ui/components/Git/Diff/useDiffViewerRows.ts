@@ -34,7 +34,7 @@ export interface DiffViewerRows {
   rows: ComputedRef<DiffRowList>
   maxLineNumber: ComputedRef<number>
   fileKeyAt: (index: number) => string | null
-  /** The rows of each file as if it were expanded. */
+  /** Returns the rows of all files, including those of collapsed files. */
   listOpened: () => DiffSection[]
 }
 
@@ -54,7 +54,7 @@ const rangesText = ({ visibleRanges }: DiffFileEntry) =>
     )
     .join('|')
 
-/** The rows of the viewer. Only files with changes get new rows. */
+/** Creates the rows of the diff. Files without changes keep their rows. */
 export function useDiffViewerRows(input: DiffRowsInput): DiffViewerRows {
   const { sections } = input
   let kept = new Map<string, KeptSection>()

@@ -11,7 +11,7 @@ export function useKeptDiffPlace(
   anchor: DiffScrollAnchor,
 ) {
   const scope = usePaneScope()
-  // Embedded views of a pane neither use nor change its stored position.
+  // Whether the diff fills its pane. A diff inside another view must not change the position that is stored for the pane.
   const isOwn = scope !== null && scope.host.kind !== 'embedded'
   const place = useWorkspaceDraft<DiffPlace | null>(
     () => (isOwn && name() ? ['diff-place', name()!] : null),
@@ -20,7 +20,7 @@ export function useKeptDiffPlace(
   onBeforeUnmount(() => (place.value.value = anchor.findReadLine()))
 
   const wanted = place.value.value
-  /** Returns whether nothing is left to do. A jump that has already happened wins over the stored position. */
+  /** Scrolls to the stored position, unless the person has scrolled already. Returns false while the file isn't listed yet. */
   function restore(): boolean {
     if (!wanted || anchor.hasMoved()) return true
     const isListed = viewer.rows.value.fileHeaderIndex.has(wanted.fileKey)

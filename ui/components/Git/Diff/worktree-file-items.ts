@@ -24,7 +24,7 @@ export function worktreeFileActionItems(
     isFolder: boolean
     section: GitChangeSectionId
     disabled?: boolean
-    /** A line was clicked, so the label says that the action applies to the whole file. */
+    /** Whether the menu was opened on a line. The label then says that the action applies to the whole file. */
     isLine?: boolean
   },
   run: (action: WorktreeAction) => void,

@@ -17,9 +17,9 @@ type Place = Pick<Project, 'id' | 'path'>
 
 export interface BranchMenu {
   openBranch: (project: Place, branch: GitBranch) => unknown
-  /** `shownKeys` adds shortcuts to the items, for places where they work. */
+  /** `shownKeys` adds the shortcuts to the items. Set it only where these shortcuts work. */
   itemsOf: (project: Place, branch: GitBranch, options?: { shownKeys?: boolean }) => DropdownMenuItem[][]
-  /** The actions of the branch's menu, for the shortcuts of its row. */
+  /** Actions for the shortcuts of a branch's row. They are the same as in its menu. */
   verbsOf: (project: Place, branch: GitBranch) => ExplorerRowVerbs
 }
 

@@ -14,23 +14,23 @@ export interface GitReadPane<K extends GitKind, T> {
   data: ComputedRef<T | null>
   isReading: ComputedRef<boolean>
   failure: ComputedRef<string | null>
-  /** False if the data is already being read. */
+  /** Reads the data again. Returns false if this is already happening. */
   refresh: () => boolean
   offer: (more: Omit<GitHistoryPaneHandle, 'refresh'>) => void
 }
 
-/** For panes that show data of a repository: reads it, and again when the repository changes or the person refreshes. */
+/** Reads the data for a pane about a repository. Reads it again when the repository changes or the person refreshes. */
 export function useGitReadPane<K extends GitKind, T>(options: {
   paneId: string
   kind: K
   read: (binding: BindingOf<K>) => Promise<unknown>
   find: (binding: BindingOf<K>) => T | null
   isReading: (binding: BindingOf<K>) => boolean
-  /** Replaces `read` when the person refreshes, for data that `read` takes from a cache. */
+  /** Called instead of `read` when the person refreshes. Needed if `read` may answer from a cache. */
   refreshAgain?: (binding: BindingOf<K>) => Promise<unknown>
-  /** Options of the pane that aren't in its binding but change what is read. */
+  /** Further options that change what is read, in addition to the pane's binding. */
   variant?: () => unknown
-  /** Only new commits and branches matter, not edited files. */
+  /** Whether the data depends only on commits and branches. Edited files then cause no new reading. */
   refsOnly?: (binding: BindingOf<K>) => boolean
 }): GitReadPane<K, T> {
   const { paneId, kind, read, find, refreshAgain = read, variant, refsOnly = () => true } = options
@@ -43,7 +43,7 @@ export function useGitReadPane<K extends GitKind, T>(options: {
   const data = computed(() => binding.value && find(binding.value))
   const identity = () => binding.value && JSON.stringify([binding.value, variant?.()])
   const failed = shallowRef<{ at: string | null; reason: string } | null>(null)
-  /** A failure is shown in the pane if it is empty. As a toast it would appear with each change of the repository. */
+  /** Reads the data. If the pane is empty, it shows a failure itself: toasts would appear with each change of the repository. */
   async function attempt(ask: typeof read): Promise<void> {
     const at = identity()
     if (!binding.value) return

@@ -21,7 +21,7 @@ const FAILURE_TEXTS = {
 }
 type Read = 'get_git_commit_split_plan' | 'get_git_commit_split_snapshot' | 'get_git_commit_split_staleness'
 
-/** Undefined if reading fails: then the view keeps its data. */
+/** Reads data of the commit split. Returns undefined after a failure, so that the view keeps its earlier data. */
 async function readCommitSplit<N extends Read>(
   command: N,
   payload: CommandPayload<N>,
@@ -63,7 +63,7 @@ export function useGitCommitSplit(options: {
     reads++
     plan.value = next
   }
-  // Runs at once and after each restart of the backend, which may have ended while it created the commits.
+  // Load the plan now and after each restart of the backend, which may have ended while it was creating the commits.
   const unfollow = getActivePlatformAdapter().connectivity.onReady(() => {
     applyError.value = null
     void load()
@@ -83,7 +83,7 @@ export function useGitCommitSplit(options: {
       if (found && plan.value?.snapshotId === snapshotId) snapshot.value = found
     },
   )
-  /** Each check reads all files. So only one runs at a time, and only the latest of those that wait. */
+  /** Checks whether the files still match the plan. This reads all files, so only one check runs at a time. */
   const looks = createSupersedingReader()
   watch([() => plan.value?.status, () => plan.value?.snapshotId, worktreeVersion], ([status]) => {
     looks.invalidate('staleness')

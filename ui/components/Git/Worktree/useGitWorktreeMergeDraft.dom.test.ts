@@ -29,7 +29,7 @@ test('“keep” applies to a worktree in every pane, until it is unchecked', as
   const [first, second] = [createBoundLeaf(), createBoundLeaf()]
   state.tabs = [first, second].map(root => ({ ...createWorkspaceTab(), root }))
   open(first.id, 'main').value = true
-  // The pane of the worktree's thread stays open, and shows something else.
+  // The other pane belongs to the worktree's thread. It stays open when the worktree's own pane is closed.
   const keep = open(second.id, null)
   expect(keep.value).toBe(true)
   state.tabs = state.tabs.slice(1)

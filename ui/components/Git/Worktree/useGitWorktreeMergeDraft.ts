@@ -10,10 +10,10 @@ export interface WorktreeMergePlace {
   defaultTargetBranch: string | null
 }
 
-/** The input of a merge form, and whether its merge is running. Both outlast the form. */
+/** Input of the form for merging a worktree, and whether the merge is running. Both are kept when the form is closed. */
 export function useGitWorktreeMergeDraft(place: () => WorktreeMergePlace): {
   message: WorkspaceDraftHandle<string>
-  /** The proposed message, to tell it from one that the person wrote. */
+  /** The last proposed message. A different text in the field was written by the person. */
   proposal: WorkspaceDraftHandle<string>
   target: WorkspaceDraftHandle<string | null>
   keep: WorkspaceDraftHandle<boolean>
@@ -28,7 +28,7 @@ export function useGitWorktreeMergeDraft(place: () => WorktreeMergePlace): {
     const { projectId, worktreePath, defaultTargetBranch } = place()
     return ['git-worktree-merge', projectId, worktreePath, defaultTargetBranch, name]
   }
-  /** Shared by all forms that merge this worktree. */
+  /** Key of a draft that all forms for this worktree share. */
   const text = (name: string) => () => {
     const { projectId, worktreePath } = place()
     return ['git-worktree-merge', projectId, worktreePath, name]
@@ -41,7 +41,7 @@ export function useGitWorktreeMergeDraft(place: () => WorktreeMergePlace): {
     message: useWorkspaceDraft(text('message'), () => '', { isOfSubject: true }),
     proposal: useWorkspaceDraft(text('proposal'), () => '', { isOfSubject: true }),
     target: useWorkspaceDraft<string | null>(field('target'), () => null),
-    // Devices that may not delete folders keep the worktree by default.
+    // Keep the worktree by default on a device that may not delete folders.
     keep: useWorkspaceDraft(
       text('keep'),
       () => !hasRemoteControlPermission(state.settings, 'allowDiskCleanup'),

@@ -13,14 +13,14 @@ import { canReadTasks, resolveTaskAccess } from '@/store/tasks/task-access.ts'
 import { takeWantedCompletion } from '@/store/tasks/wanted-completions.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** The task of a worktree. It names the merge, and can be completed after it. */
+/** Finds the task of a worktree. Its title is proposed as the merge message, and the task can be completed after the merge. */
 export function useWorktreeMergeTask(worktreePath: () => string): {
   defaultMessage: ComputedRef<string | null>
-  /** Looks again: the task may have been linked to the worktree after the form was opened. */
+  /** Searches the task again, which may have been linked to the worktree after the form was opened. */
   findLate: () => Promise<void>
   /**
-   * Reports the merge in a toast, which offers to complete the task. If the worktree was kept against the person's choice, it
-   * says why and offers to delete it.
+   * Reports the merge in a toast, which offers to complete the task. If the worktree couldn't be deleted, the toast says why and
+   * offers to delete it.
    */
   tellMerged: (
     into: string,
@@ -28,7 +28,7 @@ export function useWorktreeMergeTask(worktreePath: () => string): {
       projectId: string
       path: string
       keptFor: string | null
-      /** The last commit that was merged, apart from the one for uncommitted changes. */
+      /** The last merged commit of the worktree, not counting the one that the merge made from uncommitted changes. */
       work: GitLogCommit | null
     },
   ) => void
