@@ -31,12 +31,12 @@ const running = new Set<string>()
 const keyOf = (action: string, projectId: string, number: number) => `${action}:${projectId}#${number}`
 
 export interface PullRequestActionFlow {
-  /** Runs an action of a pull request unless it is already running, in which case it resolves to false. */
+  /** Runs an action of a pull request. If it is already running, returns false instead. */
   guard: (action: string, projectId: string, number: number, task: () => Promise<boolean>) => Promise<boolean>
   refuse: (title: string) => false
   /**
-   * Runs a request and shows a failure in a toast, which stays until it is closed or the action is repeated: a forge may be slow,
-   * and the person elsewhere by then. `tellThere` can show the error in place and then returns true.
+   * Runs a request. A toast reports a failure and stays until it is closed, because the person may do something else by then.
+   * `tellThere` may show the error in its own place instead, and returns whether it did.
    */
   run: (
     action: string,

@@ -2,7 +2,7 @@ import { DEFAULT_FORGE_REF, type ForgeFields, resolveForgeRef } from '@shared/fo
 import { computed, type ComputedRef } from 'vue'
 import { useProjectForgeOrigin } from '@/store/forges/forge-repos.ts'
 
-/** The forge in the pane's binding, or else that of its project. */
+/** The forge of a pane's pull request. If the pane doesn't name one, this is the forge of the project. */
 export function usePullRequestBindingForgeOrigin(
   binding: () => (ForgeFields & { projectId: string }) | null | undefined,
 ): ComputedRef<ForgeFields> {

@@ -6,10 +6,7 @@ import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { useProjectForgeOrigin } from '@/store/forges/forge-repos.ts'
 import { usePullRequestCheckoutSyncRunner } from './CheckoutSync/usePullRequestCheckoutSyncRunner.ts'
 
-/**
- * Refresh for views of a pull request. If the person starts it, it also fast-forwards local checkouts, and reports a forge that
- * can't be reached.
- */
+/** Refreshes a view of a pull request and fast-forwards local checkouts. Reports a forge that can't be reached. */
 export function usePullRequestRefreshWithSync(source: {
   projectId: () => string | null
   number: () => number | null
@@ -58,7 +55,7 @@ export function usePullRequestRefreshWithSync(source: {
   return {
     async runRefresh(action) {
       const [startedAtMs, project, pull] = [Date.now(), projectId(), number()]
-      // The view shows read failures itself.
+      // The view itself shows that reading has failed.
       await action().catch(error => console.error('[pull-requests] refresh failed', error))
       tellUnreachable(startedAtMs)
       if (project && pull !== null) await syncOnRefresh(project, pull)

@@ -13,7 +13,7 @@ import {
 // Data that a pull request's pane provides to its components.
 
 export interface PullRequestForgeCapabilities {
-  /** Null allows everything; undefined means that it isn't loaded yet. */
+  /** What the forge supports. Null means everything, and undefined that this isn't known yet. */
   readonly snapshot: ForgeCapabilities | null | undefined
   can: (key: ForgeCapabilityKey) => boolean
 }
@@ -24,7 +24,7 @@ const ORIGIN: InjectionKey<Readonly<Ref<ForgeFields>>> = Symbol('pullRequestForg
 const MARKDOWN_CWD: InjectionKey<Text> = Symbol('pullRequestMarkdownCwd')
 const MARKDOWN_REPO: InjectionKey<Text> = Symbol('pullRequestMarkdownRepo')
 
-/** `snapshot` may be a getter, so that it follows the pane. */
+/** `snapshot` may be a getter, because the pane may change to another forge. */
 export const providePullRequestForgeCapabilities = (capabilities: PullRequestForgeCapabilities): void =>
   provide(CAPABILITIES, capabilities)
 export const providePullRequestForgeOrigin = (origin: Readonly<Ref<ForgeFields>>): void =>

@@ -17,7 +17,7 @@ export interface PullRequestToolbar {
   toolbarItems: ComputedRef<DropdownMenuItem[]>
   checkedOut: ComputedRef<boolean>
   openOnForge: () => boolean
-  /** False without a pull request. */
+  /** Checks out the pull request. Returns false if the pane shows none. */
   checkOut: () => boolean
   checkOutEnv: () => boolean
   shortcuts: NonNullable<PullRequestTabShortcuts['conversation']>

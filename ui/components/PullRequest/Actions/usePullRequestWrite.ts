@@ -20,10 +20,10 @@ type Done = Promise<boolean>
 export interface PullRequestWrite {
   actions: ComputedRef<PullRequestActions | null>
   pending: ComputedRef<boolean>
-  /** The main button's action is running. Other changes, such as of labels, must not look like a merge. */
+  /** Whether the main button's action is running. Changing labels, for example, must not look like a merge. */
   acting: ComputedRef<boolean>
   metadataOptions: ComputedRef<PullRequestMetadataOptions | null>
-  /** True only while there are no options yet. */
+  /** Whether the first options are being loaded. False while they are only updated. */
   metadataOptionsLoading: Readonly<Ref<boolean>>
   primaryAction: ComputedRef<PullRequestPrimaryAction | null>
   menuItems: ComputedRef<DropdownMenuItem[]>
@@ -33,7 +33,7 @@ export interface PullRequestWrite {
   setAssignees: (logins: string[]) => Done
   setReviewers: (logins: string[]) => Done
   postComment: (body: string) => Done
-  /** For shortcuts; false if the forge doesn't allow it now. */
+  /** Opens the dialog, for a shortcut. Returns false if the forge doesn't allow a merge now. */
   openMergeDialog: () => boolean
   openEditDialog: () => boolean
 }

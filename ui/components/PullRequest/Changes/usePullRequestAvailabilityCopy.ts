@@ -20,7 +20,7 @@ export function usePullRequestAvailabilityCopy(source: {
   const { state } = useVelmora()
   const { snapshot } = useForgeCapabilities(() => binding()?.projectId)
   const now = useSharedNow()
-  // The status tells a rejected token from a missing one.
+  // Ask whether an access token is stored. The message differs between a missing and a rejected token.
   watch(
     () => availability()?.kind === 'unauthorized' && isDefaultForgeRef(origin()),
     isAsked => isAsked && void useForges().loadGitHubAuthStatus(),

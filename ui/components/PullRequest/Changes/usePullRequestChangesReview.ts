@@ -96,7 +96,7 @@ export function usePullRequestChangesReview(source: {
     loadFileText: file => data.loadFileDiff({ file }),
     ensureData: data.ensureLoaded,
   })
-  /** Closes the list of comments, which would cover the question where to send the thread. */
+  /** Sends a thread to an agent. Closes the list of comments, which would cover the question where to send the thread. */
   function sendToAi(thread: ReviewThread) {
     commentsOpen.value = false
     return ai.captureThread(thread)
@@ -119,7 +119,7 @@ export function usePullRequestChangesReview(source: {
     () => data.pullRequest.value,
   )
 
-  /** The card of a thread. The open list of comments covers the diff, so its card wins. */
+  /** Finds the card of a thread. If the list of comments is open, it covers the diff, so take the card in the list. */
   function findCard(threadId: ForgeItemId): HTMLElement | null {
     const cards = [
       ...document.querySelectorAll<HTMLElement>(`[data-thread-id="${CSS.escape(String(threadId))}"]`),

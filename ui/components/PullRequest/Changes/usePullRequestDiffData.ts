@@ -17,15 +17,15 @@ import { usePullRequestRefreshWithSync } from '../usePullRequestRefreshWithSync.
 export interface PullRequestDiffData {
   pullRequest: ComputedRef<PullRequestDetail | null>
   diff: ComputedRef<PullRequestDiff | null>
-  /** Last failure to load the diff. A diff that was loaded before stays. */
+  /** Why the diff couldn't be loaded. A diff that was loaded before stays visible. */
   diffError: ComputedRef<string | null>
   reviewThreads: ComputedRef<ReviewThreadsResult | null>
   viewedFiles: ComputedRef<PullRequestViewedFiles | null>
   availability: ComputedRef<ForgeAvailability | null>
   loading: ComputedRef<boolean>
-  /** All parts were requested, and the requests have ended. */
+  /** Whether the first requests for all data have ended, with or without success. */
   initialLoadSettled: ComputedRef<boolean>
-  /** Refresh by the person: reports what can't be reached, and fast-forwards local checkouts. */
+  /** Loads everything again for the person. Also reports what can't be reached, and fast-forwards local checkouts. */
   refresh: () => Promise<void>
   reloadFromForge: () => Promise<void>
   ensureLoaded: () => Promise<void>
@@ -65,12 +65,12 @@ export function usePullRequestDiffData(source: {
         store.loadPullRequestReviewThreads(...at, { forceRefresh }),
         store.loadPullRequestViewedFiles(...at, { forceRefresh }),
       ])
-    // In parallel, so that cached changes don't wait for a slow forge.
+    // Load the changes together with the pull request, so that cached ones appear before a slow forge answers.
     const early = isFirst ? loadParts() : null
     await store.loadPullRequest(...at, { forceRefresh }).catch(() => null)
     if (isFirst && (!enabled() || key.value !== begun)) return
     await early
-    // Cached changes are dropped if they belong to another commit than the loaded pull request.
+    // If the pull request has a newer commit than the cached changes, these were dropped. Load them again.
     if (!early || (!diff.value && !diffError.value)) await loadParts()
     if (key.value === begun) settledKey.value = begun
   }

@@ -24,7 +24,7 @@ interface ThreadSummariesSource {
 export interface ReviewThreadSummaries {
   threads: ComputedRef<readonly ReviewThread[]>
   threadAnchors: ComputedRef<LineThreadSummaries>
-  /** Drafts whose files are no longer in the diff. */
+  /** Comments not submitted yet whose files are no longer in the diff. */
   unanchoredDrafts: ComputedRef<readonly ReviewDraftComment[]>
 }
 
@@ -70,7 +70,7 @@ export function usePullRequestDiffEntries(
       return ordered.map(file => {
         const key = fileChangeKey(file)
         const old = known.get(key)
-        // An unchanged entry object isn't loaded again.
+        // Return the same object for an unchanged file, so that its text isn't loaded again.
         if (old?.file === file && old.revision === headSha.value) return old
         return { key, file, revision: headSha.value }
       })

@@ -83,7 +83,7 @@ export function usePullRequestReviewState(source: {
       number,
       onSyncError: description =>
         useToastQueue().add({
-          // The ID is shared, since a whole group of files may fail at once.
+          // Use one toast for all files, because marking a whole folder may fail for many at once.
           id: 'viewed-mark',
           title: `Viewed mark not synced to ${forgeName.value}`,
           description,

@@ -10,7 +10,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 export interface PullRequestViewedMarks {
   viewedPaths: ComputedRef<ReadonlySet<string>>
   isViewed: (path: string) => boolean
-  /** Returns the new state; null while the commit is unknown. */
+  /** Returns whether the file is marked now, or null if the marks can't be changed because the commit isn't known yet. */
   toggle: (path: string) => boolean | null
   progress: ComputedRef<{ viewed: number; total: number }>
   hasRemote: ComputedRef<boolean>
@@ -20,9 +20,9 @@ export function usePullRequestViewedMarks(source: {
   pane: () => LayoutLeaf
   headSha: () => string | null
   files: () => readonly DiffFile[]
-  /** The forge stores the marks itself. */
+  /** Whether the forge itself stores which files were viewed. */
   keepsMarks: () => boolean
-  /** The forge's marks; null if it has none or they aren't loaded yet. */
+  /** The marks that the forge has stored; null if they aren't loaded yet or the forge stores none. */
   remote: () => PullRequestViewedFiles | null
   projectId: () => string | null
   number: () => number | null

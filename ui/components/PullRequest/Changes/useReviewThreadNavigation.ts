@@ -15,7 +15,7 @@ import {
   threadRevealTarget,
 } from '@/model/pull-requests/review/review-anchors.ts'
 
-/** Time that the diff may take to scroll to a thread. */
+/** After a jump to a thread, the diff may scroll for this time. */
 const REVEAL_MS = 600
 
 export interface ReviewDiffViewer {
@@ -40,7 +40,7 @@ export function useReviewThreadNavigation(source: {
   isPickerOpen: Ref<boolean>
   selectFile: (key: string) => void
   jumpTo: (file: DiffFile) => unknown
-  /** Returns whether the thread's line was found, only its file, or neither. */
+  /** Scrolls to a thread. Returns whether its line was found, only its file, or neither. */
   revealThread: (thread: ReviewThread) => 'line' | 'file' | 'none'
 } {
   const { activeFileKey, activeThreadId, entries, threadAnchors, toggleViewed, viewer } = source
@@ -51,7 +51,7 @@ export function useReviewThreadNavigation(source: {
     viewer()?.scrollToFile(key)
   }
   let wentAt = -Infinity
-  /** The person has scrolled to another file since the last jump. Changes right after a jump are part of its scrolling. */
+  /** Whether the person has scrolled to another file since the last jump. Scrolling by the jump itself doesn't count. */
   let hasLeft = false
   watch(activeFileKey, () => (hasLeft ||= performance.now() - wentAt > REVEAL_MS))
   function goToStop({ fileKey, line, side, threadIds }: ThreadStop): void {
@@ -81,7 +81,7 @@ export function useReviewThreadNavigation(source: {
     viewer,
   })
 
-  // Keeps the active file in view when the files are only reordered.
+  // If the files are only reordered, keep the active one in view.
   watch(
     () => entries().map(({ key }) => key),
     async (now, before) => {

@@ -5,7 +5,7 @@ interface Tell {
   title: string
   color: 'success' | 'neutral' | 'warning' | 'error'
   icon?: string
-  /** Sentences of the description; empty ones are left out. */
+  /** Sentences of the toast's description. Empty ones are left out. */
   text?: string[]
 }
 

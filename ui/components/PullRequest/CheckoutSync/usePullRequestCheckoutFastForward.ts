@@ -12,7 +12,7 @@ import { useCheckoutToasts } from './useCheckoutToasts.ts'
 
 interface Moved {
   checkout: PullRequestCheckout
-  /** The checkout was compared with another head than the others. */
+  /** Whether the pull request had a newer commit than the one with which the other checkouts were compared. */
   recounted: boolean
 }
 

@@ -17,9 +17,9 @@ import { usePullRequestDivergenceResolution } from './usePullRequestDivergenceRe
 export const CHECKOUT_SYNC_ACTION = 'pullRequestCheckoutSync'
 
 export interface PullRequestCheckoutSyncRunner {
-  /** Only reads the state of the known checkouts. */
+  /** When a pull request is opened, reads the state of its local checkouts without changing them. */
   syncOnOpen: (projectId: string, number: number) => Promise<void>
-  /** Fast-forwards the checkouts that have no local changes or commits. */
+  /** When the person refreshes, fast-forwards the checkouts that have no local changes or commits. */
   syncOnRefresh: (projectId: string, number: number) => Promise<void>
   resolveDivergence: (
     projectId: string,

@@ -36,7 +36,7 @@ export function usePullRequestDivergenceChoice({ refuse }: Pick<PullRequestActio
   const sync = usePullRequestCheckoutSyncState()
   const decline = (title: string) => refuse(title) || null
 
-  /** Reads the checkouts again, but keeps the results of earlier fast-forwards. */
+  /** Reads the state of the checkouts again. Results of earlier fast-forwards are kept, because reading doesn't return them. */
   async function readFreshCheckout(projectId: string, number: number, path: string) {
     const status = await client.readCheckouts(projectId, number)
     if (!status) return null
@@ -53,7 +53,7 @@ export function usePullRequestDivergenceChoice({ refuse }: Pick<PullRequestActio
     async chooseAndConfirm(projectId, number, checkout) {
       const location = describeCheckoutLocation(checkout)
       const authorLogin = client.pullRequestAuthor(projectId, number)
-      // The head that the shown counts refer to. Another pane may load a newer one while the dialog is open.
+      // The commit with which the shown checkout was compared. Another pane may load a newer one while the dialog is open.
       const { headSha = null, staleCheckoutPaths = [] } = sync.get(projectId, number) ?? {}
       if (staleCheckoutPaths.includes(checkout.path))
         return decline(

@@ -18,7 +18,7 @@ import { useCheckoutToasts } from './useCheckoutToasts.ts'
 import { type DivergenceChoice, usePullRequestDivergenceChoice } from './usePullRequestDivergenceChoice.ts'
 
 export function usePullRequestDivergenceResolution(flow: Pick<PullRequestActionFlow, 'refuse'>): {
-  /** Null if nothing was changed; the person was told why. */
+  /** Resolves a diverged checkout as the person chooses. Returns null if nothing was changed, after a toast with the reason. */
   resolve: (
     projectId: string,
     number: number,
@@ -32,8 +32,8 @@ export function usePullRequestDivergenceResolution(flow: Pick<PullRequestActionF
   const onError = tellFailure('i-lucide-git-pull-request')
 
   /**
-   * Updates the checkout's state without reading it. After a force push, the counts of the other checkouts refer to a replaced
-   * head.
+   * Updates the stored state of a checkout without reading it. A force push replaces the commit with which the other checkouts
+   * were compared, so their numbers no longer apply.
    */
   function settle(
     projectId: string,

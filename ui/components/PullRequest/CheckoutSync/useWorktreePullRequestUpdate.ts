@@ -60,7 +60,7 @@ export function useWorktreePullRequestUpdate(): {
         if (result) settle(projectId, number!, worktreePath, result.outcome)
         return result
       }
-      /** Shows outcomes that need no further choice; null for the others. */
+      /** Reports an outcome in a toast if the person needn't choose anything. Returns null for other outcomes. */
       function tellPlain({ kind }: PullRequestSyncOutcome): boolean | null {
         if (kind === 'dirty')
           tell({

@@ -24,7 +24,7 @@ export interface PullRequestConversationData {
   checks: ComputedRef<PullRequestChecks | null>
   availability: ComputedRef<ForgeAvailability | null>
   loading: ComputedRef<boolean>
-  /** Refresh by the person, who sees the result in a toast. */
+  /** Loads everything again for the person, and shows the result in a toast. */
   refresh: () => Promise<unknown>
   reloadFromForge: () => Promise<void>
   rerunning: Readonly<Ref<boolean>>
@@ -58,7 +58,7 @@ export function usePullRequestConversationData(source: {
   async function load(forceRefresh: boolean, isWanted = () => true): Promise<void> {
     await of(async (project, pull) => {
       const reading = store.loadPullRequest(project, pull, { forceRefresh })
-      // With a cached pull request, its other cached data needn't wait for a slow forge.
+      // If the pull request is cached, load the other data at once. It is probably cached, too, and the forge may be slow.
       if (!pullRequest.value) await reading
       if (!isWanted()) return
       await Promise.allSettled([

@@ -59,7 +59,7 @@ test('a text that was begun on main is kept for the branch that is created next'
   await open('main')
   edit({ body: 'People ask how to build it.' })
   await nextTick()
-  // The draft is stored at once, since the window may be closed before the dialog.
+  // The text is stored at once, because the window may be closed while the dialog is open.
   expect(page.state.paneDrafts.at(-1)?.value).toEqual({ body: 'People ask how to build it.' })
   await open(null)
   await open('readme')
@@ -100,7 +100,7 @@ test('if the branch already has a pull request, the new title and description be
   expect(fields.title).toBe('')
   expect(unsentText('edit', 'id:/shop', 7).read()).toEqual({
     title: 'Sell figs',
-    // The existing description is included, so that it isn't replaced unseen.
+    // The new text is added to the existing description, so that saving doesn't replace what the person hasn't seen.
     body: 'People ask for them.\n\nFigs.',
     over: 'Figs.',
   })

@@ -43,7 +43,7 @@ export function usePullRequestCreateForm() {
   const drafting = ref(false)
   const submitError = ref<string | null>(null)
   const edited = reactive({ title: false, body: false, base: false })
-  /** The last generated texts, to recognise whether they were edited. */
+  /** The last generated title and description. If the fields differ from them, the person has edited the text. */
   let drafted = { title: '', body: '' }
 
   const defaults = computed(() => modal.value.defaults)
@@ -67,14 +67,14 @@ export function usePullRequestCreateForm() {
       !modal.value.submitting,
   )
 
-  /** An open pull request with the same head and base. A branch may have another one with a different base. */
+  /** An open pull request with the same two branches. The head branch may have another one with a different base. */
   const existing = computed(() => {
     const { projectId, submitting } = modal.value
     const known = submitting ? null : openPullRequestOfBranch(app.state, projectId ?? '', fields.head)
     return known?.baseRef === fields.base ? known : null
   })
 
-  /** The branches for which a title was proposed. It then stays, whatever is committed later. */
+  /** The two branches for which a title was proposed. The title then stays, even if commits are added. */
   let titledFor = ''
   function suggestTitle(): void {
     if (edited.title || titledFor === of().join('\n')) return
@@ -85,7 +85,7 @@ export function usePullRequestCreateForm() {
 
   /** Branches on the forge, which can be used as base. */
   let pushed: readonly string[] = []
-  /** The base of a worktree's branch is the branch into which the worktree is merged. */
+  /** Proposes a base branch. For a worktree, this is the branch into which the worktree will be merged. */
   function suggestBase(): void {
     if (edited.base) return
     const target = app.getGitLinkedWorktreeForPath(modal.value.cwd ?? '')?.worktree.targetBranch
@@ -93,7 +93,7 @@ export function usePullRequestCreateForm() {
     if (base && base !== fields.head) fields.base = base
   }
 
-  /** The head branch under which the text is stored. */
+  /** The text is stored under the name of the head branch. Remembers this name, to remove the text when the branch changes. */
   let keptHead: string | null = null
   function keepUnsent(cwd: string): void {
     if (keptHead !== null) unsentFor(cwd, keptHead).keep(null)
@@ -109,7 +109,7 @@ export function usePullRequestCreateForm() {
     unsentFor(cwd, head).keep(written)
     keptHead = head
   }
-  /** Moves a text that was begun on the base branch to the branch that was created for it since. */
+  /** If the person has begun the text on the base branch and then created a branch, moves the text to the new branch. */
   function takeBegun(cwd: string, head: string): Partial<PullRequestCreateFields> | undefined {
     const begun = unsentFor(cwd, defaults.value?.baseBranch ?? '')
     const written = begun.read()
@@ -180,7 +180,7 @@ export function usePullRequestCreateForm() {
     { immediate: true },
   )
 
-  /** Commits may be added while the dialog is open. */
+  /** Loads the commits again, because some may be added while the dialog is open. */
   async function follow(): Promise<void> {
     if (modal.value.submitting || !fields.head) return
     void store.loadPullRequestCreateDefaults(fields.head)
@@ -197,7 +197,7 @@ export function usePullRequestCreateForm() {
     for (const field of ['title', 'body', 'base'] as const) if (field in change) edited[field] = true
   }
 
-  /** Generates title and description. The person's own text stays: a new description is put above it. */
+  /** Lets an agent write the title and description. A text by the person stays, below the new description. */
   async function draftWithAi(isWritingTitle: () => boolean): Promise<boolean> {
     const { cwd, projectId } = modal.value
     const { base, head } = fields
@@ -231,7 +231,7 @@ export function usePullRequestCreateForm() {
     }
   }
 
-  /** Continues if the dialog is closed meanwhile. */
+  /** Creates the pull request. This continues if the dialog is closed meanwhile. */
   async function submit(): Promise<boolean> {
     const opened = modal.value
     const { cwd, projectId } = opened
@@ -260,14 +260,14 @@ export function usePullRequestCreateForm() {
       if (wait.isStopped()) return false
       if (modal.value !== opened) tell('Could not create the pull request', toErrorMessage(error), 'error')
       else submitError.value = toErrorMessage(error)
-      // Changes weren't followed while the request was running.
+      // Load commits that were added while the request was running.
       void follow()
       return false
     }
     unsentFor(cwd, head).keep(null)
-    // The branch was pushed, so earlier failed pushes are settled.
+    // The branch is pushed now, so remove messages about earlier failed pushes.
     if (isPushed) for (const name of ['Push', 'Publish']) dismissCommandNews(cwd, name)
-    // If the dialog was closed meanwhile, neither a new dialog's text nor the focus may change.
+    // The dialog may have been closed and opened again meanwhile. Leave its new text and the focus alone then.
     const isAwaited = modal.value === opened
     if (isAwaited) {
       Object.assign(fields, emptyFields())

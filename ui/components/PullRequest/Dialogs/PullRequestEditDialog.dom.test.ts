@@ -31,7 +31,7 @@ test.each([
       global: { stubs: { PullRequestDialogFrame } },
     })
     const submit = () => dialog.findComponent(PullRequestDialogFrame).props('submit')() as Promise<boolean>
-    // With the answer `true`, the first submit only combines both texts, so that the person can check them.
+    // If the person chooses to keep both texts, the first submit only combines them, so that the result can be checked.
     expect(await submit()).toBe(answer === 'secondary')
     if (answer === true) await submit()
     expect([sent, questions]).toEqual([saved, 1])

@@ -6,8 +6,8 @@ export interface UnsentText<T> {
   keep: (text: T | null) => void
 }
 /**
- * Text from a dialog about a pull request that the forge doesn't have: the dialog was closed, or the request failed. It is
- * restored when the dialog opens again, also in another window.
+ * Keeps the text of a pull request dialog that was closed without sending or whose request failed. The text is there again when
+ * the dialog is next opened, also in another window.
  */
 export function unsentText<T>(dialog: string, ...about: readonly (string | number)[]): UnsentText<T> {
   const drafts = useSharedDrafts()
@@ -21,7 +21,7 @@ export function unsentText<T>(dialog: string, ...about: readonly (string | numbe
   }
 }
 
-/** An edit, and the description on which it is based. */
+/** An edit, together with the description that the person saw when it began. */
 export interface WrittenEdit extends PullRequestEdit {
   over?: string
 }

@@ -20,7 +20,7 @@ import PullRequestEditDialog from './PullRequestEditDialog.vue'
 import PullRequestMergeDialog from './PullRequestMergeDialog.vue'
 import { unsentText, type WrittenEdit, type WrittenMerge } from './unsent-texts.ts'
 
-/** Resolves to whether the action succeeded. Failures are shown in a toast. */
+/** Runs an action, and returns whether it succeeded. A toast reports failures. */
 type Act<Extra extends unknown[] = []> = (
   projectId: string,
   number: number,
@@ -64,7 +64,7 @@ export function usePullRequestActions(): PullRequestActionCalls {
     const branch =
       findPullRequestWorktree(app.state, projectId, number)?.branch ??
       store.getPullRequest(projectId, number)?.headRef
-    // Read again, because cached branches may not count the last commit.
+    // Read the branches again, because the cached list may not include the last commit.
     const branches = await app.listGitBranches(app.getProjectById(projectId)?.path ?? '')
     const local = branches.find(({ kind, shortName }) => kind === 'local' && shortName === branch)
     if (!local?.upstream || !local.ahead) return null
@@ -105,7 +105,7 @@ export function usePullRequestActions(): PullRequestActionCalls {
       commits,
       methods: actions.mergeMethods,
       actions,
-      // A merge that waits for its conditions may still need commits, so the environment isn't offered for deletion.
+      // The merged branch's worktree is offered for deletion. A merge that waits for its conditions may still need it.
       envId: intent === 'merge' && !actions.mergesLater ? findPullRequestEnvId(projectId, number) : null,
       intent,
       written: unsent.read(),
@@ -143,7 +143,7 @@ export function usePullRequestActions(): PullRequestActionCalls {
         run(action, projectId, number, () => write(projectId, number, ...extra)),
       )
 
-  /** The backend queues these changes, so several quick ones are all applied. */
+  /** Runs an action even while an earlier one is running. The backend applies these changes one after another. */
   const inTurn =
     (action: string, write: (projectId: string, number: number, names: string[]) => Promise<unknown>) =>
     (projectId: string, number: number, names: string[]) =>
@@ -232,7 +232,7 @@ export function usePullRequestActions(): PullRequestActionCalls {
             const isSaved = await run('edit', projectId, number, () =>
               store.updatePullRequest(projectId, number, changes),
             )
-            // Deleted here, since the dialog may have been closed meanwhile.
+            // Remove the stored text here, because the dialog may have been closed meanwhile.
             if (isSaved) unsent.keep(null)
             return isSaved
           },

@@ -12,7 +12,7 @@ export function usePullRequestPaneSync(source: {
   projectId: () => string | null
   number: () => number | null
   activeTab: () => PullRequestPaneTab
-  /** Undefined for a tab that isn't mounted. */
+  /** Returns the function that reloads a tab, or undefined if this tab wasn't opened yet. */
   reloadOf: (tab: PullRequestPaneTab) => (() => Promise<unknown>) | undefined
   paneElement: () => HTMLElement | null | undefined
   focusActiveTab: () => unknown
@@ -27,7 +27,7 @@ export function usePullRequestPaneSync(source: {
   const state = usePullRequestCheckoutSyncState()
   const { resolveDivergence, syncOnOpen } = usePullRequestCheckoutSyncRunner()
 
-  /** Reads the checkouts again after a commit or stash, which may make "Resolve" available. */
+  /** After a commit or stash, reads the state of the checkouts again. "Resolve" may have become possible. */
   function lookAgain({ refsChanged }: GitWorktreeChangedNotice): void {
     const [project, pull] = [projectId(), number()]
     if (refsChanged === false || !project || pull === null) return
@@ -50,7 +50,7 @@ export function usePullRequestPaneSync(source: {
       color: 'error',
       icon: 'i-lucide-git-pull-request',
     })
-  /** The focused notice may be gone. */
+  /** If the focused notice has disappeared, focuses the next one, or else the tab. */
   async function restoreFocus(): Promise<void> {
     await nextTick()
     const { activeElement, body } = document
@@ -76,7 +76,7 @@ export function usePullRequestPaneSync(source: {
       if (!project || pull === null) return false
       try {
         const choice = await resolveDivergence(project, pull, checkout)
-        // Errors of the reload are only reported: the push succeeded, and nobody should repeat it.
+        // If reloading fails, only report this. The push itself has succeeded, and the person must not repeat it.
         if (choice === 'forcePush')
           await reloadTabs().catch(error => tellFailure('Could not reload the pull request', error))
         return choice !== null

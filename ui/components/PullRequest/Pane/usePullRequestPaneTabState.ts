@@ -38,7 +38,7 @@ export function usePullRequestPaneTabState(source: {
   function focusActiveTab(): boolean {
     const root = rootOf(activeTab.value)
     const lastField = lastFields.get(activeTab.value)
-    // The focus returns to a comment that is being written.
+    // If the person was writing a comment, focus its field again.
     if (lastField?.value && root?.contains(lastField)) {
       lastField.focus({ preventScroll: true })
       if (document.activeElement === lastField) return true

@@ -36,7 +36,7 @@ export function createReviewTargetItemsResolver(source: {
     }
     const place = readPullRequestThreadContext(element)
     const thread = place && source.threads().find(({ id }) => id === place.threadId)
-    // With selected text, the menu is about the selection.
+    // If text is selected, the menu is about the selection and not about the thread.
     if (!thread || !getSelection()?.isCollapsed) return []
     const groups = buildThreadMenuItems(
       buildThreadActionTarget(thread, place.commentId, source.viewerLogin()),

@@ -22,7 +22,7 @@ export function createThreadKeyboardActions(source: {
 }): PullRequestReviewVerbs {
   const { activeThreadId, commentsOpen, diffShown, showResolved, threads } = source
 
-  /** The focused thread becomes the active one; without focus, the last active thread counts. */
+  /** Returns the thread that shortcuts act on: the focused one, or else the last one that was used. */
   function findActive(): ReviewThread | null {
     const find = (id: ForgeItemId | null) => threads().find(thread => thread.id === id)
     const found = find(source.focusedThreadId()) ?? find(activeThreadId.value)

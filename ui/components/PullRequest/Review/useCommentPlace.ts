@@ -20,7 +20,7 @@ export function useCommentPlace(source: {
   diffArea: () => HTMLElement | null
   viewer: () => Viewer | null | undefined
 }): {
-  /** Former location of a removed line, if its comment has text. */
+  /** Where the commented line was before a newer commit removed it. Null if the line still exists or the comment is empty. */
   lostLocation: ComputedRef<string | null>
 } {
   const { actions, diffArea, files, findFileKey, headSha, viewer } = source
@@ -44,7 +44,7 @@ export function useCommentPlace(source: {
   useDiffLineCommentClicks({
     root: diffArea,
     anchorAtLine(click) {
-      // Text from a removed line moves to the newly clicked one.
+      // If a newer commit has removed the commented line, a click on another line moves the text there.
       const text = lostLocation.value === null ? '' : composerBody.value
       if (text) actions.clearAnchor()
       actions.anchorAtLine(click)

@@ -2,7 +2,7 @@ import { useEventListener } from '@vueuse/core'
 import { DIFF_LINE_COMMENT_SELECTOR } from '@/model/pull-requests/review/review-anchors.ts'
 import type { PullRequestReviewInput } from './usePullRequestReviewInput.ts'
 
-/** Comment button of the next or previous line. In the split view, buttons of both sides are separate columns. */
+/** Finds the comment button of the next or previous line. In the split view, it stays on the same side. */
 function findNeighbour(root: Element, button: Element, step: 1 | -1): HTMLElement | undefined {
   const { left } = button.getBoundingClientRect()
   const column = [...root.querySelectorAll<HTMLElement>(DIFF_LINE_COMMENT_SELECTOR)].filter(
@@ -16,7 +16,7 @@ export function useDiffLineCommentClicks(source: {
   root: () => HTMLElement | null
   anchorAtLine: PullRequestReviewInput['anchorAtLine']
 }): void {
-  // Tab only reaches changed lines. The arrow keys reach all lines.
+  // Tab reaches the buttons of changed lines only, and the arrow keys those of all lines.
   useEventListener(source.root, 'keydown', event => {
     const step = ({ ArrowDown: 1, ArrowUp: -1 } as const)[event.key]
     const button = event.target instanceof Element && event.target.closest(DIFF_LINE_COMMENT_SELECTOR)

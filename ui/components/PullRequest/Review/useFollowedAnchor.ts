@@ -33,7 +33,7 @@ export function useFollowedAnchor<Draft extends AnchoredDraft>(source: {
       if (!anchor || !to || from === to || isSent) return
       const update = draft.captureUpdate()
       const { line, path, side, startLine } = anchor
-      // Lines of the old side only change with the base branch.
+      // New commits don't move lines of the old side, which belong to the base branch.
       const isMovable = from && !isOldSide(side)
       const found = isMovable ? await findLines(path, from, to, [line, startLine ?? line]) : null
       const [last = line, first = last] = found?.map(at => at.line) ?? []

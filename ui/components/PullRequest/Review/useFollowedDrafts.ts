@@ -11,7 +11,7 @@ import type { PendingReviewDrafts } from './usePendingReviewDrafts.ts'
 export function useFollowedDrafts(source: {
   pending: Pick<PendingReviewDrafts, 'staleDrafts' | 'moveDrafts'>
   headSha: () => string | null
-  /** Drafts that are being edited or submitted are identified by their line, so they mustn't move. */
+  /** Whether a draft is being edited or submitted. It must not move, because it is identified by its line meanwhile. */
   isHeld: (draft: ReviewDraftComment) => boolean
   findLines: FindLines
 }): void {
@@ -31,7 +31,7 @@ export function useFollowedDrafts(source: {
       drafts.map(async draft => [draftCommentKey(draft), await findNow(draft, to)] as const),
     )
     if (headSha() !== to) return
-    // Checked again, since a draft may have been opened meanwhile.
+    // Check again, because the person may have opened a draft while the lines were searched.
     const keys = new Set(listMovable().map(draftCommentKey))
     const moves = found.flatMap(([key, now]) => (now && keys.has(key) ? [[key, now] as const] : []))
     if (moves.length) pending.moveDrafts(new Map(moves))

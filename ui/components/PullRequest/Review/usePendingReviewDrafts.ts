@@ -22,13 +22,10 @@ type Drafts = readonly ReviewDraftComment[]
 const isOther = (draft: ReviewDraftComment) => (other: ReviewDraftComment) =>
   draftCommentKey(other) !== draftCommentKey(draft)
 
-/**
- * Comments of a review that isn't submitted yet. They are shared by all panes with the pull request and outlast them, so that a
- * review is never submitted without some of them.
- */
+/** Comments of an unsubmitted review. All panes with the pull request share them, so that no pane submits only a part. */
 export interface PendingReviewDrafts {
   drafts: ComputedRef<Drafts>
-  /** Drafts written at another commit than the shown one. */
+  /** Drafts written for another commit than the shown one. */
   staleDrafts: ComputedRef<Drafts>
   submittedFingerprint: ComputedRef<string | null>
   /** Returns a function that adds a comment to this pull request, even if the pane shows another one by then. */
@@ -59,7 +56,7 @@ export function usePendingReviewDrafts(source: {
 
   const shared = useSharedDrafts()
   const pathOf = (owner: string): DraftPath => [REVIEW_COMMENTS, owner]
-  /** Drafts that an earlier version stored with the pane, for this and other pull requests. */
+  /** Reads the drafts that an earlier version of the app stored with the pane. They may belong to several pull requests. */
   const keptWithPane = (leaf: LayoutLeaf | undefined) => sanitizeReviewDrafts(leaf?.pullRequestReviewDrafts)
   const isOf = (owner: string) => (draft: StoredReviewDraft) => (draft.pullRequest ?? owner) === owner
   function read(owner: string, leaf: LayoutLeaf | undefined): Drafts {
@@ -94,7 +91,7 @@ export function usePendingReviewDrafts(source: {
       return head ? drafts.value.filter(draft => draft.headSha !== head) : []
     }),
     submittedFingerprint: computed(() => pane().pullRequestReviewSubmittedFingerprint ?? null),
-    // Each line has a single draft, to which further comments are appended.
+    // A line has only one draft. A further comment on the line is added to its text.
     captureAdd() {
       const [change, head] = [captureChange(), headSha()]
       return (comment, corrected) =>

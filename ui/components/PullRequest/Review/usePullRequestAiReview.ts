@@ -58,7 +58,7 @@ export function usePullRequestAiReview(
     const at = place()
     return at && worktreePathOfEnvId(findPullRequestEnvId(at.projectId, at.number))
   }
-  /** Git allows only one checkout of a branch. If the project's folder has it, the agent works there. */
+  /** Returns the project's folder if it has the pull request's branch. Git allows no second checkout of it. */
   function findProjectCheckout(): string | null {
     const at = place()
     const isCheckedOut = at && isInProjectFolder(store.state, at.projectId, at.number)
@@ -70,12 +70,11 @@ export function usePullRequestAiReview(
     try {
       const envId = await ensurePullRequestEnv(at.projectId, at.number, { rethrow: true })
       const tab = store.activeTab.value
-      // Opens the environment in this tab, where the new thread will be.
+      // The new thread opens in this tab, so the tab must show the worktree of the pull request.
       if (tab && envId) store.setActiveEnv(tab.id, at.projectId, envId, { keepPanes: true })
       return worktreePathOfEnvId(envId)
     } catch (error) {
-      // Git refuses if the project's folder has the branch under another name. Checking that before would need another request to
-      // the forge.
+      // Git refuses if the project's folder has the branch already, maybe under another name. Use this folder then.
       const isTaken = reasonOf(error) === 'checkedOut'
       const known = isTaken && (await readCheckouts(at.projectId, at.number))
       const there = known && known.checkouts.find(({ kind }) => kind === 'project')
@@ -101,7 +100,7 @@ export function usePullRequestAiReview(
     )
   }
 
-  /** Loading missing data may be slow, so a second press is ignored meanwhile. */
+  /** Loading the data may take long. If the person presses the button again meanwhile, nothing is opened twice. */
   async function openOnce(action: string, open: (at: Place) => Promise<void>): Promise<void> {
     const at = place()
     if (at) await flow.guard(action, at.projectId, at.number, () => attempt(store.state, () => open(at)))
@@ -109,7 +108,7 @@ export function usePullRequestAiReview(
   async function reviewWithAi({ diffOnly = false } = {}): Promise<void> {
     await openOnce('reviewWithAi', async at => {
       if (!canCapture.value) return
-      // Loads during the confirmation and the checkout.
+      // Load the data while the person answers and the pull request is checked out.
       const loading = ensureData()
       loading.catch(() => {})
       let folder = findFolder() ?? findProjectCheckout()

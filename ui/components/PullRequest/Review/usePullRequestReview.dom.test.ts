@@ -25,7 +25,7 @@ const request = (...sent: unknown[]) =>
 vi.mock('@/store/pull-requests/pull-requests-area.ts', () => ({
   usePullRequests: () => ({
     getPullRequest: () => null,
-    // Simulates a commit that adds five lines at the top and changes line 1.
+    // Between any two commits, five lines were added at the top, and line 1 was changed.
     findPullRequestLines: async (_: string, { lines }: { lines: number[] }) =>
       lines.map(line => ({ line: line + 5, isChanged: line === 1 })),
     createPullRequestReviewComment: request,
@@ -113,7 +113,7 @@ test('text written while a review is being sent is kept for the next one, and an
 test('the first approval is refused if new commits came while the diff was open', async () => {
   isLoaded.value = false
   const { actions, submitReview } = open()
-  // The cached diff is replaced by the forge's: this isn't a new commit.
+  // The first commit was only cached. When the forge reports another one, the person hasn't missed a new commit.
   headSha.value = 'b2'
   isLoaded.value = true
   const approve = () => submitReview('approve', '')
@@ -135,7 +135,7 @@ test('an unfinished comment moves with its line', async () => {
   await vi.waitFor(() => expect(actions.anchor.value?.line).toBe(8))
   expect(actions.composerBody.value).toBe('Why')
   actions.clearAnchor()
-  // A pending comment is opened at its new line, too.
+  // A draft that was moved by a new commit is opened at its new line.
   await editDraft(drafts.value[0]!)
   await vi.waitFor(() => expect(actions.anchor.value?.line).toBe(13))
 })
@@ -159,13 +159,13 @@ test('starting another comment asks what to do with the unfinished one', async (
   addToReview(comment(3, 'And more'))
   expect(drafts.value).toMatchObject([{ line: 3, body: 'A long thought\n\nAnd more' }])
 
-  // A pending comment is edited at its line.
+  // Editing a draft opens its line.
   await editDraft(drafts.value[0]!)
   expect(actions.anchor.value?.line).toBe(3)
   addToReview(comment(3, actions.composerBody.value.replace('long', 'short')))
   expect(drafts.value).toMatchObject([{ line: 3, body: 'A short thought\n\nAnd more' }])
 
-  // Submitting the review asks, too.
+  // Submitting the review also asks what to do with an unfinished comment.
   actions.anchorAtLine(click)
   actions.composerBody.value = 'Wait'
   await submitReview('approve', '')
@@ -209,7 +209,7 @@ test('pending comments move with their lines, except those whose lines were chan
   await editDraft(comment(7, ''))
   headSha.value = 'b2'
   const places = () => drafts.value.map(({ line, body }) => `${line} ${body}`)
-  // The comment that is being edited doesn't move, and neither does the one that would move to its line.
+  // A comment that is being edited stays at its line. So does the one that would otherwise move to the same line.
   await vi.waitFor(() => expect(actions.anchor.value?.line).toBe(12))
   expect(places()).toEqual(['1 at 1', '2 at 2', '7 at 7'])
   actions.cancelComment()
@@ -397,7 +397,7 @@ test('a pending comment keeps its former text until an edit of it is added or po
   void submitReview('approve', '')
   await vi.waitFor(() => expect(requests[2]?.sent[2]).toMatchObject({ comments: [{ body: 'one' }] }))
   await requests[2]!.answer()
-  // An uploaded image may change the text while the question is open: the answer still applies.
+  // The end of an image upload may change the text while the question is open. The person's answer still applies.
   setConfirmationPresenter(() => {
     actions.composerBody.value = 'See ![picture](p.png)'
     return Promise.resolve(true)
@@ -407,7 +407,7 @@ test('a pending comment keeps its former text until an edit of it is added or po
   void submitReview('comment', '')
   await vi.waitFor(() => expect(requests[3]?.sent[2]).toMatchObject({ comments: [{ line: 3 }] }))
   await requests[3]!.answer('GitHub is tired')
-  // An emptied comment is only removed if the person confirms it.
+  // If the person has deleted a comment's whole text, the comment is removed only after a confirmation.
   for (const [answer, comments] of [
     ['secondary', [{ line: 3 }]],
     [true, []],

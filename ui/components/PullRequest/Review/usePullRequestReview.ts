@@ -26,7 +26,7 @@ export interface PullRequestReview
     Pick<ReviewSubmissionControls, 'reviewBody' | 'submitVerdict'> {
   actions: PullRequestReviewInput
   addToReview: (comment: ReviewLineComment) => void
-  /** Opens the draft at its line. It keeps its former text until the edit is added. */
+  /** Opens a draft at its line for editing. The draft keeps its earlier text until the edit is added. */
   editDraft: (draft: ReviewLineComment) => Promise<void>
   discardReview: () => boolean
   submitReview: ReviewSubmissionControls['submit']
@@ -35,7 +35,7 @@ export interface PullRequestReview
 export function usePullRequestReview(
   source: Omit<ReviewInputSource, 'captureAdd' | 'captureDrop'> & {
     pane: () => LayoutLeaf
-    /** The forge's data is loaded, so the diff isn't an older cached one. */
+    /** Whether the forge has answered. Until then, the diff may be an older one from the cache. */
     isLoaded: () => boolean
   },
 ): PullRequestReview {
@@ -106,7 +106,7 @@ export function usePullRequestReview(
         description: discardedReviewDescription(drafts.length, summary),
         undo() {
           restoreDrafts()
-          // Text typed after the review was discarded stays, below the restored summary.
+          // If the person has typed a new summary since, put the restored one above it.
           restoreBody(now => [summary, now].filter(text => text.trim()).join('\n\n'))
         },
       })

@@ -38,9 +38,9 @@ interface ComposerDraft extends AnchoredDraft {
   corrects?: ReviewDraftComment
 }
 const EMPTY_COMPOSER: ComposerDraft = { anchor: null, body: '' }
-/** An emptied draft counts as an edit, too. */
+/** Whether the field contains something that could be lost. Editing a draft counts even if all its text was deleted. */
 const isWritten = ({ body, corrects }: ComposerDraft): boolean => !!body.trim() || !!corrects
-/** Drafts must be JSON, since they are stored: hence an array instead of a map. */
+/** Unsent replies by thread. They are stored as JSON, which has no maps, so this is an array. */
 type Replies = readonly (readonly [threadId: ForgeItemId, text: string])[]
 const NO_REPLIES: Replies = []
 const NO_OPEN_REPLIES: readonly ForgeItemId[] = []
@@ -69,7 +69,7 @@ export interface PullRequestReviewInput {
   composerBody: WritableComputedRef<string>
   composerError: Ref<string | null>
   submitError: Ref<string | null>
-  /** Errors by thread, since several replies may be sent at once. */
+  /** Error messages by thread, because several replies may be sent at the same time. */
   replyErrors: Ref<ReadonlyMap<ForgeItemId, string>>
   replyDrafts: ComputedRef<ReadonlyMap<ForgeItemId, string>>
   openReplyThreadIds: ComputedRef<ReadonlySet<ForgeItemId>>
@@ -82,7 +82,7 @@ export interface PullRequestReviewInput {
   writeOn: (comment: ReviewDraftComment) => void
   clearAnchor: () => void
   cancelComment: () => void
-  /** True once for each new anchor. A field that is mounted again gets its former selection, if it had the focus. */
+  /** Whether a new comment field may take the focus. If the same field was only mounted again, returns its earlier selection. */
   claimComposerFocus: () => boolean | Caret
   leaveComposerFocus: (caret: Caret) => void
   addSingleComment: (comment: ReviewLineComment) => Promise<boolean>
@@ -91,7 +91,7 @@ export interface PullRequestReviewInput {
    * none.
    */
   settleComment: () => Promise<boolean> | null
-  /** Resolves to null if the answer was lost, so that nobody knows whether the review arrived. */
+  /** Sends the review. Returns null if the connection was lost and the review may or may not have arrived. */
   submitReview: (event: ReviewVerdict, body: string, comments: ReviewLineComment[]) => Promise<boolean | null>
   reportSubmitError: (text: string) => void
   replyToThread: (threadId: ForgeItemId, body: string) => Promise<boolean>
@@ -131,7 +131,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
   const openReplies = useWorkspaceDraft(path('review-input', 'open-replies'), () => NO_OPEN_REPLIES)
   const replying = useWorkspaceDraft(path('replying'), () => NO_IDS)
   const submitGate = useKeyedPendingGate(path('review-input', 'submitting'))
-  /** Each line has its own gate: another comment can be written while the last one is being posted. */
+  /** Prevents posting the same comment twice. Each line has its own state, so that another comment can be written meanwhile. */
   const postGate = useKeyedPendingGate(() => {
     const { anchor } = composer.value.value
     return path('comment-posting', anchor && draftLocation(anchor), anchor && anchor.side)()
@@ -171,12 +171,12 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
   const flow = createPullRequestActionFlow(useToastQueue())
   const isVisible = usePaneDataVisibility()
   onScopeDispose(() => (generation = NaN))
-  /** Sends a request. If the pane shows another pull request by the time it fails, a toast reports the error. */
+  /** Sends a request and reports a failure: in the field, or in a toast if the pane no longer shows this pull request. */
   function send(
     action: string,
     [projectId, number]: [projectId: string, number: number],
     request: () => Promise<unknown>,
-    /** Returns false if the person wouldn't see the message. */
+    /** Shows an error in the field. Returns false if the person wouldn't see it there. */
     tell: (message: string) => unknown,
   ): Promise<boolean> {
     const begun = generation
@@ -198,7 +198,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
     composer.value.value = { ...draft, headSha: writtenAt }
     anchored++
   }
-  /** A click outside is enough to discard a comment, so a toast offers to undo it. */
+  /** Discards a comment. A toast offers to undo this, because a click outside of the field is enough for it. */
   function throwAway(draft: ComposerDraft, restore = composer.captureRestore()): void {
     const { anchor, body, corrects } = draft
     if (!anchor || !body.trim() || body === corrects?.body) return
@@ -237,7 +237,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
               secondaryLabel: 'Discard',
             },
     )
-    // An upload may have changed the text while the question was open.
+    // Read the text again, because the end of an upload may have changed it while the question was open.
     const now = composer.value.value
     if (!answer || now.anchor !== before.anchor) return false
     const body = withoutUploadPlaceholders(now.body.trim())
@@ -247,13 +247,13 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
     if (answer !== true) throwAway(now)
     return true
   }
-  /** Null if no comment is being written. */
+  /** Returns null if no comment is being written, or none that could be lost. */
   function settleComment(): Promise<boolean> | null {
     const before = composer.value.value
     if (!before.anchor || !isWritten(before)) return null
     const isPosting = postGate.pending.value && before.body === posted.get(before.anchor)
     if (!isPosting && before.body !== before.corrects?.body) return askAboutComment(before.anchor, before)
-    // The comment is already being posted, or is an unchanged draft.
+    // Nothing can be lost: the comment is already being posted, or is an unchanged draft.
     setComposer(EMPTY_COMPOSER)
     return null
   }
@@ -288,7 +288,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
     submitting: computed(() => submitGate.pending.value),
     posting: computed(() => postGate.pending.value),
 
-    // An invalid selection leaves an unfinished comment unchanged.
+    // If the selection isn't valid, an unfinished comment stays as it is.
     anchorFromSelection() {
       const selection = document.getSelection()
       const range = selection?.rangeCount && !selection.isCollapsed ? selection.getRangeAt(0) : null
@@ -358,7 +358,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
         message => !isLeft() && (composerError.value = message),
       )
       const body = settle(isSent)
-      // Another comment is being written by now, so the failed one is added to the review.
+      // The person has begun another comment meanwhile. Add the failed one to the review, so that its text isn't lost.
       if (!isSent && isLeft()) keep(comment, corrects)
       if (isSent) drop?.()
       if (isSent && !clear()) update(draft => ({ ...draft, body }))
@@ -404,7 +404,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
         () => store.replyToPullRequestReviewThread(...at, threadId, body),
         message => tellAt(threadId, message),
       )
-      // Text typed during the request is the next reply.
+      // If the person has typed more during the request, this text stays in the field as the next reply.
       const next = settle(isSent)
       if (isSent) updateReplies(known => withEntry(known, threadId, next))
       if (isSent && !next) updateOpen(known => known.filter(id => id !== threadId))

@@ -21,7 +21,7 @@ const SENT: Record<ReviewVerdict, string> = {
 export interface ReviewSubmissionControls {
   reviewBody: WritableComputedRef<string>
   submit: (event: ReviewVerdict, body: string) => Promise<boolean>
-  /** For shortcuts: returns whether there was anything to send. */
+  /** Submits the review, for a shortcut. Returns whether there was anything to send. */
   submitVerdict: (event: ReviewVerdict) => boolean
   captureReviewBodyUpdate: () => TextUpdate
   captureReviewBodyRestore: () => (change: (text: string) => string) => void
@@ -37,7 +37,7 @@ export function useReviewSubmission(source: {
     'replyDrafts' | 'settleComment' | 'submitting' | 'submitError' | 'submitReview' | 'reportSubmitError'
   >
   ready: () => boolean
-  /** Returns whether new commits came since the last call. The person is told once. */
+  /** Returns whether commits were added since the last call, so that the person is told of them only once. */
   takeUnreadCommits: () => boolean
   forgeName: () => string
   reference: () => string
@@ -46,10 +46,10 @@ export function useReviewSubmission(source: {
   const { forgeName, input, pending, ready, reference, summaryPath, takeUnreadCommits } = source
   const summary = useWorkspaceDraft(summaryPath, () => '')
   const { value: reviewBody } = summary
-  /** Fingerprint of the review for which the person was warned that it was sent already. */
+  /** Identifies the review about which the person was warned because it may have been sent already. */
   let warned: string | null = null
 
-  // The message about outdated comments is updated when they are discarded or confirmed.
+  // When the person discards or confirms outdated comments, update the error message about them.
   watch(
     () => {
       const stale = input.submitError.value ? pending.staleDrafts.value : []
@@ -66,7 +66,7 @@ export function useReviewSubmission(source: {
     if (asked && !(await asked)) return false
     const stale = pending.staleDrafts.value
     if (stale.length) {
-      // The message about outdated comments covers the new commits, too.
+      // The message about outdated comments also tells of the new commits, so don't report them again.
       takeUnreadCommits()
       input.reportSubmitError(staleDraftsMessage(stale))
       return false
@@ -86,7 +86,7 @@ export function useReviewSubmission(source: {
       return false
     }
     warned = null
-    // Recorded before sending: if the answer is lost, the same review may have arrived.
+    // Remember the review before sending it. If the answer is lost, a second attempt warns that the review may have arrived.
     pending.recordSubmission(fingerprint)
     const finish = pending.captureSubmittedBatch(fingerprint, comments)
     const settleSummary = captureSent(summary)
@@ -95,10 +95,10 @@ export function useReviewSubmission(source: {
     settleSummary(isSent === true)
     if (isSent) {
       finish()
-      // Needed for a review without comments or summary, which leaves no other trace in the pane.
+      // A review without comments or summary would leave no other trace in the pane.
       useToastQueue().add({
         title,
-        // Comments were sent with the review, but open replies weren't.
+        // Replies to threads aren't part of the review, so mention one that was begun.
         description: input.replyDrafts.value.size
           ? 'The reply that you have begun is not sent yet.'
           : undefined,

@@ -1,10 +1,10 @@
 import { watch } from 'vue'
 
-/** Returns true once if commits were added since the diff was opened, because further down nothing shows them. */
+/** Returns a function that tells once if commits were added since the diff was opened. The person may not have noticed them. */
 export function useUnreadCommits(source: {
   subject: () => string
   headSha: () => string | null
-  /** Before that, the diff may be an older cached one, whose replacement is no new commit. */
+  /** Whether the forge has answered. The first diff may be an older one from the cache, and replacing it is no new commit. */
   isLoaded: () => boolean
 }): () => boolean {
   const { headSha, isLoaded, subject } = source

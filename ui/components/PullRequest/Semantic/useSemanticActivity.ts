@@ -6,16 +6,16 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { type GroupedPullRequest, isGroupingInFlight } from '@/store/pull-requests/semantic-grouping-runs.ts'
 import type { SemanticGroupingStatus } from '@/model/pull-requests/semantic/grouping-run.ts'
 
-/** Status of the grouping for its tab. "Ready" is only shown until the tab is opened. */
+/** Activity shown at the tab of the grouped changes. "Ready" disappears when the person opens the tab. */
 export function useSemanticActivity(source: {
   binding: () => GroupedPullRequest | null
   activeTab: () => PullRequestPaneTab
-  /** Null until the tab was opened. */
+  /** Status of the grouping; null until the tab was opened. */
   status: () => SemanticGroupingStatus | null
 }): ComputedRef<AiThreadActivity | null> {
   const { activeTab, binding, status } = source
   const { state } = useVelmora()
-  /** Another pane may have started the grouping. */
+  /** Whether another pane has started the grouping. */
   function isGroupedElsewhere(): boolean {
     const place = binding()
     if (!place) return false

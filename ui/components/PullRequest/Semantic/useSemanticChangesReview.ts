@@ -89,7 +89,7 @@ export function useSemanticChangesReview(source: {
     return key ? addComposerAt(placed.value, key, anchor) : placed.value
   })
 
-  /** Marks the file in all groups, but collapses or expands only the entries in `viewerKeys`. */
+  /** Marks a file as viewed, or not, in all groups. Only the entries in `viewerKeys` are collapsed or expanded. */
   function toggleFileViewed(file: DiffFile, viewerKeys?: readonly string[]): void {
     const isViewed = viewedFiles.toggle(file.path)
     if (isViewed === null) return

@@ -22,7 +22,7 @@ interface Probe {
   head: string
   newChunkCount: number | null
 }
-/** The commit for which each pull request's groups were last updated. */
+/** For each pull request, the commit for which its groups were last checked. */
 const probes = shallowRef<ReadonlyMap<string, Probe>>(new Map())
 
 export function useSemanticGrouping(source: {
@@ -32,7 +32,7 @@ export function useSemanticGrouping(source: {
 }): Pick<GroupingRun, 'status' | 'progress' | 'failure' | 'updating' | 'cancel'> & {
   shown: Readonly<Ref<ShownGrouping | null>>
   stale: ComputedRef<boolean>
-  /** Number of changes since the grouping; null if unknown. */
+  /** Number of changes that were added since the grouping; null if unknown. */
   newChunkCount: ComputedRef<number | null>
   sessionThreadId: ComputedRef<string | null>
   generate: () => Promise<void>
@@ -56,7 +56,7 @@ export function useSemanticGrouping(source: {
       return null
     }
   }
-  /** Sets groups and hunks together: without hunks, everything would be in "Other changes" for a moment. */
+  /** Shows groups together with their hunks. Without the hunks, everything would be in "Other changes" for a moment. */
   async function apply(stored: StoredSemanticGrouping | null): Promise<void> {
     const turn = ++applied
     const chunks = stored && (await readChunks(stored))

@@ -35,7 +35,7 @@ export interface GroupingRun {
   liveThreadId: ComputedRef<string | null>
   updating: Readonly<Ref<boolean>>
   startWith: (start: () => Promise<SemanticGroupingRun | null>, isUpdate: boolean) => Promise<void>
-  /** Follows a run that was started earlier. */
+  /** Follows a run of the agent that was started earlier. */
   reconnect: () => Promise<void>
   cancel: () => Promise<void>
 }
@@ -89,7 +89,7 @@ export function useSemanticGroupingRun(source: {
   async function fail(reason: TurnFailure): Promise<void> {
     const begun = ++generation
     detach()
-    // Replaces the preview with the stored groups.
+    // During an update, a preview is shown. After a failure, show the stored groups again.
     if (updating.value) await loadStored()
     if (begun !== generation) return
     failure.value = reason
@@ -119,7 +119,7 @@ export function useSemanticGroupingRun(source: {
       if (isOver && !(await hasReported(followed)) && isFollowed(followed))
         await fail(classify(view?.error ?? NOT_REPORTED))
     } catch (error) {
-      // The backend is unavailable. The run is read again once it is back.
+      // The backend can't be reached. The run is read again when it is back.
       console.error(`${LOG} following the run failed:`, error)
     }
   }

@@ -16,7 +16,7 @@ export interface PullRequestSidebarProps {
 }
 export interface PullRequestSidebarEmits {
   requestOptions: []
-  /** Each event contains the complete new list. */
+  /** The event contains all labels that the pull request should have, not only the changed ones. */
   commitLabels: [names: string[]]
   commitAssignees: [logins: string[]]
   commitReviewers: [logins: string[]]

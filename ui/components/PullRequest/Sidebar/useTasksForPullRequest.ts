@@ -18,7 +18,7 @@ export function useTasksForPullRequest(source: {
   const loaded = computed(
     () => new Map(Object.values(state.tasks.byProject).flatMap(({ byId }) => Object.entries(byId))),
   )
-  /** Changes when a loaded task is linked or unlinked, which reads the tasks again. */
+  /** IDs of the loaded tasks that are linked to the pull request. When they change, the tasks are read again. */
   const linked = computed(() => {
     const [repo, pull] = [repoFullName(), number()]
     if (!repo || pull === null) return ''
@@ -39,7 +39,7 @@ export function useTasksForPullRequest(source: {
           const forge = nonDefaultForgeFields(origin()) as Partial<ForgeRef>
           tasks = await store.tasksForPullRequest({ ...forge, repoFullName: repo, number: pull })
         } catch {
-          // Without an answer no tasks are shown.
+          // Reading has failed, so no tasks are shown.
         }
       if (isCurrent) found.value = tasks
     },

@@ -5,7 +5,7 @@ import type { ThreadMenuAction } from '@/model/pull-requests/review/thread-actio
 import { copyText } from '@/platform/clipboard.ts'
 import { openForgePage } from '@/store/forges/open-forge-page.ts'
 
-/** `reply`, `setResolved` and `sendToAi` are absent for comments outside of threads. */
+/** Handlers for a comment's menu. `reply`, `setResolved` and `sendToAi` exist only for comments in threads. */
 export interface ThreadMenuHandlers {
   reply?: (threadId: ForgeItemId) => unknown
   setResolved?: (threadId: ForgeItemId, nodeId: string, resolved: boolean) => unknown

@@ -5,7 +5,7 @@ import { useLayoutMode } from '@/store/app/layout-mode.ts'
 
 export function useComposerKeys(keys: {
   submit: () => boolean
-  /** Escape only closes an empty field, so that no text is lost. */
+  /** Whether the field is empty. Escape closes it only then, so that no text is lost. */
   isEmpty?: () => boolean
   close?: () => void
   addSingle?: () => boolean

@@ -30,7 +30,7 @@ interface UploadTarget {
 export function useForgeAttachmentUploads(options: {
   body: Ref<string>
   field: () => HTMLTextAreaElement | null
-  /** Accesses the stored text. Without it, uploads are dropped when the field is unmounted. */
+  /** Gives access to the stored text. Without it, an upload is dropped when its field is closed. */
   captureUpdate: () => (() => TextUpdate) | undefined
 }): ClipboardAttachments {
   const { body, field } = options
@@ -53,7 +53,7 @@ export function useForgeAttachmentUploads(options: {
     body.value = next
     return true
   }
-  /** Captured at the start, since the pane may show another pull request before the upload ends. */
+  /** Remembers where the text belongs when an upload starts. The pane may show another pull request before it ends. */
   const captureTarget = (): UploadTarget => ({
     folder: cwd() ?? '',
     update: options.captureUpdate()?.() ?? updateOwn,
@@ -85,7 +85,7 @@ export function useForgeAttachmentUploads(options: {
     placeholder: string,
     { folder, update }: UploadTarget,
   ): Promise<string | null> {
-    /** False if the placeholder was deleted, or the text was sent without it. */
+    /** Whether the upload is still needed. It isn't if its placeholder was deleted or the text was sent without it. */
     function isWanted(): boolean {
       let hasPlaceholder = false
       update(text => {
@@ -114,7 +114,7 @@ export function useForgeAttachmentUploads(options: {
     }
   }
 
-  /** Pasted images already have one placeholder for all of them. */
+  /** Uploads files. Pasted images (`pasted`) have one placeholder for all of them already. */
   async function uploadFiles(
     files: readonly File[],
     pasted?: { placeholder: string; target: UploadTarget; words: string },
@@ -134,13 +134,13 @@ export function useForgeAttachmentUploads(options: {
     for (const [index, file] of accepted.entries()) {
       const markdown = await uploadFile(file, placeholders[index]!, target)
       const by = markdown ?? words
-      // The first failed file restores the replaced text.
+      // If files were to replace selected text and one fails, the text is restored, but only once.
       if (markdown === null) words = ''
       exchange(target, text => replacePlaceholder(text, placeholders[index]!, by))
     }
   }
 
-  /** Reading an image from the system's clipboard is slow, and there may be none. A placeholder marks its place meanwhile. */
+  /** Pastes an image from the system's clipboard. Reading it takes long, so a placeholder marks its place. */
   async function beginNativePaste(images: Promise<File[]>): Promise<void> {
     if (!canUpload()) {
       if ((await images).length) tellUnsupported()
@@ -160,7 +160,7 @@ export function useForgeAttachmentUploads(options: {
   return {
     ...intake,
     handlePaste(event) {
-      // If the clipboard contains text as well, the image is only a rendering of it.
+      // If the clipboard also contains text, as from a spreadsheet, the image only shows this text. Paste the text.
       if (!event.clipboardData?.types.includes('text/plain')) intake.handlePaste(event)
     },
   }
