@@ -34,7 +34,7 @@ export async function revealSettingsField(
     const field = body()?.querySelector<HTMLElement>(`[data-settings-field="${CSS.escape(id)}"]`)
     if (!field) continue
     const place = field.offsetHeight > innerHeight ? 'start' : 'center'
-    // Scrolls as little as possible if the person is already working on the page.
+    // If the person is working on the page, scroll only as far as necessary.
     field.scrollIntoView({ block: keepsKeyboard ? 'nearest' : place })
     flash(field)
     if (!keepsKeyboard) focusControl(field)

@@ -10,7 +10,7 @@ test('a page closes when a pane is focused, also the one that was focused before
   const close = vi.fn<() => void>()
   const turnTo = (paneId: string) => (shownPane.value = { tabId: 't', paneId })
   effectScope().run(() => useCloseOnFocusChange({ state, open: () => page.isOpen, close }))
-  // The button that opens the page may be in a pane.
+  // The page may be opened by a button in a pane, which focuses this pane at the same time. The page must stay open.
   turnTo('a')
   page.isOpen = true
   await nextTick()

@@ -14,11 +14,11 @@ export function useCloseOnFocusChange(options: {
     state.activeTabId,
     state.focusedPaneByTab[state.activeTabId] ?? null,
     shownPane.value,
-    // Choosing an environment changes the content of panes.
+    // Choosing an environment also counts, because it changes what the panes show.
     state.tabs.find(({ id }) => id === state.activeTabId)?.activeEnvByProject,
   ]
   let openedAt: ReturnType<typeof listPlaces> = []
-  // Read synchronously, because opening the page may change the tab in the same tick.
+  // Note the current pane at once, because the same click may open the page and select a pane.
   watch(open, isOpen => isOpen && (openedAt = listPlaces()), { immediate: true, flush: 'sync' })
   watch(listPlaces, places => {
     if (open() && !sameList(places, openedAt)) close()

@@ -22,7 +22,7 @@ export function useSettingsKeyboard(
   const doOthers = useLocalShortcuts('settingsModal', others)
   hearSpareKeys(event => {
     const { altKey, ctrlKey, key, metaKey, target } = event
-    // When the settings open, the focus is still on the page.
+    // Just after the settings were opened, no element in them has the focus yet.
     const isOnPage = isPageLevelTarget(target) || (target as Element).contains(surface())
     if (!active() || !(isOnPage || surface()?.contains(target as Element))) return
     stepSections(event)
@@ -30,7 +30,7 @@ export function useSettingsKeyboard(
     if (!isEditableElement(target)) doOthers(event)
     const isLetter = /^[\p{L}\p{N}]$/u.test(key) && !ctrlKey && !metaKey && !altKey
     if (!isOnPage || !isLetter || event.defaultPrevented) return
-    // Focusing the search field during `keydown` makes the browser insert the letter there.
+    // A letter starts a search. The browser inserts it into the search field if this is focused during `keydown`.
     const before = document.activeElement
     if (others.focusSettingsSearch()) void landInDialog(before)
   })

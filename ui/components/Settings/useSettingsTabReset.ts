@@ -6,7 +6,7 @@ import { modifiedSettingsEntries } from '@/store/settings/settings-entries.ts'
 import { applySettingsEntryResets } from './Fields/useSettingsEntryReset.ts'
 
 const NAMES = new Intl.ListFormat('en', { type: 'conjunction' })
-/** Names the lists, such as accounts or servers, whose items a reset deletes. */
+/** Names the lists that a reset empties, such as accounts or servers. */
 function describeDeletion(entries: readonly SettingsSearchEntry[]): string {
   const isList = (value: unknown) => Array.isArray(value) && typeof value[0] === 'object'
   const lists = entries.filter(({ keys = [] }) => keys.some(key => isList(state.settingsDraft[key])))

@@ -28,7 +28,7 @@ export function useSettingsTabRestore(options: {
     activeTab.value = coerce(settingsActiveTab ?? settingsLastTab)
     if (settingsActiveTab || activeTab.value !== settingsLastTab) return
     const scroll = () => scroller.value?.scrollTo({ top: settingsLastScrollTop })
-    // Scrolls again in the next frame, when the page has its full height.
+    // The page reaches its full height only in the next frame, so scroll a second time.
     void nextTick(() => {
       scroll()
       requestAnimationFrame(scroll)

@@ -85,7 +85,7 @@ export function useAgentPurposeChoice({
   const runtime = computed(() => (isPersonaSelected.value ? null : providerValue.value))
   useAgentConfigOptions(() => runtime.value, runner)
 
-  /** The file of the selected agent was deleted, so its purpose can't work. */
+  /** Whether the selected agent's file was deleted. Another agent must then be chosen. */
   const isGone = computed(() => isPersonaSelected.value && definitions.loaded && !selectedAgent.value)
   const personas = computed((): ChoiceItem[] => {
     if (!definition().allowsAgents) return []

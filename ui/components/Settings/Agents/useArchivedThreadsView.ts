@@ -13,7 +13,7 @@ export interface ArchivedThreadsView {
   query: Ref<string>
   projectFilter: Ref<string>
   projectItems: ComputedRef<{ label: string; value: string; count: number; icon?: string }[]>
-  /** Undefined if the filter already shows a single project. */
+  /** Name of the project for a thread's row. Undefined if the list shows only one project anyway. */
   rowProjectName: (entry: AiSessionHistoryEntry) => string | undefined
   dateGroups: ComputedRef<DateGroup<AiSessionHistoryEntry>[]>
   pendingDeleteId: Ref<string | null>

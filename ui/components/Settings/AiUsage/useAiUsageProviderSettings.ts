@@ -23,7 +23,7 @@ export interface AiUsageProviderSettings {
   moveBy: (id: string, where: 'top' | 'up' | 'down') => void
   track: (id: string) => void
   stop: (id: string) => void
-  /** "auto" selects the limit with the least left. */
+  /** Chooses which usage limit of an agent is shown. "auto" shows the one with the least left. */
   setWindow: (id: string, windowId: string) => void
 }
 

@@ -36,7 +36,7 @@ export function useRowReorderDrag(options: {
       draggedId.value = id()
       event.dataTransfer.effectAllowed = 'move'
       options.write(event, id())
-      // A drag sends no `pointerleave` event, so an open tooltip would stay.
+      // Browsers send no `pointerleave` event during a drag. Send one, because an open tooltip would stay.
       event.target?.dispatchEvent(new PointerEvent('pointerleave'))
     },
     onDragEnd: end,

@@ -1,7 +1,4 @@
-/**
- * Handler for the input row at the end of a list: takes the input when the focus leaves the row, but not when the person switches
- * to another window.
- */
+/** Returns a handler that adds a typed list item when the focus leaves its row, but not when the person switches windows. */
 export const whenLeft =
   (take: () => unknown) =>
   ({ currentTarget, relatedTarget }: FocusEvent): void => {

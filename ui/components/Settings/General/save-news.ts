@@ -1,7 +1,7 @@
 import { computed, type ComputedRef, ref, watch } from 'vue'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Whether to show the saving status: after a change since the settings were opened, or while something isn't saved. */
+/** Whether to show the saving status. It appears after the first change, or if something isn't saved. */
 export function useSaveNews(isOpen: () => boolean = () => true): ComputedRef<boolean> {
   const { settingsSaveStatus } = useVelmora()
   const wasChanged = ref(false)

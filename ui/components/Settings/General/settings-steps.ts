@@ -7,10 +7,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 
 type Step = ComputedRef<SettingsChangeDescription | null>
 
-/**
- * Descriptions of the next undo and redo steps. They may concern another page of the settings. Changes to agents and templates
- * aren't part of this history.
- */
+/** Describes the settings that the next undo and redo would change. Agents and templates aren't part of this history. */
 export function useSettingsSteps(): { undoStep: Step; redoStep: Step } {
   const { settingsAfterRedo, settingsAfterUndo, state } = useVelmora()
   function describe(after: AppSettings | null): SettingsChangeDescription | null {

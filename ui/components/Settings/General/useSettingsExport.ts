@@ -26,7 +26,7 @@ export function useSettingsExport(): { exportSettings: () => Promise<void> } {
       const choice = await overlay.create(SettingsExportModal, { destroyOnClose: true }).open().result
       if (!choice) return
       try {
-        // Saves pending changes first, so that the file includes them.
+        // Save pending changes first, so that the exported file includes them.
         await flushSettingsAutosave()
         const appVersion = await getActivePlatformAdapter().app.getVersion()
         const file = buildSettingsFile(cloneSettings(state.settings), {

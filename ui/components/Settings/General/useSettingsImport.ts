@@ -13,7 +13,7 @@ async function readSettingsFile(): Promise<string | null> {
   return path ? invokeBackend('read_settings_file', { path }) : null
 }
 
-/** `importSettings` resolves to whether something was imported. */
+/** `importSettings` returns whether something was imported. */
 export function useSettingsImport(): { importSettings: () => Promise<boolean> } {
   const overlay = useOverlay()
   const toasts = useToastQueue()

@@ -8,7 +8,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 export interface SettingsLogRow extends SettingsChangeDescription {
   item: SettingsChange
   undo: ReturnType<typeof buildSettingsUndoPatch>
-  /** Settings that were changed again since, and so can't be undone with this change. */
+  /** Names of settings that were changed again later. Undoing this change leaves them as they are. */
   changedSince: string[]
 }
 
@@ -22,7 +22,7 @@ export function useSettingsSessionLog(): {
     rows: computed(() =>
       settingsLog.value.map(item => {
         const undo = buildSettingsUndoPatch(item, state.settings)
-        // `describeSettingsChange` is called with the later change, to get the labels of the settings that it affects.
+        // Describe the later change as well, to get the names of the settings that it affects.
         const since = { keys: undo.changedSince, before: item.after, after: state.settings }
         const { keyLabels } = describeSettingsChange(since, state.settings, settingsEntries.value)
         return {

@@ -7,13 +7,13 @@ import type { WorktreeCopyPatternScope } from './useWorktreeCopyPatternScope.ts'
 
 const SAVE_AFTER_MS = 300
 
-/** Patterns of a scope as editable text. The backend parses it and returns the new setting. */
+/** The copy patterns of a project, or of all, as editable text. The backend reads the text and returns the new setting. */
 export function useWorktreeCopyPatternSaves(
   getScope: () => WorktreeCopyPatternScope,
 ): WritableComputedRef<string> {
   const unsaved = ref<string | null>(null)
   let scope = getScope()
-  /** Saves run one after the other, since each needs the setting that the previous one returned. */
+  /** The last save. The next one waits for it, because it needs the setting that the backend returns. */
   let saves = Promise.resolve()
 
   async function send(text: string, target: WorktreeCopyPatternScope): Promise<void> {
@@ -39,7 +39,7 @@ export function useWorktreeCopyPatternSaves(
   watch(
     () => JSON.stringify(getScope()),
     () => {
-      // Saves pending text in its own scope before another one is shown.
+      // The person selects another project. Save the pending text for the previous one first.
       save()
       scope = getScope()
       unsaved.value = null

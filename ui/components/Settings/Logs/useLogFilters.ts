@@ -12,7 +12,7 @@ export function formatLogLine(entry: AppLogEntry): string {
 
 export function useLogFilters(entries: () => readonly AppLogEntry[]): {
   level: Ref<LogLevel | 'all'>
-  /** While the selected source has no entries, all sources are shown. */
+  /** The selected source. If it has no entries, all sources are shown. */
   source: WritableComputedRef<string>
   query: Ref<string>
   counts: ComputedRef<Record<LogLevel, number>>

@@ -46,7 +46,7 @@ export function useSettingsSearch(
   const groups = computed(() => groupSettingsMatches(result.value.matches))
   const flatMatches = computed(() => groups.value.flatMap(({ matches }) => matches))
   watch([query, changedOnly], () => (activeIndex.value = 0))
-  /** The query may be a question, so the last result asks the assistant. */
+  /** Whether the last result offers to ask the assistant, because the query may be a question. */
   const canAskAppAi = computed(
     () => !changedOnly.value && term.value !== '' && canUseAppAiAssistant(state.settings),
   )

@@ -15,7 +15,7 @@ import { findSettingsShortcutConflicts } from '@/settings/shortcuts/shortcut-con
 import { getShortcutEnvironment } from '@/settings/shortcuts/shortcut-environment.ts'
 import { state } from '@/store/app/state.ts'
 
-/** Purpose of the next key press: setting a command's shortcut, or finding commands by theirs. */
+/** What the next pressed shortcut is for: a command that should get it, or the search for the commands that have it. */
 export type ShortcutCaptureTarget = { kind: 'command'; id: string } | { kind: 'find' }
 
 export interface ShortcutsEditor {
@@ -25,7 +25,7 @@ export interface ShortcutsEditor {
   foundBinding: Ref<string | null>
   toggleRecording: (id: string) => void
   toggleFindByKeys: () => void
-  /** Null removes the shortcut. */
+  /** Changes the shortcut of a command. Null removes it. */
   setShortcutValue: (id: string, binding: string | null) => void
 }
 

@@ -10,7 +10,7 @@ export interface McpServerSaves {
   busy: Readonly<Ref<boolean>>
   error: Ref<string>
   run: (task: () => Promise<unknown>) => Promise<boolean>
-  /** Rejects unless the list was really stored. */
+  /** Saves the list of servers. Throws an error if it wasn't stored. */
   saveServers: (servers: McpServer[]) => Promise<void>
 }
 

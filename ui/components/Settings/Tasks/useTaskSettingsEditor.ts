@@ -27,7 +27,7 @@ export type AiChoicePatch = { [K in keyof AgentSelection]?: AgentSelection[K] | 
 export interface TaskProjectOverrideEditor {
   override: ComputedRef<TaskProjectOverride>
   updateOverride: (change: (override: TaskProjectOverride) => TaskProjectOverride) => void
-  /** Null removes the override. */
+  /** Changes a setting for the project only. With null, the setting for all projects applies again. */
   updateField: (field: TaskSettingsField, value: unknown) => void
   updateAi: (step: TaskWorkflowPhase, patch: AiChoicePatch) => void
   updateSizeField: (sizeId: string, field: TaskSettingsField, value: unknown) => void
@@ -53,7 +53,7 @@ export function useTaskSettingsProjectOverride(of: {
       ),
   }
 }
-/** An empty list removes the override. */
+/** Changes a setting for one task size. An empty list removes it, so that the general setting applies again. */
 export const setSizeField = <T extends object>(size: T, field: TaskSettingsField, value: unknown): T =>
   Array.isArray(value)
     ? setTaskSettingsListField(size, field, value as string[])
@@ -61,7 +61,7 @@ export const setSizeField = <T extends object>(size: T, field: TaskSettingsField
 
 export interface TaskSettingsEditor extends TaskProjectOverrideEditor {
   projects: ComputedRef<Project[]>
-  /** Null while the settings for all projects are edited. */
+  /** The project whose settings are edited; null for those of all projects. */
   project: ComputedRef<Project | null>
   overrideCount: ComputedRef<number>
   overriddenSubTabs: ComputedRef<TaskSettingsSubtab[]>

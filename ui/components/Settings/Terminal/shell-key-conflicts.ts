@@ -48,7 +48,7 @@ export function listShellCtrlKeyConflicts(
   }
   return [...byKey.values()].toSorted((a, b) => a.binding.localeCompare(b.binding))
 }
-/** Shortcuts that always reach the application, even if the shell gets the other Ctrl keys. */
+/** Lists the Ctrl shortcuts that keep working in terminals, even if the shell gets the other Ctrl keys. */
 export function listKeptCtrlKeys(
   bindings: ShortcutBindings,
   platform: ShortcutPlatform = getShortcutPlatform(),

@@ -26,7 +26,7 @@ test('typing a name that starts with a digit changes no other variable', async (
     await nextTick()
   }
   expect(variables.value).toEqual({ HOST: 'here', '2FA_KEY': 'secret' })
-  // A duplicate name isn't stored, and the field shows the former one again.
+  // If the name exists already, it isn't stored, and the field shows the earlier one again.
   await field.setValue('HOST')
   expect(variables.value).toEqual({ HOST: 'here', '2FA_KEY': 'secret' })
   await field.trigger('blur')

@@ -27,7 +27,7 @@ test('a variable is added when the focus leaves its row, not when it moves to th
   hasFocus.mockReturnValue(true)
   await value!.trigger('focusout')
   expect(create.mock.calls).toEqual([['API_URL', 'http://shop']])
-  // The empty row isn't added again.
+  // The row is empty again, so nothing more is added when the focus leaves it.
   await value!.trigger('focusout')
   expect(create).toHaveBeenCalledOnce()
 

@@ -49,7 +49,7 @@ export function useAssistantVariableChanges(): {
   return {
     summary: computed(() => describeVariableChanges(before(), changes.value[0]?.after.globalVariables ?? [])),
     async undo() {
-      // Saves pending edits first: they belong to the person and end the summary.
+      // Save the person's pending edits first. After such edits, the assistant's changes can't be undone here.
       await flushSettingsAutosave()
       if (!changes.value.length) return
       state.settingsDraft.globalVariables = before()

@@ -13,7 +13,7 @@ const NAME_RULE = 'Use letters, digits and _, not starting with a digit.'
 export const valueText = (value: unknown): string =>
   typeof value === 'string' ? value : (JSON.stringify(value) ?? String(value))
 const editedText = (value: unknown) => JSON.stringify(value, null, 2) ?? 'null'
-/** Whether the typed text has this value. `1.0` equals 1, but is kept while the person types `1.05`. */
+/** Whether the text stands for this value. If so, it is kept: `1.0` means 1, but the person may be typing `1.05`. */
 function isTextOf(text: string | undefined, value: unknown): boolean {
   try {
     return text !== undefined && JSON.stringify(JSON.parse(text)) === JSON.stringify(value)
@@ -22,14 +22,14 @@ function isTextOf(text: string | undefined, value: unknown): boolean {
   }
 }
 
-/** Names the automations that use a variable. Without it, they insert an empty value. */
+/** Names the automations that use a variable. If it is deleted, they insert an empty value. */
 function describeReaders({ name }: GlobalVariable): string {
   const readers = state.data.automations.filter(({ graph }) => readsVariable(graph.nodes, name))
   const names = readers.map(automation => `"${automation.name}"`)
   return names.length ? `${NAMES.format(names)} still ${names.length > 1 ? 'read' : 'reads'} it.` : ''
 }
 
-/** Invalid JSON is kept while another page is shown. */
+/** Texts that aren't valid JSON yet. They aren't lost when another page is shown. */
 const jsonDrafts = ref<Record<string, string>>({})
 const jsonErrors = ref<Record<string, string>>({})
 
@@ -87,7 +87,7 @@ export function useGlobalVariablesEditor() {
       query.value = ''
       expandedId.value = variable.id
     },
-    /** Returns an error if the name is invalid. */
+    /** Adds a variable. Returns an error message if the name is invalid. */
     createVariable(typed: string, text: string): string | null {
       const name = typed.trim()
       if (!isValidVariableName(name)) return NAME_RULE
@@ -96,7 +96,7 @@ export function useGlobalVariablesEditor() {
       try {
         value = JSON.parse(text)
       } catch {
-        // The value is plain text.
+        // The text isn't JSON, so it is the value itself.
       }
       insert({ id: newId(), name, description: '', value }, Infinity)
       query.value = ''
@@ -135,7 +135,7 @@ export function useGlobalVariablesEditor() {
     updateVariable(id: string, patch: Partial<GlobalVariable>): void {
       list.value = list.value.map(known => (known.id === id ? { ...known, ...patch } : known))
     },
-    /** Invalid JSON is kept as a draft, and the variable keeps its last value. */
+    /** Changes a variable's JSON. A text that isn't valid is kept as a draft, and the variable keeps its last value. */
     updateVariableJson({ id }: GlobalVariable, text: string): void {
       jsonDrafts.value[id] = text
       try {

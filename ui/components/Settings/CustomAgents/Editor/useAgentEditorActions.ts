@@ -18,7 +18,7 @@ export interface AgentEditorActions {
   canOpenFile: ComputedRef<boolean>
   back: () => Promise<void>
   tryInThread: () => Promise<void>
-  /** Opens the agent's file after saving it, or with `asItIs` without saving. */
+  /** Saves the agent and opens its file. With `asItIs`, the file is opened without saving. */
   openFile: (options?: { asItIs?: boolean }) => Promise<void>
   moveTo: (scope: AgentScope) => Promise<void>
 }

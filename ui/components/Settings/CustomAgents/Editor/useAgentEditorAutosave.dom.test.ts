@@ -65,7 +65,7 @@ test("a change of the file outside of the editor overwrites no unsaved text, and
   write({ ...agent, instructions: 'By hand again' })
   await vi.advanceTimersByTimeAsync(5000)
   expect([editor.conflict.value, store.save.mock.calls.length]).toEqual(['changed', 0])
-  // After closing the editor, the conflict is still open.
+  // The conflict remains when the editor is closed and opened again.
   editor.close()
   await vi.advanceTimersByTimeAsync(500)
   const again = open(store.agents[0])

@@ -20,13 +20,13 @@ export interface AgentEditorAutosave {
   nameError: ComputedRef<string | null>
   handleError: ComputedRef<string | null>
   saveError: Readonly<Ref<string | null>>
-  /** The file was changed or deleted elsewhere while there are unsaved changes. */
+  /** What has happened to the file elsewhere while the editor has unsaved changes; null if nothing. */
   conflict: ComputedRef<'changed' | 'deleted' | null>
   /** Resolves the conflict by keeping either the draft or the file. */
   settle: (keep: 'draft' | 'file') => Promise<boolean>
   setName: (name: string) => void
   setHandle: (handle: string) => void
-  /** Saves all changes; false if some can't be saved. */
+  /** Saves all changes. Returns false if some can't be saved. */
   flush: () => Promise<boolean>
   /** Replaces the draft, unless it has unsaved changes. */
   reset: (agent: AgentDefinition) => void
@@ -56,7 +56,7 @@ export function useAgentEditorAutosave(
   let followsName = !first.handle
   let timer: ReturnType<typeof setTimeout> | undefined
   let running: Promise<boolean> | undefined
-  /** The last text that was loaded rather than typed. */
+  /** The text as last loaded from the file or saved. A different text was typed by the person. */
   let applied = text.value
   let isDisposed = false
 
@@ -67,7 +67,7 @@ export function useAgentEditorAutosave(
       serverHandleError.value ??
       validateAgentHandle(draft.value.handle, draft.value.scope, store.agents, draft.value.id),
   )
-  /** The person chose to keep the agent although its file was deleted. */
+  /** Whether the person wants to keep the agent although its file was deleted. */
   const overrules = ref(false)
   const stored = computed(() => store.agents.find(({ id }) => id === draft.value.id))
   const conflict = computed(() => {
@@ -78,7 +78,7 @@ export function useAgentEditorAutosave(
   const isSound = computed(
     () => !nameError.value && !handleError.value && draft.value.source !== 'builtin' && !conflict.value,
   )
-  /** Whether anything is to be saved. A new agent from a template has no edits, but no file either. */
+  /** Whether there is anything to save. An agent from a template has no edits, but it has no file yet, either. */
   const isOpen = computed(() => dirty.value || !draft.value.id || overrules.value)
 
   /** Whether to save automatically. An agent from a template is complete, so it is saved without an edit. */
@@ -109,7 +109,7 @@ export function useAgentEditorAutosave(
     () => store.agents,
     () => {
       if (stored.value) reset(stored.value)
-      // Saving is tried again, since the agents can be read now.
+      // Try again to save, which may have failed because the agents couldn't be read.
       schedule()
     },
   )
@@ -139,7 +139,7 @@ export function useAgentEditorAutosave(
       const { description, instructions, name } = sent
       const saved = { ...reply, description, instructions, name }
       if (text.value === snapshot) put(saved)
-      // Text typed during the save stays, and only the file's metadata is updated.
+      // If the person has typed more while saving, keep the text and update only what belongs to the file.
       else put({ ...draft.value, foreign, id, path, source, version }, saved)
       overrules.value = false
       saveError.value = null
@@ -159,7 +159,7 @@ export function useAgentEditorAutosave(
   }
   function noteSaved(reply: AgentDefinition): void {
     if (!isDisposed) return onSaved(reply)
-    // The saved agent becomes the edited one. Otherwise returning to the settings would create a second one.
+    // The editor was closed during the first save. Remember the saved agent, or the next visit would create a second one.
     if (editor.editingAgentId === 'new' && editor.newDraft === opened)
       Object.assign(editor, { editingAgentId: reply.id, newDraft: null })
   }
@@ -172,7 +172,7 @@ export function useAgentEditorAutosave(
   }
   function reset(next: AgentDefinition): void {
     const { enabled, foreign, id, path } = draft.value
-    // The version only identifies the text of the file, so other changes are compared, too.
+    // The version covers only the text of the file, so compare the other fields, too.
     const isKnown =
       next.id === id &&
       next.version === baseVersion.value &&
@@ -191,14 +191,14 @@ export function useAgentEditorAutosave(
     }
     const { version: _, ...rest } = draft.value
     const base = JSON.parse(baseline.value) as AgentDefinition
-    // With the file's version as its base, the draft may overwrite it.
+    // Saving is refused if the file has another version than the draft. Take over its version, so that the draft may replace it.
     put({ ...rest, version: file?.version }, { ...base, version: file?.version })
     overrules.value = !file
     saveError.value = null
     return await flush()
   }
 
-  // Saves at once, since the window may be closed before the delay is over.
+  // Save at once when the window is closed. The delayed saving would come too late.
   useEventListener(window, 'pagehide', () => dirty.value && void save())
 
   let isDiscarded = false
@@ -208,7 +208,7 @@ export function useAgentEditorAutosave(
     if (isDiscarded) return
     void flush().then(isSaved => {
       if (isSaved || !dirty.value) return
-      // Changes that couldn't be saved are kept for the next time the agent is opened.
+      // Keep changes that couldn't be saved, so that they are there when the agent is opened again.
       if (draft.value.id)
         editor.unsaved.set(draft.value.id, { draft: cloneAgent(draft.value), baseline: baseline.value })
       else if (editor.editingAgentId === 'new' && editor.newDraft === opened)
