@@ -10,10 +10,10 @@ const current = shallowRef<TaskDragData | null>(null)
 export function setTaskDragData(data: DataTransfer, { taskId, projectId }: TaskDragData): void {
   current.value = { taskId, projectId }
   data.setData(TYPE, JSON.stringify(current.value))
-  // A card is moved on its board, and copied elsewhere, where it opens a pane.
+  // Dropping the card on its board moves the task. Elsewhere, it opens a pane, which browsers call a copy.
   data.effectAllowed = 'copyMove'
 }
-/** The data of a drag can't be read before the drop, so it is stored here as well. */
+/** The task that is being dragged. It is stored here, because browsers give access to a drag's data only after the drop. */
 export const currentTaskDrag = (): TaskDragData | null => current.value
 export function clearTaskDrag(): void {
   current.value = null
@@ -27,10 +27,10 @@ export function readTaskDragData(data: DataTransfer | null): TaskDragData | null
     return null
   }
 }
-// A card that was removed during the drag, as when an agent moved the task, gets no `dragend` event itself.
+// A card that was removed during the drag, as when an agent has moved the task, gets no `dragend` event itself.
 if (typeof window !== 'undefined') {
   window.addEventListener('dragend', clearTaskDrag, { capture: true })
   window.addEventListener('drop', () => queueMicrotask(clearTaskDrag), { capture: true })
-  // Browsers send no pointer events during a drag, so the first one means that it has ended.
+  // There are no pointer events during a drag. The first one means that the drag has ended.
   window.addEventListener('pointermove', clearTaskDrag, { capture: true, passive: true })
 }

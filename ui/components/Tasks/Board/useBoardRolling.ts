@@ -7,8 +7,8 @@ const PATIENCE_MS = 250
 const PIXELS_PER_MS = 0.9
 
 /**
- * Scrolls the board horizontally while a card is dragged near its edge. The browser's own scrolling would move the column under
- * the pointer instead, and doesn't stop if the drag is cancelled.
+ * Scrolls the board sideways while a card is dragged near its edge. The browser's own scrolling would move the column under the
+ * pointer instead, and continue after a cancelled drag.
  */
 export function useBoardRolling(board: () => HTMLElement | null): { follow: (event: DragEvent) => void } {
   let pointer = 0

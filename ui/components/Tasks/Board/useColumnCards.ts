@@ -9,11 +9,11 @@ const LINE_PX = 24
 export interface ColumnCards {
   visible: ComputedRef<{ task: Task; index: number; top: number }[]>
   height: ComputedRef<number>
-  /** Ref function for each card's element, which needs a `data-index`. */
+  /** Measures a card. Used as the card's `ref`, and needs a `data-index` there. */
   measure: (element: unknown) => void
 }
 
-/** Virtual list of a column's cards. The kept card, such as the focused one, stays mounted when it is scrolled out of view. */
+/** Virtual list of a column's cards. One card stays mounted when it is scrolled out of view, such as the focused one. */
 export function useColumnCards(of: {
   scroller: () => HTMLElement | null
   tasks: () => readonly Task[]

@@ -40,10 +40,10 @@ export interface TaskBoardActions {
   dropTask: (drop: TaskDropTarget) => void
   /** Reason why the dragged task can't be dropped in this column; null if it can. */
   dropRefusal: (status: string) => string | null
-  /** The agent that the drop would start automatically: "" for none, null if the task is in this column already. */
+  /** Name of the agent that would start after the drop. Empty if none would, and null if the task is in this column already. */
   dropStartsAgent: (status: string) => string | null
   advanceActionOf: (task: Task) => TaskAdvanceAction | null
-  /** Resolves to false if nothing was done. Errors are shown. */
+  /** Returns whether something was done. Errors are shown. */
   runCardAction: (action: TaskCardAction) => Promise<boolean>
   runColumnAction: (action: TaskColumnAction) => void
   /** ID of a card that stays mounted outside of the visible part, such as the focused one. */
@@ -69,7 +69,7 @@ export function useTaskBoardActions(of: {
 
   async function run(operation: () => Promise<unknown>): Promise<boolean> {
     try {
-      // Null if the person cancelled.
+      // The operation returns null if the person has cancelled it.
       return ![false, null].includes((await operation()) as null)
     } catch (error) {
       state.error = toErrorMessage(error)
@@ -121,7 +121,7 @@ export function useTaskBoardActions(of: {
     })
     if (isConfirmed !== true) return false
     let isDone = true
-    // A failed step doesn't prevent the others.
+    // If one step can't be reset, go on with the others.
     for (const step of steps)
       isDone = (await run(() => store.resetTaskWorkflow(projectId, step, size))) && isDone
     return isDone
@@ -176,7 +176,7 @@ export function useTaskBoardActions(of: {
       const task = findTaskById(tasks, dragged.taskId)
       const column = tasks.statuses.find(({ id }) => id === status)
       if (!task || !column || task.projectId !== of.projectId()) return
-      // Includes tasks that the filter hides, since the drop position is one among all tasks of the column.
+      // Include the tasks that the filter hides, because the new position counts among all of them.
       const all = Object.values(tasks.byProject[task.projectId]!.byId)
       const columnTasks = groupTasksByStatus(all, [column])[0]!.tasks
       const place = resolveTaskDropPlacement(task, status, columnTasks, targetId, placement)

@@ -39,12 +39,12 @@ export function useTaskBoardKeyboard({
     newTask() {
       const column = document.activeElement?.closest<HTMLElement>(COLUMN)
       const status = column && root()?.contains(column) ? column.dataset.taskColumn : undefined
-      // The kept card may be in another column than the focused one, so it doesn't decide.
+      // Use the column that has the focus, which may not be the one with the last used card.
       newTask(status && takesNew(status) ? status : undefined)
       return true
     },
   }
-  // Board shortcuts work from a text field of a task that covers the board, too.
+  // A task can cover the board. The board's shortcuts also work in its text fields.
   const handleShortcut = useLocalShortcuts('taskBoard', commands, { treatAsNonEditable: true })
   async function focusCard(taskId: string | undefined, options?: FocusOptions): Promise<boolean> {
     if (!taskId) return false
@@ -52,11 +52,11 @@ export function useTaskBoardKeyboard({
     const find = () => root()?.querySelector<HTMLElement>(`[data-task-card="${CSS.escape(taskId)}"]`)
     await nextTick()
     const focusedBefore = document.activeElement
-    // When the board becomes visible, its columns are collapsed until it is measured.
+    // When the board has just become visible, its columns have no cards until it is measured. Wait for this.
     for (let frame = 0; frame < 3 && !find(); frame++) await new Promise(requestAnimationFrame)
     const card = find()
     if (document.activeElement === focusedBefore) card?.focus(options)
-    // The browser doesn't scroll to elements that are partly visible.
+    // When a card is focused, the browser doesn't scroll if a part of it is already visible.
     if (!options?.preventScroll) card?.parentElement?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
     return !!card
   }
@@ -83,7 +83,7 @@ export function useTaskBoardKeyboard({
     const row = columns()[column]?.tasks.findIndex(({ id }) => id === taskId) ?? -1
     return column < 0 ? null : { column, row }
   }
-  /** The card now at this position, or else the last one of the nearest column. */
+  /** Returns the card that is now at this position. If there is none, returns the last one of the nearest column. */
   function findNeighbour({ column, row }: { column: number; row: number }): string | undefined {
     const nearestColumn = columns()
       .map(({ tasks }, index) => ({ tasks, distance: Math.abs(index - column) }))
@@ -91,7 +91,7 @@ export function useTaskBoardKeyboard({
       .toSorted((a, b) => a.distance - b.distance)[0]
     return (nearestColumn?.tasks[row] ?? nearestColumn?.tasks.at(-1))?.id
   }
-  // If the focused card is moved or deleted, the focus would be lost.
+  // If the last used card is moved or deleted, focus it in its new place or focus the next one.
   watch(
     () => [keptCardId.value, placeOf(keptCardId.value)] as const,
     ([taskId, place], [taskBefore, before]) => {
@@ -102,9 +102,9 @@ export function useTaskBoardKeyboard({
       if (place && place.column !== before.column && column)
         announce(`#${number} moved to ${column.status.label}.`)
       const next = place ? taskId : findNeighbour(before)
-      // Set before focusing, so that `focusLastCard` uses it as well.
+      // Set this first, because `focusLastCard` may be called before the card has the focus.
       keptCardId.value = next ?? null
-      // An open menu or dialog returns the focus to the board later, and the board passes it to the kept card.
+      // If a menu or dialog is open, leave the focus there. When it closes, the board focuses this card.
       if (isKeyboardFree()) void focusCard(next)
     },
     { flush: 'post' },
@@ -121,7 +121,7 @@ export function useTaskBoardKeyboard({
       handleShortcut(event)
       const card = event.target as HTMLElement
       if (event.defaultPrevented) return
-      // An open task may cover the board.
+      // Whether the key was pressed on the board, and not in a task that covers it.
       const isOnBoard = !card.closest('[data-shortcut-scope="taskPane"]')
       if (isOnBoard && keyEventMatchesBinding(event, 'Mod+F')) {
         event.preventDefault()
@@ -130,7 +130,7 @@ export function useTaskBoardKeyboard({
       }
       const { altKey, ctrlKey, key, metaKey, shiftKey } = event
       const isPlainArrow = key.startsWith('Arrow') && !(altKey || ctrlKey || metaKey || shiftKey)
-      // The pane itself has the focus until the cards are loaded, and after a task was created.
+      // Until the cards are loaded, and after a task was created, the pane has the focus. An arrow key leads to a card.
       if (card === event.currentTarget && isPlainArrow) {
         event.preventDefault()
         void focusLastCard()

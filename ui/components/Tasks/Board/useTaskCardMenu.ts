@@ -31,7 +31,7 @@ type OwnAction = TaskCardAction extends infer A
 const OPENS_PANE = { class: 'pane-open-target' }
 const SIZE_MENU = { content: 'max-w-80', itemDescription: 'whitespace-normal' }
 
-/** The override that a click on the step's mode sets; null if it equals the inherited mode. */
+/** Returns who does the step after a click on its mode. Null means as inherited, so that nothing is stored. */
 export function stepModeOverride({ checked, inheritedAi }: StepModeRow): 'ai' | 'human' | null {
   if (checked === !inheritedAi) return null
   return checked ? 'human' : 'ai'
@@ -66,7 +66,7 @@ export function useTaskCardMenu(
     const run = (action: OwnAction) => () => void actions.runCardAction(make(action))
     const item = (label: string, icon: string, action: OwnAction, more: DropdownMenuItem = {}): Items =>
       allows(action) ? [{ label, icon, onSelect: run(action), ...more }] : []
-    /** An option of a group, of which exactly one is checked. */
+    /** One option of a group in which exactly one is checked. */
     const choice = (label: string, checked: boolean, action: OwnAction, more: DropdownMenuItem = {}) => ({
       type: 'checkbox' as const,
       label,

@@ -44,7 +44,7 @@ export function provideTaskActionAccess({
       statuses,
       task: task(),
       project: project(),
-      // A getter, because only remote clients need it and a board asks for each of its cards.
+      // Calculated only when it is read. Only paired devices need it, and a board has many cards.
       get projectTasks() {
         return id ? Object.values(byProject[id]?.byId ?? {}) : null
       },
@@ -66,7 +66,7 @@ export const useProvidedTaskActionAccess = (): TaskActionAccess | null => inject
 export function useTaskActionAccess(source: () => TaskSettingsSource | null): TaskActionAccess {
   const store = useVelmora()
   const { access } = useTaskAccess(store)
-  // Only remote clients need the settings.
+  // Only paired devices need the settings, to check what they may do.
   const { resolution } = useEffectiveTaskSettings(() => (access.value.remote ? source() : null))
   const taskOf = () => {
     const of = source()

@@ -11,7 +11,7 @@ export function useAgentStarts(
   const { resolution } = useEffectiveTaskSettings(source)
   return status => {
     const of = source()
-    // `agentStartIn` applies the task's own settings itself.
+    // For a task, take only the inherited settings. `agentStartIn` adds the task's own ones.
     const project =
       'task' in of ? inheritedTaskSettings(resolution.value) : flattenEffectiveTaskSettings(resolution.value)
     const task = 'task' in of ? of.task : newTaskIn(of.size)

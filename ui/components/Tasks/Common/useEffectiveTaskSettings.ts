@@ -15,11 +15,11 @@ export function useEffectiveTaskSettings(source: () => TaskSettingsSource | null
   const resolution = shallowRef<EffectiveTaskSettings | null>(null)
   let generation = 0
   const used = () => Object.entries(store.state.settings).filter(([key]) => /^(task|defaultAi)/.test(key))
-  /** Key of everything on which the answer depends. */
+  /** Describes what the settings depend on. When it changes, they are loaded again. */
   const asked = () => {
     const of = source()
     if (!of) return null
-    // While the backend is unavailable, the last answer is kept.
+    // While the backend can't be reached, keep the last settings.
     if (store.state.backendHealth.status !== 'ready') return UNCHANGED
     if ('projectId' in of) return JSON.stringify([of, used(), store.state.backendHealth.generation])
     const { id, overrides, projectId, size } = of.task

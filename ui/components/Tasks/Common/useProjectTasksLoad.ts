@@ -4,7 +4,7 @@ import { registerTaskInterest } from '@/store/tasks/task-interest.ts'
 import { getTaskLeaseRegistry } from '@/store/tasks/task-leases.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Keeps a project's tasks loaded, for components that refer to one but also work without it. */
+/** Loads a project's tasks and keeps them current, for components that mention tasks but also work without them. */
 export function useProjectTasksLoad(projectId: () => string | null): ComputedRef<boolean> {
   const store = useVelmora()
   const { state } = store

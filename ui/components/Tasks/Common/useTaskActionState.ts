@@ -5,7 +5,7 @@ import { useAttempt } from '@/components/Common/useAttempt.ts'
 export interface TaskActionState {
   pending: Ref<boolean>
   error: Ref<string>
-  /** Resolves to false if it failed. */
+  /** Runs an operation. Returns false if it has failed. */
   run: (operation: (task: Task) => unknown) => Promise<boolean>
 }
 

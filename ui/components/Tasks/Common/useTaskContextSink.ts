@@ -19,12 +19,12 @@ export function useTaskContextSink(of: {
   const scope = usePaneScope()
   const { visiblePaneIds } = useVelmora()
   if (!scope) return
-  /** The pane may be in another tab, which only becomes active after the text was sent. */
+  /** Shows where the text was added. The pane may be in another tab, which appears only a moment later. */
   async function lead(paneId: string): Promise<void> {
     await until(() => visiblePaneIds.value.has(paneId)).toBe(true, { timeout: SHOWN_MS })
     await nextTick()
     of.focus()
-    // The text was appended, so the end of a long text is scrolled into view.
+    // The text was added at the end, so scroll there.
     document.activeElement?.lastElementChild?.scrollIntoView({ block: 'nearest' })
   }
   watchEffect(onCleanup => {

@@ -13,12 +13,12 @@ interface ShownTasks {
 }
 export interface TaskData {
   task: ComputedRef<Task | null>
-  /** Null until loaded. */
+  /** History of the task; null until it is loaded. */
   timeline: ComputedRef<TaskTimelineEntry[] | null>
   statuses: ComputedRef<TaskStatus[]>
-  /** The last load has ended, successfully or not. */
+  /** Whether the last attempt to load has ended, with or without success. */
   loaded: Ref<boolean>
-  /** The task was deleted, as opposed to not being loaded yet. */
+  /** Whether the task was deleted. A task that isn't loaded yet doesn't count. */
   deleted: ComputedRef<boolean>
 }
 
@@ -53,7 +53,7 @@ export function useTaskData({
     } catch (error) {
       if (!isCurrent()) return
       failed.value = true
-      // No error is shown while the backend is unavailable: the tasks are loaded again when it is back.
+      // If the backend can't be reached, show no error. The tasks are loaded again when it is back.
       if ((error as Error).name !== 'BackendUnavailableError') state.error = toErrorMessage(error)
     }
     if (isCurrent()) loaded.value = true
@@ -63,7 +63,7 @@ export function useTaskData({
     ([isVisible, project, task]) => {
       const own = ++generation
       const before = release
-      // The new lease comes first: without any lease, the tasks would be dropped and loaded again.
+      // Request the new data before releasing the old. Tasks that nobody requests are dropped and would be loaded again.
       release = isVisible && project ? hold(project, task) : () => {}
       before()
       loaded.value = failed.value = false

@@ -15,7 +15,7 @@ export function useTaskEnvironment(task: () => Task) {
   )
   const env = computed(() => resolvePaneEnv(placed.value.envId, envs.value, listed.value))
   return {
-    /** The task that owns the environment: a sub-task without its own uses that of its parent. */
+    /** The task to which the environment belongs. A sub-task without its own uses that of its parent. */
     placed,
     envs,
     env,

@@ -3,7 +3,7 @@ import { createSharedComposable } from '@vueuse/core'
 import { computed, type ComputedRef } from 'vue'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Shared, because each card of a board uses it. */
+/** Calculated once for all cards of a board. */
 const useSharedSizes = createSharedComposable(() => {
   const { state } = useVelmora()
   return computed(() => taskSizesFromSettings(state.settings))

@@ -33,11 +33,11 @@ export const taskLibraryOrigin = ({ id, number, projectId }: Task): LibraryItemO
 
 export function useTaskAttachmentInput(of: {
   projectId: () => string | null
-  /** Null where images can't be attached. */
+  /** The task or comment to which images belong; null where none can be attached. */
   origin: () => LibraryItemOrigin | null
   ids: () => readonly string[]
   change: (ids: string[]) => void
-  /** Draft that stores the images. It allows an image to be added after the editor is unmounted. */
+  /** Draft that stores the images. With it, an image can still be added after the editor was closed. */
   draft?: WorkspaceDraftHandle<string[]>
 }): TaskImages {
   const { state, getProjectById } = useVelmora()
@@ -51,7 +51,7 @@ export function useTaskAttachmentInput(of: {
   )
   onScopeDispose(() => generation++)
 
-  /** Images that are being saved count, too. */
+  /** Whether the limit is reached. Images that are still being saved count, too. */
   const isFull = () => of.ids().length + saving.value >= TASK_IMAGE_LIMIT
   function attach(id: string): void {
     if (of.ids().includes(id)) return
@@ -65,14 +65,14 @@ export function useTaskAttachmentInput(of: {
     if (isFull()) return flash('Tasks can have at most 10 images.')
     saving.value++
     const { draft } = of
-    // `captureUpdate` only works for a draft that has a value.
+    // A draft without a value can't be changed later by `captureUpdate`, so store the current images.
     if (draft) draft.value.value = [...of.ids()]
     const addLate = draft?.captureUpdate()
     const isWanted = () => isCurrent() || draft?.isRestored() === true
     try {
       const request = { projectId: of.projectId(), origin, isCurrent: isWanted }
       const { id } = await prepareTaskImageAttachment(state, file, request)
-      // Added before `pending` ends, because sending the text waits for that.
+      // Add the image before `saving` decreases, because sending the text waits only until then.
       if (isCurrent()) of.change([...new Set([...of.ids(), id])])
       else addLate?.(ids => (ids.length < TASK_IMAGE_LIMIT ? [...ids, id] : ids))
     } catch (error) {

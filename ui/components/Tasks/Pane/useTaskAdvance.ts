@@ -31,7 +31,7 @@ export function useTaskAdvance(of: {
 }): TaskAdvance {
   const { pending, advance } = useTaskCommentActions(of.task)
   const { resolution } = useEffectiveTaskSettings(() => ({ task: of.task() }))
-  // `resolveTaskAdvance` applies the task's own settings itself.
+  // Take only the inherited settings. `resolveTaskAdvance` adds the task's own ones.
   const settings = computed(() => inheritedTaskSettings(resolution.value))
   const isAllowed = (action: TaskAdvanceAction) =>
     of.access.allows(...taskActionForAdvance(action, of.task()))

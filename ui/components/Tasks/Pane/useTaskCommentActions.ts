@@ -12,12 +12,12 @@ import { runTaskAdvance } from '@/store/tasks/run-task-advance.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 type Done = Promise<boolean>
-/** Resolves to false if the text wasn't saved. `over` is the text that the person saw and replaces. */
+/** Saves a text. `over` is the text that the person saw and wants to replace. Returns false if nothing was saved. */
 export type SaveTaskText = (text: string, attachments: string[], over: string) => Done
-/** Writes of a task's pane, one at a time. Each resolves to whether it was done; errors are shown. */
+/** Changes to the task of a pane, one at a time. Each returns whether it succeeded. Errors are shown. */
 export interface TaskWriteActions {
   pending: ComputedRef<boolean>
-  /** Rejects with the backend's error. `over` is the title that the person saw and replaces. */
+  /** Renames the task. `over` is the title that the person saw and wants to replace. Errors are thrown instead of shown. */
   rename: (title: string, over: string) => Done
   saveBody: SaveTaskText
   savePlan: SaveTaskText
@@ -31,7 +31,7 @@ export interface TaskWriteActions {
 
 export function useTaskCommentActions(task: () => Task | null): TaskWriteActions {
   const store = useVelmora()
-  /** Shared by all components that write this task in the pane. */
+  /** Whether a change is being saved. All components of the pane that change this task share this. */
   const gate = useWorkspaceDraft<boolean>(
     () => {
       const shown = task()
@@ -50,18 +50,18 @@ export function useTaskCommentActions(task: () => Task | null): TaskWriteActions
       gate.clear()
     }
   }
-  /** Waits for the running write, such as a completion, instead of being refused. */
+  /** Waits until the current change is saved. `write` would refuse the new one meanwhile. */
   async function writeInTurn(operation: (current: Task) => Promise<unknown>): Done {
     while (gate.value.value) await until(gate.value).toBe(false)
     return write(operation)
   }
-  /** Doesn't block other writes, since an agent may take minutes. */
+  /** Runs an operation without delaying other changes, because an agent may take minutes. */
   async function besideWrites(operation: (current: Task) => Promise<unknown>): Done {
     const current = task()
     return !!current && (await operation(current)) !== null
   }
   let shownError = ''
-  /** Shows errors of actions without a button that would. `what` names the action where the reason alone is unclear. */
+  /** Runs an operation and shows its error. `what` names the operation if the reason alone wouldn't be clear. */
   async function attempt(
     what: string | null,
     operation: (current: Task) => Promise<unknown>,

@@ -33,7 +33,7 @@ export const injectTaskFixRequest = (): FixRequest | null => inject(KEY, null)
 export function useFixRequest(task: () => Task, reports: () => readonly TaskReviewRecord[]): FixRequest {
   const store = useVelmora()
   const access = useTaskActionAccessForTask(task)
-  // Keyed by reports, so that each review round has its own selection.
+  // Store the selection together with the IDs of the reports, so that each review begins with a new one.
   const path = computed(() => {
     const { id, projectId } = task()
     const ids = reports().map(report => report.id)
