@@ -9,17 +9,17 @@ export interface NoticePlace {
 
 const PRESSED =
   'button, a, label, summary, [role="button"], [role="row"], [role="treeitem"], [role="option"], [role="tab"]'
-/** Dialogs that aren't part of a pane: their text has to be readable. */
+/** Dialogs outside of panes. Toasts must not cover their text. */
 const QUESTION = '[role="dialog"]:not([data-glance-host], [data-pane-overlay-type]), [role="alertdialog"]'
 const TOASTS = '.velmora-toast-overlay'
 const WIDTH = 576
 const EDGE = 8
 const TOP = 80
 const STEP = 16
-/** Only the beginning of a large text field is kept free. */
+/** In a large text field, toasts avoid only this much at the top. */
 const WRITTEN_HEIGHT = 240
 
-/** Elements that wait for the person, such as a stopped merge. */
+/** Elements whose buttons the person needs next, such as the banner of a stopped merge. Toasts avoid them. */
 const waiting = shallowReactive(new Set<Element>())
 export const waitingCount = computed(() => waiting.size)
 /** Keeps toasts away from an element whose buttons the person needs next. */
@@ -35,7 +35,7 @@ export function useRoomFromNotices(find: () => Element | null): void {
   )
 }
 
-/** Visible elements with the cost of covering them: buttons can wait until the toast is gone, text fields can't. */
+/** Lists the visible elements, with the cost of covering each. Buttons can wait until a toast is gone, but text fields can't. */
 function findCovered(holder: Element | null) {
   const all = [...document.querySelectorAll(`${FIELDS}, ${PRESSED}, ${QUESTION}`), ...waiting]
   return all.flatMap(element => {
@@ -53,7 +53,7 @@ function findCovered(holder: Element | null) {
 export const isTakenUp = (holder: Element | null | undefined): boolean =>
   !!holder && (holder.matches(FIELDS) || !!holder.closest(QUESTION))
 
-/** Position where `count` toasts cover as few text fields and buttons as possible. They stay at `last` while it is free. */
+/** Finds the place where `count` toasts cover as little as possible. They stay at `last` if it is free. */
 export function findNoticePlace(
   count: number,
   holder: Element | null,

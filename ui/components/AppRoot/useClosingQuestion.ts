@@ -34,7 +34,7 @@ export function useClosingQuestion(store: Velmora): void {
     const name = pane && !command ? store.getPaneTitle(pane.paneId) : nameActivity(item)
     return [...new Set([name, project?.name])].filter(Boolean).join(' · ')
   }
-  /** Null if the backend doesn't answer in time. */
+  /** Lists what is running; null if the backend doesn't answer in time. */
   function listRunning(): Promise<Ending[] | null> {
     const late = new Promise<null>(resolve => setTimeout(resolve, LIST_MS, null))
     const listed = invokeBackend('list_activity').then(
@@ -46,7 +46,7 @@ export function useClosingQuestion(store: Velmora): void {
     )
     return Promise.race([listed, late])
   }
-  /** Includes tasks whose agent hasn't started yet, as while a worktree is being created. */
+  /** Lists running tasks, including those whose agent hasn't started yet because a worktree is being created. */
   const listTasks = (): Ending[] =>
     Object.values(store.state.tasks.byProject)
       .flatMap(({ byId }) => Object.values(byId))
@@ -59,7 +59,7 @@ export function useClosingQuestion(store: Velmora): void {
       ...listWordsAtRisk().map(title => `Unsaved words in “${title}”`),
       ...listUnsent(),
       ...(url ? [`Clone · ${url}`] : []),
-      // Without the backend, the latest drafts can't be saved either.
+      // If the backend doesn't answer, it also can't save the latest drafts.
       ...(running ? [] : ['Whatever else still runs', 'What you wrote in the last moments']),
     ]
     const known = new Set(running?.map(({ key }) => key))
@@ -69,7 +69,7 @@ export function useClosingQuestion(store: Velmora): void {
   async function answer(): Promise<void> {
     const confirmed = new Set<string>()
     let ending = await listWhatEnds()
-    // Asks again if something else was started while the dialog was open.
+    // If something else was started while the dialog was open, ask again.
     while (ending.some(({ key }) => !confirmed.has(key))) {
       void window.answerClose('asks')
       const closes = await askConfirmation({

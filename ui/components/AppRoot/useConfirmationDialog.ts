@@ -7,7 +7,7 @@ export function useConfirmationDialog(): void {
   const overlay = useOverlay()
   const asked = new Set<string>()
   setConfirmationPresenter(async (options, current) => {
-    // Ignores a second request for the same confirmation, as after a double click.
+    // After a double click, the same question may be asked twice. Show it only once.
     const question = JSON.stringify(options)
     if (asked.has(question)) return false
     asked.add(question)

@@ -5,14 +5,14 @@ import { useToastQueue } from '@/platform/backend-bridge.ts'
 const findList = () => document.querySelector<HTMLElement>('.velmora-toast-overlay')
 const isWatched = (list: Element) => !document.hasFocus() || list.matches(':hover, :focus-within')
 
-/** Time after the last pointer movement towards the toasts in which they stay. */
+/** Toasts stay for this time after the pointer has last moved towards them. */
 const REACHING_MS = 500
 const LOOK_MS = 50
 const NEARER_PX = 4
 
 /**
- * Toasts stay while the pointer is over them or moving towards them: otherwise the click would hit what is behind. After a toast
- * is closed by hand, the toaster stays paused until the pointer has been there again, so the timers are resumed here.
+ * Toasts stay while the pointer is over them or moves towards them, so that a click doesn't hit what is behind. Also resumes
+ * their timers after a toast was closed by hand, because the toaster leaves them paused.
  */
 export function useToastClock(): void {
   const { toasts } = useToastQueue()
@@ -22,7 +22,7 @@ export function useToastClock(): void {
   }
   watch(
     () => toasts.value.length > 0,
-    // The toaster registers its listeners after it is mounted.
+    // Wait until the toaster has registered its listeners.
     isShown => isShown && setTimeout(resumeTimers, 100),
   )
 

@@ -7,16 +7,16 @@ export interface ToastErrorDetails {
   message: string
 }
 
-/** Characters in a toast's line, and number of visible lines. */
+/** Number of characters in a toast's line, and of lines that a toast shows. */
 const [LINE, SHOWN_LINES] = [52, 6]
 /** Pixels beside the text of a toast, and average width of a character. */
 const [FRAME, SIGN] = [80, 6.5]
-/** Toasts above a narrow explorer are narrower. */
+/** Number of characters in a line. Toasts are narrower if they are placed above a narrow explorer. */
 function lineLength(): number {
   const width = parseFloat(document.documentElement.style.getPropertyValue('--app-toast-width'))
   return width > FRAME ? Math.min(LINE, (width - FRAME) / SIGN) : LINE
 }
-/** Long errors stay until they are closed, because the last lines of a hook's output often contain the reason. */
+/** Whether a toast can't show the whole text. It then stays until it is closed, because the end often tells the reason. */
 function isLong(text: string): boolean {
   const length = lineLength()
   const lines = text.split('\n').map(line => Math.max(1, Math.ceil(line.length / length)))
@@ -61,7 +61,7 @@ export function useToastErrorDetails(): void {
               title: 'Show error details',
               color: 'neutral' as const,
               variant: 'ghost' as const,
-              // The toast stays visible after the dialog.
+              // Keep the toast open while the dialog shows the details.
               closeOnClick: false,
               onClick: () => void open(toast.id),
             },

@@ -12,7 +12,7 @@ let owner: symbol | null = null
 
 export const isToastAnchored = readonly(anchored)
 
-/** Position of the toaster above an element: centered, above the status messages at its bottom. */
+/** Position of the toasts over an element: centered, and above the status messages at its bottom. */
 export function toastAnchorOver(
   box: DOMRect,
   statusTop: number | null,
@@ -42,7 +42,7 @@ function apply(anchor: ToastAnchor | null): void {
 }
 
 export function useToastExplorerAnchor(element: Ref<HTMLElement | null>, when: () => boolean): void {
-  // The overview map scales the page down, and with it all measurements.
+  // Ignore the element while the overview map is open. The map scales the page down, so all measurements would be wrong.
   const isPlace = () => when() && !overviewMap.open
   const self = Symbol('toast anchor')
   function release(): void {
@@ -65,7 +65,7 @@ export function useToastExplorerAnchor(element: Ref<HTMLElement | null>, when: (
   }
   onUpdated(place)
   const observer = new ResizeObserver(place)
-  // The observer calls `place` after the layout. Measuring here would force an additional one.
+  // The observer measures after the layout. Measuring here would force an additional one.
   watchPostEffect(() => {
     observer.disconnect()
     if (element.value && isPlace()) observer.observe(element.value)

@@ -13,12 +13,12 @@ export function useToastPress(): void {
       .elementsFromPoint(event.clientX, event.clientY)
       .find(element => !element.closest(TOASTS))
     const field = below?.closest<HTMLElement>(FIELDS)
-    // On touch devices, a focused toast would only stop its timer.
+    // On a touch device, focusing the toast would only stop its timer.
     if (field || matchMedia('(pointer: coarse)').matches) event.preventDefault()
     if (!field) return
     Object.assign(toast.style, { pointerEvents: 'none', opacity: 0.3 })
     field.focus()
-    // Resumes the timer, which is paused while the pointer is over the toast.
+    // The toast's timer is paused while the pointer is over it. Resume it.
     toast.closest(TOASTS)!.dispatchEvent(new FocusEvent('focusout'))
   }
   useEventListener(document, 'mousedown', letThrough, { capture: true })

@@ -26,9 +26,9 @@ export function useWindowDrag({ isMaximized, isFullscreen, handleToggleMaximize 
     if (!drag.isMoving) {
       if (Math.hypot(event.screenX - screenX - x, event.screenY - screenY - y) < SLACK) return
       drag.isMoving = true
-      // Only after the drag has started, or double clicks would get another target.
+      // Capture the pointer only now, because a double click would otherwise get another target.
       region.setPointerCapture(event.pointerId)
-      // The restored window is narrower, and stays below the pointer.
+      // Dragging a maximized window restores its smaller size. Keep the same part of it below the pointer.
       const share = x / outerWidth
       if (isMaximized.value) {
         await handleToggleMaximize()

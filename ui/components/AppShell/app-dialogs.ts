@@ -15,11 +15,11 @@ export interface AppDialog {
   isOpen: (store: Velmora) => boolean
   load: () => Promise<{ default: Component }>
   props?: (store: Velmora) => Record<string, unknown>
-  /** Mounted before it is first opened: it handles requests while it is closed, or must open without a delay. */
+  /** Whether to create the dialog at the start, because it handles requests while closed or must open without delay. */
   early?: boolean
-  /** The dialog has a text field that gets the focus. */
+  /** Whether a text field of the dialog gets the focus. */
   isWrittenIn?: boolean
-  /** The dialog may open while the person is doing something else. */
+  /** Whether the dialog may open while the person is doing something else. */
   comesUnasked?: boolean
 }
 
@@ -139,7 +139,6 @@ export const appDialogs: readonly AppDialog[] = [
     load: () => import('@/components/Mobile/Pairing/RemotePairingModal.vue'),
   },
   {
-    // Mounted early, because it receives the pairing requests itself.
     isOpen: () => usePairingState().isAsked,
     load: () => import('@/components/Mobile/Pairing/RemotePairingApprovalModal.vue'),
     early: true,

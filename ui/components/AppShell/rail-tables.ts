@@ -23,7 +23,7 @@ export const railViews: { readonly [V in RailView]?: Loader } = {
 }
 
 export interface RailButtonEntry {
-  /** Only items of `RAIL_ITEMS` can be hidden by the person. */
+  /** ID of the button. The person can hide only those listed in `RAIL_ITEMS`. */
   id:
     | (typeof RAIL_ITEMS)[number]['id']
     | 'settings'

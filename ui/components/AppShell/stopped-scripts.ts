@@ -10,7 +10,7 @@ import { attempt } from '@/store/app/attempt.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 const ID = 'stopped-scripts'
-/** Time of the last stopped script that was reported. */
+/** Storage key for the time of the last stopped script that was reported. */
 const TOLD_KEY = 'velmora:toldStoppedScripts'
 
 export function useStoppedScriptsNotice(): void {
@@ -23,7 +23,7 @@ export function useStoppedScriptsNotice(): void {
     const script = scriptIdAliases(id)
       .map(store.getScriptById)
       .find(found => found !== null)
-    // The folder of a worktree is only known from an open pane.
+    // A script in a worktree can be started again only if a pane with it is open, which knows the worktree's folder.
     const isWithinReach = !envId || store.getFirstOpenScriptPane(key) !== null
     if (!script || !isWithinReach) return []
     const { id: scriptId, label, projectId } = script
@@ -57,7 +57,7 @@ export function useStoppedScriptsNotice(): void {
       id: ID,
       title: `${ENDED_WITH_APP}: ${stopped.map(({ label }) => label).join(', ')}`,
       icon: 'i-lucide-square',
-      // No time limit, since the person may not look at the corner first.
+      // The notice stays until it is closed, because the person may notice it late.
       duration: 0,
       actions: [
         {

@@ -15,7 +15,7 @@ export interface ShellGeometry {
   style: ComputedRef<CSSProperties>
   shelf: ComputedRef<{ isShown: boolean; side: 'left' | 'right'; widthPx: number; maxPx: number }>
   setShelfWidth: (widthPx: number) => void
-  /** Width to which the explorer's share refers, with or without the shelf; 0 until measured. */
+  /** Width of which the explorer's size is a share. It is the same with and without the shelf, and 0 until measured. */
   explorerReferenceWidthPx: ComputedRef<number>
 }
 
@@ -65,7 +65,7 @@ export function useShellGeometry(shell: Readonly<Ref<HTMLElement | null>>): Shel
     const { side, widthPx } = shelf.value
     const on = (at: 'left' | 'right', where: 'left' | 'right', value: number) => px(at === where ? value : 0)
     return {
-      // Top and bottom only differ for remote clients.
+      // The phone layout has other values for top and bottom.
       '--app-shell-top': '0px',
       '--app-shell-bottom': '0px',
       '--project-space-rail-width': px(railWidth.value),

@@ -10,11 +10,11 @@ const PARTS = [
   '[data-window-part="explorer"]',
   '[aria-label="Workspace tabs"]',
   '[data-workspace-active-leaf]',
-  // A tab without panes.
+  // This is shown instead if the tab has no panes.
   '[data-pane-focus-target][data-shortcut-scope="emptyPane"]',
   '.velmora-toast-overlay:has(li)',
 ]
-/** Selectors of the element that gets the focus in a part, by priority. */
+/** Elements that get the focus when F6 enters a part of the window. The first one found is taken. */
 const FIRST_STOPS = [
   '[data-inbox-key][tabindex="0"]',
   '[data-shortcut-scope="aiPendingInput"]',
@@ -53,7 +53,7 @@ export function useWindowParts(): void {
 
   function enter({ part, selector }: { part: HTMLElement; selector: string }): boolean {
     const before = places.get(selector)
-    // Ignores a tab that is no longer the selected one.
+    // Each part remembers its last focused element. Don't return to a tab that is no longer selected.
     const isLeft = before?.matches('[role="tab"][aria-selected="false"]')
     const isReachable = before?.isConnected && part.contains(before) && before.checkVisibility() && !isLeft
     const stops = isReachable
@@ -63,7 +63,7 @@ export function useWindowParts(): void {
       stop.focus()
       if (part.contains(document.activeElement)) return true
     }
-    // Panes choose the element that gets the focus themselves.
+    // If nothing in the active pane could take the focus, let the pane choose an element itself.
     if (selector !== '[data-workspace-active-leaf]' || !activePaneId.value) return false
     requestPaneFocus(activePaneId.value)
     return true
