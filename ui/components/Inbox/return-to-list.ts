@@ -2,7 +2,7 @@ import { inject, type InjectionKey, provide } from 'vue'
 
 const KEY: InjectionKey<() => void> = Symbol('the way back to the inbox list')
 
-/** Lets menus of rows focus the list after they close, since the row may be gone. */
+/** Provides a function that focuses the list. Menus call it when they close, because their row may be gone. */
 export function provideReturnToInboxList(enter: () => void): void {
   provide(KEY, enter)
 }

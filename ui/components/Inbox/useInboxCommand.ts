@@ -18,7 +18,7 @@ const INBOX_COMMANDS = [
 ] as const
 export type InboxCommand = (typeof INBOX_COMMANDS)[number]
 
-/** The inbox command of a key; null if there is none or the key was handled already. */
+/** Returns a function that finds the inbox command for a key. It returns null if there is none or the key was handled already. */
 export function useInboxCommand(): (event: KeyboardEvent) => InboxCommand | null {
   const { inboxOpen } = useVelmora()
   const bindings = useShortcutBindings()

@@ -10,10 +10,10 @@ import { hasUnsentWords } from '@/store/inbox/thread-source.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useInboxWayBack } from './useInboxWayBack.ts'
 
-/** An agent waits for an answer. "Done" doesn't answer it. */
+/** Whether an agent waits for an answer. Marking the item as done doesn't answer it. */
 const isAsked = ({ kind }: InboxItem) => ['aiPermission', 'aiQuestion', 'aiPlan'].includes(kind)
 
-/** The pull request has an unsent review, which is kept as a draft. */
+/** Whether the pull request has a review that isn't submitted yet. Marking the item as done keeps the review. */
 function hasUnsentReview({ paneDrafts }: AppState, { source }: InboxItem): boolean {
   if (source.kind !== 'pullRequest') return false
   const { number, projectId } = source
@@ -30,10 +30,10 @@ function hasUnsentReview({ paneDrafts }: AppState, { source }: InboxItem): boole
 export interface InboxDone {
   /** Marks several items as done, with a toast to undo it. */
   done: (items?: readonly InboxItem[], noun?: string) => void
-  /** Marks one item as done, ignoring the checked ones. */
+  /** Marks only this item as done, even if others are checked. */
   doneWith: (item: InboxItem) => void
 }
-/** ID of the last toast. Each toast replaces the former one, or they would cover the list. "Done today" lists all items. */
+/** ID of the last toast. The next one replaces it, because several would cover the list. */
 let lastToastId = ''
 export function useInboxDone(): InboxDone {
   const { state } = useVelmora()
@@ -79,7 +79,7 @@ export function useInboxDone(): InboxDone {
       actions: [{ label: 'Undo', color: 'neutral', variant: 'outline', onClick: takeBack }],
     })
   }
-  /** If the selected item is done, the next one is selected. */
+  /** If the selected item is among these, selects the next one. */
   function leave(items: readonly InboxItem[]): void {
     if (items.some(({ key }) => key === inbox.selectedInboxKey.value)) inbox.leaveInboxSelection()
   }

@@ -47,7 +47,7 @@ export function useInboxListKeyboard(
     const next = keys[at < 0 ? 0 : Math.max(0, Math.min(at + step, keys.length - 1))]
     if (!next) return
     if (extend && target !== null) inbox.extendInboxChecked(target, next)
-    // Selected at once, so that the next key press continues from there.
+    // Select the row now. The next key may be pressed before the row has the focus.
     inbox.setSelectedInboxKey(next)
     focusKey(next)
   }
@@ -59,7 +59,7 @@ export function useInboxListKeyboard(
     } else if (command === 'inboxOpenInSpace') inbox.openInboxItem()
     else {
       inbox.settleInboxDetailPane()
-      // The row's buttons are rendered after the detail pane has been set.
+      // The row's button for snoozing is created only after this change.
       void nextTick(() => {
         const row = region.value?.querySelector(`[data-inbox-row="${CSS.escape(target)}"]`)
         row?.querySelector<HTMLElement>('[data-inbox-snooze]')?.click()

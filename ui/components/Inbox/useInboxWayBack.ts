@@ -7,14 +7,14 @@ interface Step {
   keys: readonly string[]
   isAway: (key: string) => boolean
   bringBack: () => void
-  /** A toast offers to undo it, so the undo shortcut also works while the inbox is closed. */
+  /** Whether a toast offers to undo the action. The undo shortcut then also works while the inbox is closed. */
   isTold?: () => boolean
 }
 const steps: Step[] = []
 
 /**
- * Undoes actions in the inbox one after the other while it is open. Returns a function that records a step, which in turn returns
- * a function to undo it.
+ * Lets the person undo actions of the open inbox, the last one first. The returned function records an action, and returns a
+ * function that undoes it.
  */
 export function useInboxWayBack(): (step: Step) => () => void {
   const { inboxOpen, state } = useVelmora()

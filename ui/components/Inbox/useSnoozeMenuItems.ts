@@ -23,7 +23,7 @@ export function useSnoozeMenuItems(): (
     if (!first) return []
     const keys = new Set(items.map(({ key }) => key))
     function snooze(options: SnoozeOptions): void {
-      // Snoozing a single row keeps the other checked ones.
+      // If only one row is snoozed, the others stay checked.
       const takesAll = [...inbox.inboxCheckedKeys.value].every(key => keys.has(key))
       inbox.snoozeInbox(items, options)
       noteStep({
