@@ -23,10 +23,10 @@ export function useMobileHistory(navigation: MobileNavigation, window: Window = 
   const { history } = window
   const { back, closeSubPage, currentSubPageStack, depth, hydrated } = navigation
   const historyDepth = () => mobileHistoryDepth(history.state)
-  /** A navigation that the browser hasn't completed yet. */
+  /** The change of the history that the browser is still carrying out. */
   let going: { target: number; timer: number } | null = null
   let wanted: number | null = null
-  /** Target of a navigation that took too long. Its late event is ignored. */
+  /** Target of a change that took too long. When its event finally arrives, it is ignored. */
   let ignored: number | null = null
   let pending: 'back' | 'close' | null = null
   let isPopping = false
@@ -62,7 +62,7 @@ export function useMobileHistory(navigation: MobileNavigation, window: Window = 
   }
 
   let isReturning = false
-  /** The back button first closes an open dialog. The page below stays, and gets no `popstate` event. */
+  /** If a dialog is open, the phone's back button closes only this. The page below stays, and isn't told. */
   function closeOnTop(event: PopStateEvent): void {
     const isBack = !isReturning && !going && !pending && closeTopmostDialog(window.document)
     if (isBack) history.forward()
@@ -79,7 +79,7 @@ export function useMobileHistory(navigation: MobileNavigation, window: Window = 
     const action = pending
     pending = null
     const before = depth.value
-    // Forward navigation leads to pages that no longer exist.
+    // Ignore the browser's "Forward", because the pages there no longer exist.
     if (!before || (!action && popped >= before)) return
     isPopping = true
     if (action === 'close') closeSubPage()

@@ -25,7 +25,7 @@ function historyDepth(): number {
 function createPaneHistory(): MobilePaneHistory {
   const { isMobile } = useLayoutMode()
   const current = shallowRef(readMobilePaneRoute(location.search))
-  /** The browser goes back asynchronously. A pane that is opened meanwhile has to wait for that. */
+  /** Whether the browser is still going back after a pane was closed. A pane that is opened meanwhile waits for this. */
   let isClosing = false
   let held: MobilePaneRoute | null = null
 
@@ -43,7 +43,7 @@ function createPaneHistory(): MobilePaneHistory {
     history.pushState(entry, '', withMobilePaneRoute(location, route))
     current.value = route
   }
-  // The desktop layout shows the same pane in its tab.
+  // When the window changes to the desktop layout, the pane is shown in its tab and needs no page.
   watch(
     () => state.ready && !isMobile.value,
     isDesktop => isDesktop && clear(),
@@ -63,7 +63,7 @@ function createPaneHistory(): MobilePaneHistory {
     open,
     close() {
       if (!current.value) return
-      // A route opened by a link has no history entry below it. After a reload, the entry still exists.
+      // If a link has opened the pane directly, there is no page to go back to. So only close the pane.
       if (!historyDepth()) return clear()
       current.value = null
       isClosing = true

@@ -40,13 +40,13 @@ export function useVisualViewport(sources: Partial<Sources> = {}): VisibleArea {
   let tallest = readLayoutHeight()
   const read = () => {
     const layoutHeight = readLayoutHeight()
-    // Turning the phone changes the height, too.
+    // If the width has changed, the phone was turned, and the new height counts.
     tallest = readLayoutWidth() === width ? Math.max(tallest, layoutHeight) : layoutHeight
     width = readLayoutWidth()
     const height = viewport?.height ?? null
     const offsetTop = viewport?.offsetTop ?? 0
     if (height === null || viewport?.scale !== 1) return { height, offsetTop, inset: 0 }
-    // Some on-screen keyboards cover the page, others shrink it.
+    // Some on-screen keyboards cover the page, and others make it smaller. Calculate both.
     const overlap = Math.round(layoutHeight - height - offsetTop)
     const shrink = Math.round(tallest - layoutHeight)
     const shrunk = shrink >= SHRINK && readEditableFocused() ? shrink : 0

@@ -28,7 +28,7 @@ export function useMobileAgentActions(): {
     async allowOnce(row) {
       const { pending, summary } = row
       async function answer(): Promise<void> {
-        // The row may be outdated: only the request that it shows is allowed.
+        // The row may be outdated. Allow only the request that it shows, not a newer one.
         const now = state.aiThreadSummaries[summary.threadId]?.pending.find(
           ({ requestId }) => requestId === pending?.requestId,
         )

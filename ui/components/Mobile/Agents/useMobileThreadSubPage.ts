@@ -6,7 +6,7 @@ const TRIES = 40
 const TRY_MS = 100
 
 export function useMobileThreadSubPage(): {
-  /** Resolves to false for an unknown thread. `answer` focuses its pending request. */
+  /** Opens the page of a thread. With `answer`, focuses its pending request. Returns false if the thread is unknown. */
   openThreadSubPage: (threadId: string, options?: { answer?: boolean }) => Promise<boolean>
 } {
   const store = useVelmora()

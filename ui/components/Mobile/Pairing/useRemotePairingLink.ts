@@ -90,7 +90,7 @@ export function useRemotePairingLink(): {
   onScopeDispose(() => {
     cancel()
     for (const one of [subscription, ended]) void one.then(stop => stop())
-    // A link that is no longer shown is revoked.
+    // Revoke the link when it is no longer shown.
     void invokeBackend('cancel_remote_pairing_link').catch(() => {})
   })
   return {

@@ -35,7 +35,7 @@ export function useRemotePairingRequests(): {
       await invokeBackend('respond_pairing_request', { requestId, approve })
       if (!isDisposed) drop(request)
     } catch {
-      // A lost rejection needs no error: the request expires anyway.
+      // If a rejection doesn't arrive, show no error. The request expires anyway.
       if (approve && !isDisposed && current.value?.requestId === requestId)
         error.value = 'Could not respond to pairing request.'
     }
