@@ -28,12 +28,12 @@ export function pickPrimaryScript({ activeTab, state }: Velmora): ProjectScript 
   const usual = USUAL.flatMap(name => scripts.find(({ label }) => label === name) ?? [])
   return usual[0] ?? scripts[0] ?? null
 }
-/** Without a selected project, the assistant on the rail works in the home folder, where there are no changes to review. */
+/** Whether to use the assistant on the rail. Without a selected project, it has no changes that could be reviewed. */
 const asksOnRail = ({ activeSpace, state }: Velmora) =>
   !state.settings.railButtonsHidden.includes('ai') &&
   (activeSpace.value !== null || !state.data.projects.length)
 
-/** Opens the pane type menu for an empty pane, or else the command palette. */
+/** Offers to open an AI thread in the empty pane, or else in the command palette. */
 function offerNewAiPane(store: Velmora): void {
   const tabId = store.activeTab.value?.id
   const place = tabId ? { tabId, paneId: store.activePaneId.value ?? undefined } : null
@@ -66,7 +66,7 @@ export const spotlightSteps: Record<ChecklistStepId, SpotlightStep> = {
     },
     title: store => `Click ${pickPrimaryScript(store)?.label ?? 'a script'} to run it`,
     body: 'Later a click only opens a script, and the ▷ beside its name runs it. Its output opens in a tab of its own, whose face shows how it’s going:',
-    // Normally, a click only opens the script. Here it also runs it.
+    // Usually, a click only opens the script. In this step, it also runs the script, as the text promises.
     async use(store) {
       const script = pickPrimaryScript(store)
       const pane = script && (await store.openScriptInDedicatedTab(script.id))

@@ -31,7 +31,7 @@ export function useGettingStartedProgress(): GettingStartedProgress {
   }
 }
 
-/** Number of completed steps when the card was closed. It returns after the next step or restart. */
+/** Number of completed steps when the card was closed. After the next step or restart, the card returns. */
 const dismissedAt = ref<number | null>(null)
 
 export function useGettingStartedCardDismissal({ progress }: Pick<GettingStartedProgress, 'progress'>): {

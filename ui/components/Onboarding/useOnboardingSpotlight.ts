@@ -17,7 +17,7 @@ export interface OnboardingSpotlight {
 }
 
 const WAIT_MS = 1000
-/** Steps in the explorer, which may have to be expanded first. */
+/** Steps whose target is in the explorer. If it is collapsed, it must be expanded first. */
 const IN_EXPLORER: readonly ChecklistStepId[] = ['runScript', 'commit']
 const FOCUSABLE = 'button, a[href], input, [tabindex]'
 
@@ -28,7 +28,7 @@ export function isSpotlightTargetVisible(element: Element): boolean {
 const nextFrame = () => new Promise(resolve => requestAnimationFrame(resolve))
 
 const active = shallowRef<ActiveSpotlight | null>(null)
-/** Increases with each request, so that only the latest one highlights something. */
+/** Increases with each request. Only the latest one may highlight something. */
 let generation = 0
 
 function close(): void {
@@ -36,7 +36,7 @@ function close(): void {
   const target = active.value?.target
   active.value = null
   if (!target?.isConnected) return
-  // Rows of a dialog's list aren't focusable: the field above controls them.
+  // Rows in a dialog's list can't have the focus. Focus the field that controls the list.
   const field = target.matches(FOCUSABLE)
     ? null
     : target.closest('[role="dialog"]')?.querySelector<HTMLElement>('input')

@@ -3,10 +3,10 @@ import { toErrorMessage } from '@shared/errors.ts'
 import { computed, type ComputedRef, onScopeDispose, type Ref, ref, shallowRef } from 'vue'
 import { invokeBackend, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
 
-/** Maximum number of details kept until the answer of their scan arrives. */
+/** Maximum number of details that are kept because they arrived before the result of their scan. */
 const MAX_EARLY = 400
 
-/** A running scan; without folders it searches the usual locations. */
+/** A running scan. If `folders` is null, it searches the usual places. */
 interface Scan {
   folders: readonly string[] | null
 }
@@ -27,10 +27,10 @@ export function useProjectCandidateDiscovery(
 ): ProjectCandidateDiscovery {
   const roots = ref<string[]>([])
   const scans = shallowRef<readonly Scan[]>([])
-  /** The scan that last found each repository, by path. Details of older scans are ignored. */
+  /** The last scan that has found each repository, by path. Details from earlier scans are ignored. */
   const scanOf = new Map<string, string>()
 
-  /** Details that arrived before the answer with their repositories. */
+  /** Details that arrived before the repositories to which they belong. */
   let early: Parameters<typeof change>[] = []
   function change(...detail: [scanId: string, path: string, values: Partial<OnboardingCandidate>]): void {
     const [scanId, path, values] = detail

@@ -22,7 +22,7 @@ export interface ProjectCandidates extends Omit<ProjectCandidateDiscovery, 'disc
   toggle: (path: string) => void
   toggleAll: () => void
   scanFolder: () => Promise<void>
-  /** Resolves to whether all were added. Failed ones stay selected. */
+  /** Adds folders as projects. Returns whether all were added. Those that failed stay selected. */
   addPaths: (paths: string[]) => Promise<boolean>
   addSelected: () => Promise<boolean>
 }
@@ -56,7 +56,7 @@ export function useProjectCandidates(): ProjectCandidates {
   const { roots } = discovery
   void discovery.discover()
 
-  /** Projects added elsewhere meanwhile appear in the list, too. */
+  /** IDs of the projects that existed at the beginning. Projects that are added elsewhere meanwhile appear in the list, too. */
   const former = new Set(state.data.projects.map(({ id }) => id))
   function followProjects(): void {
     if (adding.value || isGone) return

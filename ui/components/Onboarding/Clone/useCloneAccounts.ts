@@ -18,7 +18,7 @@ import { type CloneAccount, isClonePickerOpen, listCloneAccounts } from '@/store
 
 export interface CloneAccounts {
   accounts: ComputedRef<CloneAccount[]>
-  /** Null for all accounts. */
+  /** Account whose repositories are listed; null for all accounts. */
   selectedAccount: Ref<ForgeOrigin | null>
   checkingAccounts: ComputedRef<boolean>
   browsingEnabled: ComputedRef<boolean>

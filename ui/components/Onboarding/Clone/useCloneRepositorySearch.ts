@@ -118,7 +118,7 @@ export function useCloneRepositorySearch(): CloneRepositorySearch {
     onKeydown(event) {
       if (event.isComposing || event.defaultPrevented || clonePicker.cloning) return
       const isPlain = !event.altKey && !event.ctrlKey && !event.metaKey && !event.shiftKey
-      // Home and End move the caret in the text.
+      // Only the arrow keys move in the list. Home and End are for the text.
       const next = event.key.startsWith('Arrow')
         ? rovingIndexForKey(event, index.value, items.value.length)
         : null

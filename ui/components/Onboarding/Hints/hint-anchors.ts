@@ -15,20 +15,20 @@ export function hintTargetElements(hint: OnboardingHint, paneId: string): Elemen
     : found
 }
 
-/** Height of the elements between a thread and its request, such as queued prompts. */
+/** Height of what is between a thread's messages and its request, such as queued prompts. */
 export function heightAbove(request: Element): number | null {
   const foot = request.closest('.ai-thread-foot')
   return foot ? request.getBoundingClientRect().top - foot.getBoundingClientRect().top : null
 }
 
-/** Distance to the top of the thread's view. Above it are the tabs of other threads, which the person may be about to click. */
+/** Space above a place in its thread. Further up are the tabs of other threads, which the person may want to click. */
 export const roomAbove = (top: number, place: Element): number =>
   top - (place.closest('[data-ai-thread-surface]')?.getBoundingClientRect().top ?? 0)
 
 const CARD_WIDTH = 320
-/** Minimum width for reading the lines of an output. */
+/** The hint covers the lines beside it. At least this width of them must stay readable. */
 const LINES_WIDTH = 300
-/** Horizontal offset that puts the card to the right of the lines that it explains; 0 if there is no space. */
+/** Returns how far to move the hint to the right of the lines that it explains. Returns 0 if there is no space. */
 export function roomBeside(place: Element, paneId: string): number {
   const pane = document.querySelector(`#pane-${CSS.escape(paneId)}`)
   const from = place.getBoundingClientRect().left

@@ -30,7 +30,7 @@ export function useOnboardingHintQueue(): OnboardingHints {
   const shift = shallowRef(0)
   let shownAt = Infinity
   const keyOf = ({ target }: OnboardingHint) => ('paneKey' in target ? target.paneKey : target.sessionKey)
-  /** The request for which the hint was first shown. The hint ends with it. */
+  /** ID of the request for which the hint was first shown. When the request is answered, the hint disappears. */
   const requestId = shallowRef<string | null>(null)
   const drop = () => void state.onboardingHintQueue.shift()
   function dismiss(): void {
@@ -39,10 +39,7 @@ export function useOnboardingHintQueue(): OnboardingHints {
     drop()
   }
 
-  /**
-   * The hint no longer applies: the script was restarted, the request answered, or the thread has continued after the hint was
-   * read.
-   */
+  /** Whether the hint is outdated: the script was restarted, the request answered, or the thread has continued. */
   const isOver = computed(() => {
     const hint = head.value
     if (!hint) return false
@@ -66,14 +63,14 @@ export function useOnboardingHintQueue(): OnboardingHints {
     const hint = head.value
     if (!hint) return
     const panes = store.getOpenPanesForScript(keyOf(hint))
-    // The pane is closed. Without this, the hint would block the others forever.
+    // If the pane was closed, drop the hint. It would block the next ones forever.
     if (!panes.length) return drop()
     const places = panes.flatMap(({ paneId }) =>
       hintTargetElements(hint, paneId).map(element => ({ element, paneId })),
     )
     const found = places.find(({ element }) => visibleHintRect(element))
     const place = found?.element
-    // The hint would cover a menu or dialog that was just opened.
+    // If a menu or dialog is open, hide the hint, which would cover it.
     const isInTheWay = hasOpenLayer() && !place?.closest('[data-dismissable-layer]')
     const rect = place && !isInTheWay ? visibleHintRect(place) : null
     const above = place ? heightAbove(place) : null

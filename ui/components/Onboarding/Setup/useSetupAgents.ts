@@ -29,7 +29,7 @@ export interface SetupAgents {
 }
 
 type Env = Record<string, string>
-/** Environment variables of agents that were disabled, to restore them. Kept for each run of the setup. */
+/** Environment variables of disabled agents, for each run of the setup. They are restored if the agent is enabled again. */
 const environments = new WeakMap<object, Map<string, Env>>()
 
 export function useSetupAgents(): SetupAgents {
@@ -133,7 +133,7 @@ export function useSetupAgents(): SetupAgents {
       const others = draft.enabledRegistryAgents.filter(agent => agent.id !== id)
       if (enabled === !!known) return
       draft.enabledRegistryAgents = enabled ? [...others, { id, env: { ...memory.get(id) } }] : others
-      // The settings always need a default agent.
+      // If the default agent was disabled, choose another one, because the settings need one.
       const [first] = draft.enabledRegistryAgents
       if (first && (enabled ? isDefaultGone : draft.defaultAiProvider === id))
         draft.defaultAiProvider = first.id
