@@ -21,7 +21,7 @@ import { attempt } from '@/store/app/attempt.ts'
 
 export interface ActivityRowActions {
   activate: (node: ActivityTreeNode) => void
-  /** Asks for confirmation if work would be lost. */
+  /** Stops the item, after a confirmation if work would be lost. */
   stop: (node: ActivityItemNode) => Promise<void>
   menuOf: (node: ActivityItemNode) => DropdownMenuItem[][]
 }
@@ -103,11 +103,11 @@ export function useActivityRowActions(): ActivityRowActions {
           action: () => stop(node),
         },
       ])
-    // These items come from other panels, whose shortcuts don't work in this one.
+    // Show no shortcuts, because these items come from other panels, whose shortcuts don't work here.
     const home: DropdownMenuItem[][] = homeMenuOf(node).map(group =>
       group.map(item => ({ ...item, kbds: undefined })),
     )
-    // Destructive actions stay last.
+    // Keep destructive actions at the end.
     const end = home.findLastIndex(group => group.some(({ color }) => color !== 'error')) + 1
     return home.toSpliced(end, 0, ...toMenuItems(own, act => act()))
   }

@@ -14,7 +14,7 @@ const SETTLE = { duration: 180, easing: 'cubic-bezier(.2,.8,.2,1)' }
 const LINE_PX = 16
 const PAGE_PX = 800
 
-/** Elements that can still scroll sideways do so first. */
+/** Whether a sideways swipe may change the panel. An element that can scroll sideways itself does this first. */
 function mayLeave(target: EventTarget | null, direction: 1 | -1): boolean {
   const scroller = target instanceof Element ? target.closest('[data-explorer-scroll-x]') : null
   if (!scroller) return true

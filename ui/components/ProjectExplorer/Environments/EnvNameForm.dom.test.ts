@@ -30,7 +30,7 @@ test('a new worktree is opened in the tab where it was named, and an unmounted f
 
 test.each([
   { place: 'a list', inDialog: false, renames: true },
-  // In a dialog, a press outside the form may be on its close button.
+  // In a dialog, the person may have pressed its close button, which must not rename anything.
   { place: 'a dialog', inDialog: true, renames: false },
 ])('a press outside the form saves the name in $place: $renames', async ({ inDialog, renames }) => {
   const backend = new FakeBackend()

@@ -30,7 +30,7 @@ export function useEnvRefresh(
       const ends = shown.split('\n').flatMap(id => {
         const path = getProjectById(id)?.path
         const follow = () => void refreshProjectEnvs(id)
-        // An agent may change files all the time.
+        // Limit how often changed files are read, because an agent may change files all the time.
         const look = useThrottleFn(() => refreshProjectCheckout(id), LOOK_MS, true)
         const hear = ({ refsChanged }: GitWorktreeChangedNotice) =>
           void (refsChanged === false ? look() : follow())
@@ -40,7 +40,7 @@ export function useEnvRefresh(
     },
     { immediate: true },
   )
-  // Worktrees are outside the project's folder, so they need their own subscriptions.
+  // Worktrees are outside of the project's folder, so their changes aren't reported with it.
   const listWorktrees = () =>
     projectIds().flatMap(id =>
       store.getGitLinkedWorktrees(id).flatMap(({ path, prunable }) => (prunable ? [] : path)),
@@ -61,7 +61,7 @@ export function useEnvRefresh(
   onScopeDispose(
     getActivePlatformAdapter().window.onFocusChanged(focused => void (focused && refresh(projectIds()))),
   )
-  // A script that has ended may have changed files or branches.
+  // When a script ends, refresh as well, because it may have changed files or branches.
   const running = () =>
     Object.values(state.paneStatuses)
       .filter(({ displayStatus }) => displayStatus === 'running')

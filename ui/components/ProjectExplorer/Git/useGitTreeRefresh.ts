@@ -39,7 +39,7 @@ export function useGitTreeRefresh(options: {
     startNext()
   }
 
-  /** Calls `begin` for each new place in the list, and the function that it returned when the place is removed. */
+  /** Calls `begin` for each new place in the list. When the place is removed, calls the function that `begin` has returned. */
   function follow<Place extends readonly unknown[]>(
     places: () => readonly Place[],
     begin: (...place: Place) => () => void,

@@ -53,7 +53,7 @@ export function usePullRequestRowActions(): PullRequestRowActions {
     createProjectPullRequestBinding(projectId, pullRequest.number)
   function open(node: PullRequestNode, tab?: 'changes'): void {
     const binding = bindingOf(node)
-    // Start loading now, while the pane is still being rendered.
+    // Load the data now, while the pane is still being rendered.
     bringPullRequest(node.projectId, numberOf(node))
     if (binding) void store.openPullRequestPaneInDedicatedTab(binding, tab && { tab })
   }
@@ -125,7 +125,7 @@ export function usePullRequestRowActions(): PullRequestRowActions {
     },
     verbsOf: node => ({
       openPullRequestChanges: () => openChanges(node),
-      // Like in the menu: a branch can be checked out only once.
+      // A branch can be checked out only once, so the shortcut does nothing if it is already.
       ...(!isCheckedOut(node) && { checkoutPullRequest: () => checkoutHere(node) }),
       checkoutPullRequestEnv: () => checkoutEnv(node),
       openInBrowser: () => openForgePage(node.pullRequest.htmlUrl),

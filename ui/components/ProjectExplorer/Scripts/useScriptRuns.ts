@@ -20,13 +20,13 @@ interface RunElsewhere {
   place: string
 }
 export interface ScriptRuns {
-  /** Status in the environment of the active pane. There the row starts and stops the script. */
+  /** Status of the script in the worktree of the active pane. The row starts and stops the script there. */
   statusOf: (scriptId: string) => DisplayStatus
-  /** The script was ended by closing the application, so the person may think that it is still running. */
+  /** Whether the script ended because the app was closed. The person may think that it is still running. */
   hasEndedWithApp: (scriptId: string) => boolean
   /** Other environments in which the script is running. */
   runningElsewhere: (scriptId: string) => RunElsewhere[]
-  /** The environment of the last run, if the script has no state in the current one. The row opens it there. */
+  /** Where the script ran last, if it has no state in the current worktree. A click on the row opens this run. */
   lastRunElsewhere: (scriptId: string) => WorktreeEnv | null
   showIn: (scriptId: string, env: WorktreeEnv) => Promise<unknown>
   /** “ in …” with the worktree's name, for button labels. Empty for the project's own folder. */
@@ -84,7 +84,7 @@ export function useScriptRuns(): ScriptRuns {
     })
   const failureOf = (verb: string, scriptId: string) =>
     `Could not ${verb} “${store.getScriptById(scriptId)?.label ?? scriptId}”.`
-  /** Runs a script without moving the focus, unless no pane is open. The row and the tab show its status. */
+  /** Runs a script. The focus stays, unless no pane is open, because the row and the tab show the status. */
   function act(
     scriptId: string,
     open: (focus: boolean) => Promise<PaneAddress | null>,
