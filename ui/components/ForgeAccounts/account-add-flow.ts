@@ -24,12 +24,12 @@ export interface AccountAddFlow {
   step: Readonly<Ref<AccountAddStep>>
   primary: Readonly<Ref<AccountAddPrimaryAction | null>>
   check: Readonly<Ref<ForgeAccountCheck | null>>
-  /** Sets the primary button while the step is mounted. */
+  /** Defines the primary button of the dialog for as long as the current step is shown. */
   offer: (action: () => AccountAddPrimaryAction) => void
   setCheck: (check: ForgeAccountCheck | null) => void
   goTo: (step: AccountAddStep) => void
   back: () => void
-  /** `added` is true if an account was added. */
+  /** Closes the dialog. `added` tells whether an account was added. */
   close: (added: boolean) => void
   /** Runs a function when the step ends, to undo what it started. */
   onCleanup: (run: () => unknown) => void

@@ -15,7 +15,7 @@ export interface ForgeTokenCheck {
   error: ComputedRef<string | null>
   canRetry: ComputedRef<boolean>
   retry: () => Promise<void>
-  /** Resolves to true if the user name is missing, so that its field can be focused. */
+  /** Takes a pasted token. Resolves to true if the user name is still missing, so that its field gets the focus. */
   pasteValue: (text: string) => Promise<boolean>
   pasteClipboard: () => Promise<boolean>
 }

@@ -27,7 +27,7 @@ export function useGitHubDeviceSignIn(onStarted?: () => void): {
       // GitHub's page is opened later, after the person has seen the code.
       const hasStarted = await startGitHubDeviceFlow({ openVerificationPage: false }).catch(() => false)
       if (isEnded) return false
-      // Reset first: changing the step runs the cleanup above, which would cancel the new sign-in.
+      // Reset this before the step changes. The cleanup above would otherwise cancel the sign-in that has just begun.
       starting.value = false
       if (hasStarted) onStarted?.()
       else error.value = 'Sign-in did not finish.'
