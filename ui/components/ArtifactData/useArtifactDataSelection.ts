@@ -66,8 +66,8 @@ export function useArtifactDataSelection(id: string): ArtifactDataSelection {
     () => null,
   ).value
   /**
-   * A document with unsaved edits stays selected when it is deleted elsewhere: many artifacts clear a collection to fill it
-   * again.
+   * Whether the document has unsaved edits. It then stays selected if it is deleted, because many artifacts clear a collection to
+   * fill it again.
    */
   const isWriting = () => written.value !== null && written.value.draft !== written.value.baseline
 

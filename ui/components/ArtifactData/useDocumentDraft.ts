@@ -7,9 +7,9 @@ import { formatArtifactDocument, parseArtifactDocument } from '@/model/library/a
 
 export interface WrittenDocument {
   draft: string
-  /** The text on which the draft is based. */
+  /** The stored text when the person began to edit. */
   baseline: string
-  /** The document was changed elsewhere meanwhile. */
+  /** Whether the document was changed elsewhere since. */
   stale: boolean
 }
 export interface DocumentDraft {
@@ -83,7 +83,7 @@ export function useDocumentDraft(given: {
       saveError.value = null
       try {
         await given.save(result.data)
-        // Text typed during the save is now based on what was saved.
+        // If the person has typed more during the save, the new text is now based on what was saved.
         if (!clear())
           update(now => ({ ...now, baseline: written, stale: now.stale && text.value !== written }))
       } catch (error) {

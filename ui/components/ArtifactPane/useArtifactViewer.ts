@@ -38,7 +38,7 @@ export function useArtifactViewer(
   })
   const ready = ref(false)
   const error = ref<string | null>(null)
-  /** The running attempt to open the page. Its result is dropped if this has changed. */
+  /** Identifies the running attempt to open the page. A result of another attempt is dropped. */
   let opening: symbol | null = null
 
   async function reload(): Promise<void> {
@@ -56,7 +56,7 @@ export function useArtifactViewer(
     if (!api || ready.value || opening || !isVisible.value || view.value !== 'page') return
     const [id, url, version] = [browserId(), artifactUrl(artifactId()), contentVersion.value]
     const own = (opening = Symbol())
-    // The view may still contain another artifact or an older version.
+    // The browser view may still show another artifact or an older version of this one. Close it then.
     const known = browserViewStates.get(id)
     if (known?.url && !known.url.startsWith(url)) disposeBrowserView(id)
     try {

@@ -10,7 +10,7 @@ interface AddressDraft {
 export interface AddressField {
   shown: WritableComputedRef<string>
   isInvalid: Ref<boolean>
-  /** The URL to open; null if the text isn't one. */
+  /** Returns the URL to open, or null if the text isn't one. */
   submit: () => string | null
   /** Called when the submitted address has loaded, even if the URL is the same as before. */
   arrive: (address: string) => void

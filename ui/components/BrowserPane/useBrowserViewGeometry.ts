@@ -9,7 +9,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 
 const OVERLAYS =
   '.velmora-inbox-overlay, .velmora-glance-overlay, .velmora-settings-view, .velmora-fullscreen-pane'
-/** z-index above panes, but below their borders and all floating elements. */
+/** The z-index of web pages: above panes, but below the borders of panes and everything that floats. */
 const USUAL_LEVEL = 5
 
 function levelOf(element: HTMLElement): number {
@@ -17,10 +17,10 @@ function levelOf(element: HTMLElement): number {
   const level = overlay ? Number.parseInt(getComputedStyle(overlay).zIndex, 10) : Number.NaN
   return Number.isNaN(level) ? USUAL_LEVEL : level + 1
 }
-/** The focused page that was just hidden. Kept until the end of the tick, in case its pane was only moved. */
+/** The focused web page that was just hidden. If its pane was only moved, the page gets the focus back in the same tick. */
 let leftPage: HTMLElement | null = null
 
-/** Bottom corner radii of the nearest ancestor that clips its content. */
+/** Radii of the rounded corners at the bottom, where the page would be cut off by an element around it. */
 function radiiOf(element: HTMLElement): { left: number; right: number } {
   for (let frame = element.parentElement; frame; frame = frame.parentElement) {
     const { borderBottomLeftRadius, borderBottomRightRadius, borderBottomWidth, overflowX } =
@@ -56,10 +56,7 @@ export function useBrowserViewGeometry(options: {
   const shell = usePaneShell()
   const scope = usePaneScope()
   const isUncovered = usePaneDataVisibility()
-  /**
-   * Pages cover everything in their pane, so they are hidden below an overlay. Behind a glance, the workspace and its pages stay
-   * visible.
-   */
+  /** Whether the page is visible. It is hidden below an overlay in its pane, which it would cover, but not behind a glance. */
   const isVisible = () =>
     options.visible() &&
     (scope?.host.kind === 'workspace'
@@ -72,7 +69,7 @@ export function useBrowserViewGeometry(options: {
     const element = options.element()
     if (!element?.checkVisibility()) return
     size = { width: `${element.offsetWidth}px`, height: `${element.offsetHeight}px` }
-    // Inactive panes are dimmed.
+    // The page isn't inside of its pane, so copy the dimming of inactive panes.
     const opacity = getComputedStyle(element).getPropertyValue('--workspace-pane-opacity')
     const next = { level: levelOf(element), opacity, ...radiiOf(element) }
     if (JSON.stringify(next) !== JSON.stringify(measured.value)) measured.value = next

@@ -2,13 +2,13 @@ import { EditorState, type Extension, Prec, RangeSet, type Text } from '@codemir
 import { Decoration, EditorView, keymap, type KeyBinding } from '@codemirror/view'
 import { listHidden, type HiddenLine } from './line-highlights.ts'
 
-/** The line with the line breaks around it, which keep it separate from its neighbours. */
+/** Range of a hidden line with the line breaks around it. Deleting one of these would join it to its neighbour. */
 const around = ({ from, to }: HiddenLine, { length }: Text) =>
   [Math.max(0, from - 1), Math.min(to + 1, length)] as const
 
 const findHidden = (state: EditorState, at: number) =>
   listHidden(state).find(({ from, to }) => at >= from && at <= to)
-/** The next visible position in this direction, or else in the other. */
+/** Returns the next visible position in this direction. If there is none, searches in the other one. */
 function findSeen(state: EditorState, start: number, step: 1 | -1): number {
   let at = start
   for (let found = findHidden(state, at); found; found = findHidden(state, at)) {
@@ -27,7 +27,7 @@ const keepLines = EditorState.changeFilter.of(({ changes, newDoc, startState }) 
     return line.from === changes.mapPos(from, 1) && line.text === doc.sliceString(from, to)
   }
   if (lines.every(isWhole)) return true
-  /** Deleting a whole line includes its line break, since the previous one still separates the neighbours. */
+  /** Whether the whole line before a hidden one is deleted. Its line break may go, too, because the previous one remains. */
   const isTakenOut = (end: number) => {
     let isWholeLine = false
     changes.iterChanges((from, to, _, __, inserted) => {
@@ -56,7 +56,7 @@ const leaveLines = EditorState.transactionFilter.of(transaction => {
   return [transaction, { selection: { anchor }, sequential: true }]
 })
 
-/** Deletes an empty line whose neighbour is hidden, which Backspace and Delete couldn't join. */
+/** Deletes an empty line beside a hidden one. Backspace and Delete can't join such lines. */
 const removeEmptyLine =
   (step: 1 | -1) =>
   ({ dispatch, state }: Pick<EditorView, 'dispatch' | 'state'>): boolean => {

@@ -4,11 +4,11 @@ import type { LineHighlight } from '@/model/git/conflict-hunks.ts'
 
 export const setLineHighlights = StateEffect.define<readonly LineHighlight[]>()
 
-/** Conflict markers are hidden, since the editor highlights both sides. */
+/** Whether the line is a conflict marker. These are hidden, because the editor highlights the two sides. */
 const isConflictMarkerHighlight = (className: string) => /cm-conflict-(marker|divider)/.test(className)
 export const listHiddenLines = (highlights: readonly LineHighlight[]): ReadonlySet<number> =>
   new Set(highlights.flatMap(({ className, from }) => (isConflictMarkerHighlight(className) ? [from] : [])))
-/** Line numbers as in the resulting file, which doesn't count hidden lines. */
+/** Shows line numbers that don't count hidden lines, as in the finished file. */
 export function numberVisibleLines(highlights: readonly LineHighlight[]): Extension {
   const hiddenLines = [...listHiddenLines(highlights)]
   return lineNumbers({

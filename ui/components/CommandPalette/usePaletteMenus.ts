@@ -37,7 +37,7 @@ export function usePaletteMenus(): void {
       ? [{ id: node.id, kind: node.kind, name: node.label, isInHand: true, items: menuOfScript(node) }]
       : []
   })
-  /** Kept, as one change in one project would otherwise build the menus of all of them anew. */
+  /** Menus by project. They are kept, because a change in one project would otherwise build the menus of all again. */
   const menusOf = computedEach((project: Project) => {
     const { id: projectId, name } = project
     const worktrees = store.getProjectEnvs(projectId).flatMap(env => {

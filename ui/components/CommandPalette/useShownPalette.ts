@@ -7,14 +7,14 @@ import { useSettledValue } from '@/store/app/settled-value.ts'
 const BROWSE_LIMIT = 32
 
 export interface PaletteContent {
-  /** A function is called when the palette needs the groups, so that callers needn't follow each change. */
+  /** Groups to show. A function is called only when the palette needs them, so that callers needn't follow each change. */
   groups: readonly CommandPaletteGroup[] | (() => readonly CommandPaletteGroup[])
   /** Items of this project rank first among equal matches. */
   prioritizedProjectId: string | null
-  /** Returns items that are too many to list, or that depend on the search term. */
+  /** Returns further items for a search term: those that depend on it, or that are too many to list. */
   findMore?: (term: string) => readonly (readonly CommandPaletteItem[])[]
   leadGroup?: CommandPaletteGroup | null
-  /** Returns groups to show after the matches, or without any. A `searchOrder` below 0 puts them first. */
+  /** Returns groups to show after the matches, or instead if there are none. A `searchOrder` below 0 puts them first. */
   searchFallback?: (term: string, found: readonly CommandPaletteItem[]) => (CommandPaletteGroup | null)[]
 }
 export type PaletteRow =
@@ -40,7 +40,7 @@ export function useShownPalette(
   content: () => PaletteContent,
   term: Readonly<Ref<string>>,
 ): {
-  /** Items whose children are shown, the innermost last. */
+  /** The opened items, the innermost last. The palette lists the children of the last one. */
   levels: Ref<readonly CommandPaletteItem[]>
   rows: ComputedRef<readonly PaletteRow[]>
   items: ComputedRef<readonly CommandPaletteItem[]>

@@ -4,7 +4,7 @@ import { computed, type ComputedRef, onScopeDispose, type Ref, ref, shallowRef, 
 import { describeDiskItems, type DiskItemDetails } from '@/model/disk-space/descriptions.ts'
 import { type DiskSpaceOperations, useDiskSpace } from '@/store/disk-space/disk-space-area.ts'
 
-/** An older plan is made again before anything is deleted. */
+/** A plan older than this is made again before anything is deleted. */
 const MAX_PLAN_AGE_MS = 600_000
 
 type Actions = DiskCleanupPlan['actions']
@@ -47,7 +47,7 @@ export function useManagedDiskCleanup(options: {
     generation++
   })
   const isEnabled = () => runner.diskSpaceEnabled.value
-  /** Returns whether the attempt is still current, so that late answers can be dropped. */
+  /** Returns a function that tells whether this attempt is still the latest one. Late results of others are dropped. */
   const follow = (own: number) => () => own === generation && options.open() && isEnabled() && !isDisposed
 
   async function makePlan(isDry: boolean): Promise<void> {
@@ -86,7 +86,7 @@ export function useManagedDiskCleanup(options: {
   watch(runner.diskCleanupFinished, result => options.open() && finish(result), { flush: 'sync' })
 
   const removals = computed(() => plan.value?.actions.filter(({ kind }) => kind !== 'skip') ?? [])
-  // A dry run must not become a deletion by pressing the same button.
+  // Whether "Delete" is available. It isn't after a dry run, because a second press of the same button must not delete anything.
   const canDelete = computed(
     () => !planning.value && !running.value && !finished.value && !dryRun.value && removals.value.length > 0,
   )

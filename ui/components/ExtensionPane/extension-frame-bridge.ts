@@ -72,7 +72,7 @@ export function createExtensionFrameBridge(options: ExtensionFrameBridgeOptions)
     if (isReady || isClosed) return
     isReady = true
     clearTimeout(timer)
-    // The frame has its colors now. Two frames later it has rendered with them.
+    // The frame has got its colors just now. Wait two frames, until it has rendered with them.
     requestAnimationFrame(() => requestAnimationFrame(() => !isClosed && options.onReady()))
   }
 
@@ -152,7 +152,7 @@ export function createExtensionFrameBridge(options: ExtensionFrameBridgeOptions)
   return {
     onLoad() {
       if (isClosed) return
-      // After a reload, the frame may contain another page.
+      // A second load may have brought another page into the frame, so close it.
       if (wasLoaded) return fail('reloaded')
       wasLoaded = true
       timer = setTimeout(markReady, READY_MS)

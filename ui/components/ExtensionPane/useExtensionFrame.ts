@@ -11,7 +11,7 @@ import { useThemeSnapshot } from './useThemeSnapshot.ts'
 interface Options {
   extension: () => InstalledExtension | undefined
   isWanted: () => boolean
-  /** Opens another frame when this changes. */
+  /** Describes what the frame shows. When this changes, another frame is opened. */
   identity: () => string
   open: () => Promise<ExtensionFrameSession>
   context: () => ExtensionFrameContext
@@ -111,7 +111,7 @@ export function useExtensionFrame(options: Options): ExtensionFrameHandle {
     if (next) bridge?.update('onThemeChange', next)
     else if (session.value) close('ThemeUnavailable')
   })
-  // The frame is opened again once the restarted backend has listed the extensions.
+  // If the backend stops, close the frame. It opens again when the restarted backend has listed the extensions.
   watch(
     () => state.backendHealth.status,
     status => status !== 'ready' && close('Backend unavailable'),

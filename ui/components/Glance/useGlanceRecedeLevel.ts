@@ -1,10 +1,7 @@
 import { onScopeDispose, readonly, type Ref, ref, watch } from 'vue'
 import { glanceRecedeTransform } from '@/model/workspace/panes/glance-transforms.ts'
 
-/**
- * How far the workspace and the cards behind the first one are scaled down. It changes two frames late, so that the transition
- * starts from the rendered position.
- */
+/** Returns how far the workspace and covered cards are scaled down. It changes two frames late, when the transition can start. */
 export function useGlanceRecedeLevel(count: () => number): Readonly<Ref<number>> {
   const level = ref(count())
   let frame = 0

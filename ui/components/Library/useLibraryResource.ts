@@ -15,7 +15,7 @@ export interface LibraryResource<T> {
   value: ComputedRef<T>
   loaded: ComputedRef<boolean>
   error: ComputedRef<string | null>
-  /** Loads at once, even if the component isn't visible. */
+  /** Loads the data now, even if the component isn't visible. */
   refresh: () => Promise<void>
 }
 

@@ -25,7 +25,7 @@ export function useLibraryScreenshotSource({
 }: {
   pane: () => PaneAddress
   projectId: () => string | null
-  /** Null while the list isn't in use. */
+  /** Returns the selected screenshot, or null while the list isn't in use. */
   item: () => LibraryScreenshot | null
   focus: () => void
 }): void {
@@ -54,7 +54,7 @@ export function useLibraryScreenshotSource({
       const project = projectId()
       const origin = { ...pane(), ...(project && { projectId: project }) }
       const context = createPaneContext(chosen.path, locatorOf(chosen), origin)
-      // The image is attached, because an agent can't see anything from its path.
+      // Attach the image itself, because its path would tell an agent nothing.
       return { ...context, label: chosen.name, attachments: [toImageAttachment(chosen)] }
     },
     clear() {},

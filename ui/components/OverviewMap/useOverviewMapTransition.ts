@@ -24,7 +24,7 @@ export function useOverviewMapTransition(
   let settle: (() => void) | null = null
 
   const shell = () => document.querySelector<HTMLElement>('.velmora-shell')
-  /** Page and map both fill the window, hence the offset of 0. */
+  /** Transform that moves one rectangle onto another. Page and map both fill the window, so the offset is 0. */
   const map = (from: Rectangle | null, onto: Rectangle | null) =>
     isReduced() ? null : mappingTransform(from, onto, { left: 0, top: 0 })
   /** Forces a layout, so that the next change is animated from the current position. */

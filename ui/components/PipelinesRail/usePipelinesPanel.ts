@@ -71,7 +71,7 @@ function createPipelinesPanel() {
         found.push(...page.rows)
         next = page.nextCursor
       } while (next && found.length < wanted)
-      // Set after the loop, so that a failure keeps the old rows and their cursor.
+      // Change these only when everything is loaded. After a failure, the old rows stay.
       cursor = next
       rows.value = found
       loaded.value = true

@@ -39,7 +39,7 @@ export function useAnnotationActions(
   const canCopy = computed(() => image.value !== null && !copying.value)
   let isAsking = false
 
-  /** Resolves to an error message; null on success. */
+  /** Runs an action. Returns an error message, or null on success. */
   async function work(
     busy: Ref<boolean>,
     name: string,

@@ -3,10 +3,10 @@ import type { Annotation, AnnotationDocument, Point } from '@/model/screenshots/
 import { hitTestAnnotation, nearestHandle } from '@/model/screenshots/annotation-hit-test.ts'
 
 export interface AnnotationSelection {
-  /** Null if nothing is selected or the selected annotation was removed. */
+  /** The selected annotation; null if there is none or it was removed. */
   selectedAnnotation: ComputedRef<Annotation | null>
   select: (id: string | null) => void
-  /** Ignores pen strokes, which are above all others and would always be hit. */
+  /** Finds the annotation at a point. Pen strokes are left out: they are above all others and would always be found. */
   annotationAtPoint: (point: Point, tolerance?: number) => Annotation | null
   handleAtPoint: (point: Point, tolerance?: number) => string | null
 }

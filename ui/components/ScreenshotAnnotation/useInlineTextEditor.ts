@@ -1,7 +1,7 @@
 import { type Ref, shallowRef } from 'vue'
 
 export interface InlineTextEdit {
-  /** Null for a new text. */
+  /** ID of the annotation whose text is edited; null for a new one. */
   id: string | null
   x: number
   y: number
@@ -13,7 +13,7 @@ export interface InlineTextEditor {
   editing: Ref<InlineTextEdit | null>
   start: (edit: InlineTextEdit) => void
   change: (part: Partial<InlineTextEdit>) => void
-  /** Ends the edit and returns it; null for an empty text. */
+  /** Ends the edit and returns it. Returns null if the text is empty. */
   commit: () => InlineTextEdit | null
   cancel: () => void
 }

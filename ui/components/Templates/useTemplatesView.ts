@@ -23,7 +23,7 @@ export interface TemplatesView {
   isGlobalDefault: (template: WorkspaceTemplate) => boolean
   paneCountLabel: (template: WorkspaceTemplate) => string
   caption: (template: WorkspaceTemplate) => string
-  /** Resolves to whether the form can be closed. */
+  /** Renames a template. Returns whether the name field can be closed. */
   rename: (template: WorkspaceTemplate, name: string) => Promise<boolean>
   run: (action: TemplateAction, template: WorkspaceTemplate) => unknown
 }
@@ -114,7 +114,7 @@ export function useTemplatesView(): TemplatesView {
       if (name !== template.name) await store.saveTemplate({ ...template, name })
       return true
     },
-    // The store reports failures.
+    // The store itself shows errors.
     run: (action, template) => run(action, template).catch(() => {}),
   }
 }

@@ -22,7 +22,7 @@ export const diskLogTriggerKey = ({ dryRun, trigger }: DiskCleanupLogEntry): Dis
 export type LogDays = 7 | 30 | 90
 const DAY = 86_400_000
 const LIMIT = 200
-/** Larger limit for finding an older entry. */
+/** Number of entries to load when an older one is searched. */
 const SEARCH_LIMIT = 2000
 
 export interface DiskCleanupLogView {
@@ -43,7 +43,7 @@ export function useDiskCleanupLog(
   const trigger = ref<DiskLogTriggerKey | 'all'>('all')
   const log = shallowRef<DiskCleanupLog | null>(null)
   const [loading, error] = [ref(false), ref('')]
-  /** Entries that were added since the log was loaded, by ID. */
+  /** New entries since the log was requested, by ID. The answer may not contain them. */
   const pending = new Map<string, DiskCleanupLogEntry>()
   let fromMs = 0
   let request = 0
