@@ -6,7 +6,7 @@ import { type TerminalCompletion, useTerminalCompletion } from './Composer/useTe
 import { terminalCellRect } from './Emulator/useTerminalSelectionSource.ts'
 
 const DELETE = '\x7f'
-/** Deletes the whole line, wherever the cursor is in it. */
+/** Keys that delete the whole line, wherever the cursor is in it. */
 const EMPTY_LINE = '\x15\x0b'
 
 interface RawCompletionOptions {
@@ -98,7 +98,7 @@ export function useRawTerminalCompletion(options: RawCompletionOptions): RawTerm
       const isHistory = key === 'ArrowUp' || key === 'ArrowDown' || (ctrlKey && /^[nprs]$/i.test(key))
       change = isHistory || isSearching ? 'recalled' : 'typed'
       if (ctrlKey && /^[rs]$/i.test(key)) isSearching = true
-      // Keys that type no character end the search.
+      // Other keys that type no character end the search of the shell's history.
       else if (ctrlKey || (key.length > 1 && !/^(?:Backspace|Shift|Control)$/.test(key))) isSearching = false
     },
     { capture: true },

@@ -25,7 +25,7 @@ export function useTerminalTunnels(
   links: () => readonly TerminalLink[],
 ): {
   tunnelActions: ComputedRef<TerminalTunnelAction[]>
-  /** Never rejects: errors are shown in a toast. */
+  /** Runs an action of the menu. Errors are shown in a toast and never thrown. */
   runTunnelAction: (action: TunnelMenuAction) => Promise<void>
 } {
   const store = useVelmora()

@@ -77,7 +77,7 @@ export function useBlockSearch(options: BlockSearchOptions): BlockSearch {
     known.set(block.id, { rows, matches: own })
     return own
   }
-  /** Blocks without rendered rows are rendered and searched one by one. */
+  /** Searches the blocks that have no rendered rows yet, one by one. */
   async function searchNext(pending: HeldTerminalBlock | undefined): Promise<void> {
     if (!pending || isRendering) return
     isRendering = true

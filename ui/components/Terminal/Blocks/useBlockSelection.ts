@@ -122,7 +122,7 @@ export function useBlockSelection({ paneId, area, model, terminal }: SelectionOp
     held.value = { text, locator, label: paneContextLabel(locator), capturedAtMs: Date.now() }
   }
   let isTaking = false
-  // Reading the selection at once would force a new layout for each key and each command.
+  // Read the selection a little later. Reading it at once would force a layout for each key and each command.
   useEventListener(document, 'selectionchange', async () => {
     if (isTaking) return
     isTaking = true
@@ -130,7 +130,7 @@ export function useBlockSelection({ paneId, area, model, terminal }: SelectionOp
     isTaking = false
     take()
   })
-  // The browser would copy only the rendered rows.
+  // Copy the selection here, because the browser would copy only the rendered rows.
   useEventListener(area, 'copy', event => {
     if (!readRange()) return
     event.preventDefault()

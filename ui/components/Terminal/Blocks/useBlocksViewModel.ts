@@ -135,7 +135,7 @@ export function useBlocksViewModel(options: ViewModelOptions): BlocksViewModel {
   )
   let resizing: ReturnType<typeof setTimeout> | undefined
   watch(
-    // A full-screen program is wider than the list, which has a scrollbar.
+    // Ignore the width of a full-screen program. It has no scrollbar beside it, so it is wider than the list.
     () => (live.screen.value.alternate ? null : size()?.cols),
     next => {
       if (!next) return

@@ -41,7 +41,7 @@ interface Mirror {
   size: TerminalSize
   terminal: LiveBlockTerminal
   rows: BlockRows
-  /** Number of the next chunk to write. */
+  /** Number of the next piece of output that the terminal hasn't got yet. */
   next: number
   prepended: number
   gaps: number
@@ -188,7 +188,7 @@ export function useLiveBlock(options: LiveBlockOptions): LiveBlock {
     if (block.gaps !== current.gaps)
       quietTimer = setTimeout(() => mirror === current && loadHead(block), QUIET_MS)
   }
-  // `sync`, so that the rows are made while the widget is still drawing.
+  // With `sync`, the rows are made while the terminal widget is still drawing.
   watch([stream.revision, stream.liveBlockId, size], update, { immediate: true, flush: 'sync' })
   onScopeDispose(() => {
     clearTimeout(quietTimer)

@@ -20,7 +20,7 @@ export type LoadBlockOutput = (
 ) => Promise<{ startOffset: number; dataBase64: string }>
 
 export interface TerminalBlockStream {
-  /** Oldest first; a new array for each change. A block with an empty `command` has output that belongs to no command. */
+  /** The blocks, the oldest first. An empty `command` means that the output belongs to no command. */
   blocks: Readonly<Ref<readonly HeldTerminalBlock[]>>
   /** Whether the shell marks where its commands begin and end. Without such marks, there are no blocks. */
   sawMarks: Readonly<Ref<boolean>>
@@ -33,7 +33,7 @@ export interface TerminalBlockStream {
   /** The last lines of a command's output, as plain text. */
   readRecentText: (block: HeldTerminalBlock, rows?: number) => Promise<string>
 }
-/** The stream with functions for the blocks' view. */
+/** The stream, with further functions that only the view of the blocks uses. */
 export interface TerminalBlockSource extends TerminalBlockStream {
   /** Increases with each change, also with new output. */
   revision: Readonly<Ref<number>>
@@ -118,7 +118,7 @@ export function useTerminalBlockStream({ loadOutput }: { loadOutput: LoadBlockOu
       told = { unfinished: line?.at, typedAhead: told ? told.typedAhead : keys?.at }
       if (isSeed) seeds.value++
       publish()
-      // Set last, because the text belongs to the next command and the end of the previous one must be known.
+      // Set this last. The text belongs to the next command, so the end of the previous one must be known by now.
       if (keys && isNews) typedAhead.value = keys
     },
     filterBytes: bytes => filter.filter(bytes),

@@ -171,7 +171,7 @@ export function useShellCommandBlocks(terminal: () => Terminal | null): ShellCom
       const before = readToCursor(widget, prompt.marker.line, prompt.column)
       const { baseY, cursorX, cursorY } = widget.buffer.active
       const behind = widget.buffer.active.getLine(baseY + cursorY)?.translateToString(true, cursorX) ?? ''
-      // Text after several spaces is the right prompt.
+      // Leave out text after several spaces, which is the second prompt at the right end.
       return { text: before + behind.replace(/^\s*$|\s{2}.*/, ''), cursor: before.length }
     }
     return () => {

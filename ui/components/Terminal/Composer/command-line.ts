@@ -17,7 +17,7 @@ export interface CommandLine {
   atPrompt: boolean
   blocks: readonly Pick<TerminalBlock, 'id' | 'command' | 'status'>[]
   draft: string
-  /** Position of the caret while the editor isn't mounted. */
+  /** Position of the caret, stored while the editor isn't mounted. */
   caret: number | null
   /** Submitted lines that wait for the shell. A partial one begins with keys that the shell hasn't reported yet. */
   queue: readonly { text: string; isPartial: boolean }[]
@@ -35,7 +35,7 @@ export interface CommandLine {
   head: string | null
 }
 export type CommandLineEvent =
-  /** `atPrompt` or `blocks` has changed. */
+  /** `atPrompt` or `blocks` has changed, so the next line may be sent. */
   | { type: 'prompt' | 'blocks' }
   | { type: 'edited'; draft: string }
   | { type: 'submitted'; text: string }

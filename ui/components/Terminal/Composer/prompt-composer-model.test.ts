@@ -240,7 +240,7 @@ test('a command typed before the draft of the last window is shown replaces that
   again.text.value += '!'
   expect(again.text.value).toBe('echo hi!')
 
-  // The shell has already run the first command, and the next one is typed at once.
+  // After the first command, the person types the next one at once. It begins a new draft, and the old one is in the history.
   leaveDraft('later', 'rm -r d')
   const later = open(false, 'later')
   for (const key of 'make\r') later.composer.notePassed(key)

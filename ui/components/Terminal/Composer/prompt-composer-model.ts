@@ -33,19 +33,19 @@ export interface PromptEditorHandle {
 /** Model of the field for a shell's next command. */
 export interface PromptComposer {
   text: Ref<string>
-  /** For results that come late: the returned function sets the draft only if the person hasn't changed it since. */
+  /** Returns a function that sets the draft later, but only if the person hasn't changed it meanwhile. */
   captureDraftSet: () => (text: string) => boolean
   history: PromptHistoryNavigator
   runtimeKey: () => string | null
   projectId: () => string | null
-  /** Returns whether the command was accepted. It is sent when the shell waits for a command. */
+  /** Submits a command, which is sent when the shell waits for one. Returns whether it was accepted. */
   submit: (text?: string) => boolean
   fill: (text: string) => void
-  /** Returns the last submitted line to the draft because it never arrived. The result is false if there is none. */
+  /** Puts the last submitted line back into the draft, because it never reached the shell. Returns false if there is none. */
   takeBack: () => boolean
-  /** Keys that were sent to the running program, which may end before it reads them. */
+  /** Notes text that was sent to the running program. If the program ends without reading it, it begins the next command. */
   notePassed: (keys: string) => void
-  /** Keys that were pressed outside of the editor, such as before it was mounted. */
+  /** Takes text that was typed outside of the editor, such as before it was mounted. */
   takeKeys: (keys: string) => void
   /** Called when the plain terminal replaces the composer: types the draft at the shell's own prompt. */
   handOver: () => void
@@ -55,7 +55,7 @@ export interface PromptComposer {
   /** Input from the blocks: sends Ctrl+C at once, submits text that ends with Enter, and makes other text the draft. */
   routeBlockInput: (data: string) => void
   interrupt: () => void
-  /** No command is running, so keys are for the next one, even while the shell is preparing its prompt. */
+  /** Whether keys belong to the next command, because none is running. This includes the time before the next prompt. */
   ownsKeys: () => boolean
   /** Sends a key to the shell's own prompt. */
   sendKey: (key: string) => void
@@ -64,7 +64,7 @@ export interface PromptComposer {
   /** Inserts text at the caret and focuses the editor. */
   insert: (text: string) => void
   paste: () => Promise<void>
-  /** Also works before the editor is mounted. */
+  /** Focuses the editor. If it isn't mounted yet, it gets the focus later. */
   focus: () => boolean
   focusProcess: () => void
 }
@@ -81,9 +81,9 @@ interface PromptComposerOptions {
   onError: (error: unknown) => void
 }
 
-/** Time limit for the shell's reply with its line. It never comes if the person has bound our key to something else. */
+/** Time limit for the shell to report its line. It never does if the person uses our key for something else. */
 const ANSWER_MS = 5000
-/** Panes whose draft was seen or replaced since the window was opened. */
+/** Panes that have shown their draft or replaced it since the window was opened. Others may have the previous window's. */
 const seen = new Set<string>()
 /** Input that isn't text: borders of a paste, keys without a character, and late replies to queries of a program. */
 // eslint-disable-next-line no-control-regex
@@ -113,7 +113,7 @@ export function createPromptComposerModel({
   /** The previous window's draft, if a command was typed before the composer showed it. The up arrow recalls it. */
   let replaced: { text: string; at: number } | null = null
 
-  /** The pane may show several environments in turn, each with a shell of its own. */
+  /** State of the command line for each shell. A pane may show several environments in turn, which have their own shells. */
   const lines = new Map<string | null, CommandLine>()
   const line = () => lines.get(runtimeKey()) ?? { ...EMPTY_COMMAND_LINE, draft: text.value }
   let answering: ReturnType<typeof setTimeout> | undefined
@@ -180,7 +180,7 @@ export function createPromptComposerModel({
     history.reset()
     return phase !== 'torn'
   }
-  /** Without bracketed paste, a shell runs each line at once, and the first command may read the others as input. */
+  /** Asks before several lines are sent. Without bracketed paste, the first command may read the others as input. */
   async function askToSubmit(command: string): Promise<void> {
     const answer = await askConfirmation({
       title: 'Run these lines one by one?',
@@ -193,7 +193,7 @@ export function createPromptComposerModel({
   }
   function notePassed(keys: string): void {
     const written = withoutKeys(keys)
-    // Text typed directly after a space continues the previous window's draft. Other text begins a new command.
+    // If the typed text begins with a space, it continues the previous window's draft. Otherwise, it begins a new one.
     if (written && !seen.has(paneId)) {
       seen.add(paneId)
       if (text.value && /^\S/.test(written)) {
@@ -211,7 +211,7 @@ export function createPromptComposerModel({
   }
   function insert(added: string): void {
     editor.value?.insert(added)
-    // Focused, so that Enter runs the line wherever the key was pressed.
+    // Focus the editor, so that Enter runs the line wherever the key was pressed.
     editor.value?.focus()
   }
 

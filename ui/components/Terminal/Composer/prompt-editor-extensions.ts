@@ -38,7 +38,7 @@ export const ghostText: Extension = StateField.define<string>({
     }),
 })
 
-/** Colouring more would slow down typing after a long paste. */
+/** Longer lines aren't coloured, because this would slow down typing after a long paste. */
 const MAX_COLORED = 10_000
 
 function colorLine(view: EditorView): DecorationSet {

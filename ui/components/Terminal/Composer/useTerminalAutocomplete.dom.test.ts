@@ -37,7 +37,7 @@ test('Enter accepts a selected file, also in a plain terminal, and otherwise run
   expect([press('ArrowDown'), press('Enter')]).toEqual([true, true])
   expect(applyEdit).toHaveBeenCalledExactlyOnceWith({ from: 6, to: 11, insert: 'src/prices.js' })
 
-  // A slow answer is inserted as soon as it comes, so that the next Enter runs the whole command.
+  // Suggestions that arrive after Tab are inserted at once, so that the next Enter runs the whole command.
   const release = backend.hold('list_terminal_autocomplete_suggestions')
   const other = useTerminalAutocomplete({ ...options, isShellsOwn: false })
   const pressThere = (key: string) => other.handleKeyEvent(new KeyboardEvent('keydown', { key }))
@@ -97,7 +97,7 @@ test('Tab completes the word as in a shell, and ArrowRight accepts the shown res
   expect(await complete('git ', 'Tab', 'Tab')).toBe('git docs/')
   expect(await complete('cat src/', 'Tab')).toBe('cat src/')
   expect(await complete('cat src/p', 'Tab')).toBe('cat src/prices.ts')
-  // Only earlier commands are listed, so Tab asks the shell for names.
+  // If only earlier commands are listed, Tab asks for names of files and subcommands.
   await complete('git chec', 'Tab')
   expect([await suggest.whenCompleted(), written]).toEqual([true, 'git checkout'])
   // Tab also completes after the list was closed. An earlier command with the same end doesn't count as another name.

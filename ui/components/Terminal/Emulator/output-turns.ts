@@ -29,10 +29,7 @@ export interface OutputQueue {
 const queues = new Set<Turns>()
 let isRunning = false
 
-/**
- * All terminals of the window share its only thread. They write their output in turns, so that time remains for everything else
- * and the focused terminal never waits for the others.
- */
+/** Draws the output of all terminals in turns, because they share one thread. The focused terminal never waits for others. */
 async function takeTurns(): Promise<void> {
   for (;;) {
     const ready = listReady()
@@ -72,7 +69,7 @@ class Turns implements OutputQueue {
   hasUnskippable = false
   private waiting: { bytes: Uint8Array; done: () => void }[] = []
   private size = 0
-  /** Number of bytes to write before the next search for lines to skip. */
+  /** Number of bytes that must be written before lines to skip are searched again. */
   private bytesToSearch = 0
   private isWriting = false
   private isWithinSequence = false

@@ -15,14 +15,14 @@ export function canDrawFast(): boolean {
   return (hasGraphics = !!name && !/swiftshader|llvmpipe|software/i.test(name))
 }
 
-// Checked in advance, so that the first terminal needn't wait for the result.
+// Find this out while the browser is idle, so that the first terminal needn't wait.
 requestIdleCallback(canDrawFast)
 
 interface MeasuringCore {
   _core: { _renderService: { _renderer?: { value?: { _widthCache?: { _flat?: Float32Array } } } } }
 }
 const USUAL_CHARACTERS = Array.from({ length: 95 }, (_, n) => String.fromCharCode(32 + n))
-/** Number of copies of a character to measure together, because fractions of a pixel matter. */
+/** Number of copies of each character that are measured together, because fractions of a pixel matter. */
 const REPEATED = 32
 /** Widths of the usual characters for each font size and zoom. The key is the width of a W, as measured by the widget. */
 const knownWidths = new Map<number, readonly number[]>()
@@ -56,7 +56,7 @@ export function measureApart(terminal: Terminal, place: HTMLElement): void {
   measuring.append(...samples)
   const measured = samples.map(({ offsetWidth }) => offsetWidth / REPEATED)
   for (const sample of samples) sample.remove()
-  // In an element that isn't shown, all widths are 0.
+  // If the terminal isn't visible, all widths are 0.
   if (!measured.every(width => width > 0)) return
   knownWidths.set(ownWidth, measured)
   USUAL_CHARACTERS.forEach((character, n) => (widths[character.charCodeAt(0)] = measured[n]!))

@@ -6,7 +6,7 @@ const COLORS = {
   light: { match: '#ffe49a', active: '#f59f0a' },
 }
 const ACTIVE_TEXT = '#171717'
-/** Limited, because each highlight is an element in the page. */
+/** Maximum number of highlights, because each is an element in the page. */
 const MAX_HIGHLIGHTS = 1000
 
 export function createTerminalHighlights(

@@ -9,11 +9,11 @@ const WRITTEN = /^(?:\r|\P{Cc})/u
 export interface UnheardWordsOptions {
   paneId: string
   title: () => string
-  /** The shortcut that starts the script again. */
+  /** Returns the shortcut that starts the script again, for the notice. */
   runKeys: () => string
 }
 
-/** Text typed into a script that has ended is lost. The notice about this offers the text for copying. */
+/** Returns a function that notes text typed into a script that has ended. A notice offers this text for copying. */
 export function createUnheardWords(options: UnheardWordsOptions): (keys: string) => void {
   const id = `unheard:${options.paneId}`
   let lost = ''

@@ -148,7 +148,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     onError,
   })
 
-  /** A line at a prompt is typed again in the next shell. Input for a program may be a password, so it can only be copied. */
+  /** Offers lost input for copying. It may be a password for a program. A line at a prompt isn't lost: the next shell gets it. */
   function keepLost(typed: string): void {
     if (options.onInputLost?.() || (options.readLine?.() ?? null) !== null) return
     const text = typed.trim()
@@ -203,7 +203,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
   watch(isStarting, () => {
     const typed = earlyInput
     earlyInput = ''
-    // A short script may have ended already.
+    // Show a notice if the script has ended already and can't read the text.
     if (typed) writeTyped(typed)
   })
   function sendTerminalInput(text: string): void {
@@ -277,7 +277,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
   useEventListener(container, 'mousedown', ({ button }) => {
     if (button === 0 && terminal.value?.modes.mouseTrackingMode === 'none') view.setHeld(true)
   })
-  // Output continues after the widget has read the selection.
+  // Draw the waiting output when the widget has read the selection.
   useEventListener(window, ['mouseup', 'blur'], () => view.setHeld(false))
   watch(
     visible,
@@ -299,7 +299,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     () => snapshot.value?.sessionId,
     () => {
       search.restartSearch()
-      // Links of the previous run may no longer work, such as the address of a server.
+      // Forget the links of the previous run, such as the address of a server. They may no longer work.
       links.reset()
       links.scan()
     },

@@ -42,7 +42,7 @@ export interface TerminalWidgetOptions {
   fitGate?: () => boolean
   readOnly?: boolean
   hasEnded?: () => boolean
-  /** For logs whose lines end with only a line feed. */
+  /** Whether lines end with only a line feed, as in logs. */
   convertEol?: boolean
   /** Receives typed text, and the widget's replies to queries of programs. */
   onData?: (text: string) => void
@@ -73,7 +73,7 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
   const terminal = shallowRef<Terminal | null>(null)
   const size = shallowRef<TerminalSize | null>(null)
   const colors = useTerminalTheme()
-  /** The cursor is hidden after the program's end, because it would look as if the program waited for input. */
+  /** Colors of the terminal. After the program's end, they hide the cursor, which would look as if input were expected. */
   const theme = computed(() =>
     options.hasEnded?.() ? { ...colors.value, cursor: '#00000000' } : colors.value,
   )
@@ -150,7 +150,7 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
       minimumContrastRatio: 7,
       screenReaderMode: state.settings.terminalScreenReader,
       scrollback: toValue(options.scrollback),
-      // Lines that are cleared by Ctrl+L stay in the scrollback.
+      // Ctrl+L moves the lines of the screen into the scrollback instead of deleting them.
       scrollOnEraseInDisplay: true,
       theme: theme.value,
     })

@@ -15,7 +15,7 @@ const BYTES: Readonly<Partial<Record<MobileTerminalKey, string>>> = {
   'ctrl-c': '\x03',
 }
 
-/** Input that a program gets for a key of the bar. */
+/** Returns what a program receives when a key of the bar is pressed. */
 export function mobileKeyInput(key: MobileTerminalKey, applicationCursorKeys: boolean): string {
   const arrow = ARROWS[key]
   return arrow ? `\x1b${applicationCursorKeys ? 'O' : '['}${arrow[0]}` : (BYTES[key] ?? '')
@@ -48,7 +48,7 @@ export function useMobileTerminalKeys(target: {
       getSelection()?.modify('move', key === 'ArrowLeft' ? 'backward' : 'forward', 'character')
   }
 
-  /** Unfinished word that an on-screen keyboard holds back. */
+  /** The word that an on-screen keyboard is still composing, and hasn't sent yet. */
   let word = ''
   useEventListener(target.surface, 'compositionupdate', ({ data }: CompositionEvent) => (word = data))
   useEventListener(target.surface, 'compositionend', () => (word = ''))
