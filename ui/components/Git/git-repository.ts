@@ -2,6 +2,6 @@
 export interface GitFileContext {
   projectId: string
   cwd?: string | null
-  /** Null for the files on disk. */
+  /** Revision of the files; null for those on disk. */
   rev?: string | null
 }

@@ -27,7 +27,7 @@ test('messages of queued commits leave the field, and return in order if the com
   settle[2]!(false)
   expect(message.value).toBe('Price\n\nRug\n\nLamp')
 
-  // Another device has replaced the draft.
+  // If another device replaces the draft during a commit, its text stays.
   message.value = 'Mug'
   const end = send()
   git.commitMessageDrafts['shop'] = 'Desk'

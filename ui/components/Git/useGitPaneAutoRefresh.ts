@@ -8,7 +8,7 @@ export function useGitPaneAutoRefresh(options: {
   /** Identifies the pane's content; null if it has none. */
   identity: () => string | null
   cwd: () => string | null
-  /** Changes of files are ignored, only commits and branches matter. */
+  /** Whether only new commits and branches cause a refresh, and not edited files. */
   refsOnly?: () => boolean
   refresh: () => Promise<unknown>
 }): void {

@@ -41,7 +41,7 @@ export function useGitPaneToolbarItems(
       operation && rootPath
         ? [
             item(
-              // Only the first letter is lowercased: branch names stay as they are.
+              // Make only the first letter lower case, because the text may contain the name of a branch.
               `Continue ${describeGitOperation(operation).replace(/^./, first => first.toLowerCase())}`,
               'play',
               () => commits.continueOperation(id, rootPath),

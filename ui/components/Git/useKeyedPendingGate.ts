@@ -3,11 +3,9 @@ import type { DraftPath } from '@/store/workspace/drafts/workspace-drafts.ts'
 import { useWorkspaceDraft } from '../Common/Panes/useWorkspaceDraft.ts'
 
 export interface KeyedPendingGate {
-  /** For the button, which also sets it itself. */
+  /** Whether the work is running. Writable, because `AsyncButton` also sets it. */
   pending: WritableComputedRef<boolean>
-  /**
-   * Starts the work and returns a function to call at its end. Null while it runs, even if the component that started it is gone.
-   */
+  /** Starts the work, and returns a function to call at its end. Returns null if the work is already running. */
   start: () => (() => void) | null
 }
 

@@ -22,11 +22,11 @@ export function useLateFocus<T>(options: {
   watch(
     place,
     now => {
-      // While other data loads, the focused element may disappear.
+      // If the place disappears while data is loaded again, the focus may be lost with it. Restore it afterwards.
       if (now === null) isWanted = activePaneId.value === paneId()
       if (now === null || !isWanted) return
       isWanted = false
-      // Only if the focus is still nowhere or on the pane itself.
+      // Move the focus only if nothing in the pane has taken it yet.
       const { activeElement } = document
       if (activeElement === document.body || activeElement?.id === `pane-${paneId()}`) focus(now)
     },

@@ -10,7 +10,7 @@ import { changeRef, whileAtRef } from '@/store/git/slow-refs.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { HunkChange } from '../Diff/useDiffHunkOffer.ts'
 
-/** Identifies a section's heading among the places with a running command. */
+/** Names the heading of a section, to show there that a command is running. */
 export const sectionPlace = (id: GitChangeSectionId): string => `/${id}`
 
 export interface GitChangeHost {
@@ -42,7 +42,7 @@ export function useGitChangeHostActions(options: {
 
   /** Queues commands, since files can be staged faster than git runs. An identical queued command is dropped. */
   async function run(
-    /** Row or heading that shows the spinner. */
+    /** The row or heading that shows the spinner. */
     place: string,
     change: (host: GitChangeHost) => Promise<unknown>,
     what = '',

@@ -19,7 +19,7 @@ export function useGitChangeListShortcutHandles(list: {
   isDisabled: () => boolean
   isBulkDisabled: () => boolean
   folder: () => string | null
-  /** Stages or unstages the focused hunk of the diff; false if there is none. */
+  /** Stages or unstages the focused hunk of the diff. Returns false if there is none. */
   toggleHunk: () => boolean
   isInDiff: () => boolean
   focusNextRow: () => void
@@ -43,7 +43,7 @@ export function useGitChangeListShortcutHandles(list: {
       isFolder: row.hasAttribute('aria-expanded'),
     }
   }
-  /** Names the command after its file, so that it isn't taken for one that acts on all files. */
+  /** Adds the file's name to a command, so that the command isn't taken for one that acts on all files. */
   const onTarget = (
     isMeant: (target: GitChangeListTarget) => boolean,
     act: (target: GitChangeListTarget) => void,

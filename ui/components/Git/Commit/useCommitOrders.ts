@@ -26,9 +26,9 @@ export function useCommitOrders(of: {
   message: WritableComputedRef<string>
   /** Whether there is anything to commit. A merge can be committed without changes. */
   hasAny: ComputedRef<boolean>
-  /** For the commit button; resolves to false if there was nothing to commit. */
+  /** Commits for the button, which shows the progress. Returns false if there was nothing to commit. */
   commit: (options?: { noVerify?: boolean }) => Promise<boolean>
-  /** Can be called again before the previous commit has ended. */
+  /** Commits for the shortcut, which can be pressed again before the previous commit has ended. */
   commitByKey: (options?: { noVerify?: boolean }) => Promise<boolean>
 } {
   const store = useVelmora()

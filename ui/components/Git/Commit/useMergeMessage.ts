@@ -28,7 +28,7 @@ export function useMergeMessage(
   cwd: () => string,
   operation: () => GitOperation | null | undefined,
 ): ComputedRef<boolean> {
-  /** Undefined until the repository is read. */
+  /** Describes the current merge. Undefined until the repository is read. */
   const merge = computed(() => {
     const now = operation()
     return now && (isEndedByCommit(now) ? describeGitOperation(now) : null)

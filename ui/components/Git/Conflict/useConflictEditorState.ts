@@ -53,7 +53,7 @@ export function useConflictEditorState(
   })
   const hunks = computed(() => parseConflictHunks(editorText.value))
 
-  // Keyed by the conflict's index in the loaded text, which stays the same when other conflicts are resolved.
+  // Sides that the person has chosen to keep. Their keys contain the conflict's index in the loaded text, which never changes.
   const kept = shallowRef<ReadonlySet<string>>(new Set())
   const takenOut = new Map<string, readonly string[]>()
   watch(

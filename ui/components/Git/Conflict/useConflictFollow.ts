@@ -20,7 +20,7 @@ export function useConflictFollow(isDirty: () => boolean): Readonly<Ref<boolean>
   async function follow(cwd: string, path: string): Promise<void> {
     if (editor.loading || editor.submitting || !editor.file) return
     const file = await store.loadGitConflictFile(cwd, path, { silent: true }).catch(() => undefined)
-    // The read failed, or the editor shows another file by now.
+    // Reading may have failed, or the editor may show another file by now.
     if (file === undefined || editor.submitting || editor.cwd !== cwd || editor.path !== path || !editor.file)
       return
     isGone.value = !file

@@ -22,7 +22,7 @@ export function useOverlayMeasure(options: {
     panels,
     (_now, _before, onCleanup) => {
       let ends: (() => void)[] = []
-      // The editors exist only after the panels are mounted.
+      // Wait until the panels have created their editors.
       void nextTick(() => {
         ends = scrollers().map(element => onScroll(element, request))
         request()
@@ -31,7 +31,7 @@ export function useOverlayMeasure(options: {
     },
     { immediate: true },
   )
-  // Editors wrap their lines some time after a resize, and then report a new `geometry`.
+  // After a resize, editors wrap their lines a moment later. They then report a new `geometry`, so measure again.
   const geometry = () => Object.values(panels()).map(panel => panel?.geometry)
   watch([shown, panels, geometry], request, { flush: 'post' })
   onScopeDispose(() => cancelAnimationFrame(frame))

@@ -7,7 +7,7 @@ export interface FileActionsScope {
   /** Whether the actions are for the floating header, which stays visible at the top. */
   floating: boolean
 }
-/** Slots that the diff's host fills. They are provided, because rows are several components deep. */
+/** Slots that are filled by the component around the diff. They are provided, because rows are several components deep. */
 export interface DiffViewerSlots {
   fileActions?: (scope: FileActionsScope) => unknown
   threadBody?: (scope: { row: CommentThreadRow }) => unknown

@@ -28,7 +28,7 @@ export function useDiffHunkOffer(options: {
   offer: ComputedRef<HunkOffer | null>
   showAt: (row: number) => void
   hide: () => void
-  /** Selects the nearest hunk, preferably an unstaged one; false if there is none. */
+  /** Selects the nearest hunk, preferably an unstaged one. Returns false if there is none. */
   goNear: () => boolean
 } {
   const { viewer, anchor, files, sectionOf } = options

@@ -8,12 +8,12 @@ import type { DiffViewerRows } from './useDiffViewerRows.ts'
 const MARGIN_PX = 600
 /** After a jump to a file, this file counts as the active one for this time, while rows around it are still loading. */
 const PIN_MS = 500
-/** Height of the context kept visible above a line that was jumped to. */
+/** After a jump to a line, this much of the lines above stays visible. */
 const LEAD_PX = 3 * LINE_HEIGHT
 /** When a row has moved, it is searched up to this number of rows away. */
 export const MAX_DISTANCE = 256
 
-/** A line of a file; line 0 stands for the file itself. */
+/** Place in a diff. Line 0 stands for the file itself. */
 export interface DiffPlace {
   fileKey: string
   side: DiffSide
@@ -96,7 +96,7 @@ export function useDiffScrollAnchor(options: {
 
   useResizeObserver(list, ([entry]) => {
     const height = entry!.contentRect.height
-    // Browsers reset the scroll position of hidden elements.
+    // Browsers reset the scroll position of a hidden element. Restore it when the diff is visible again.
     if (height && !viewHeight.value && list.value) list.value.scrollTop = scrollTop.value
     viewHeight.value = height
     if (height) report()
@@ -113,7 +113,7 @@ export function useDiffScrollAnchor(options: {
       .slice(before.indexAtOffset(y - MARGIN_PX), before.indexAtOffset(y + viewHeight.value + MARGIN_PX) + 1)
       .some(({ kind }) => kind === 'placeholder')
 
-  /** Scroll position with a row at the top, below the floating header of its file. */
+  /** Returns the scroll position that shows a row at the top, below the floating header of its file. */
   function topOf(index: number): number {
     const row = rows.value.rowAt(index)
     const top = rows.value.offsets[index]!
@@ -210,7 +210,7 @@ export function useDiffScrollAnchor(options: {
     const header = rows.value.fileHeaderIndex.get(key)
     return header !== undefined && rows.value.rowAt(header + 1)?.kind === 'placeholder'
   }
-  /** The first row of the context shown above a line that was jumped to. */
+  /** Returns the first of the rows that stay visible above a line after a jump to it. */
   function findLead(index: number, fileKey: string): number {
     const { offsets } = rows.value
     let lead = index
@@ -232,7 +232,7 @@ export function useDiffScrollAnchor(options: {
     if (index >= 0) void scrollToRow(findLead(index, fileKey))
   }
 
-  /** The target of the last jump, unless the list was scrolled since. */
+  /** Returns the target of the last jump, or null if the person has scrolled since. */
   function findLanded(): number | null {
     if (!landed || Math.abs(scrollTop.value - landed.offset) > 1) return null
     const { rowId, fileKey, belowHeader } = landed
@@ -240,7 +240,7 @@ export function useDiffScrollAnchor(options: {
     return index < 0 ? null : index
   }
 
-  /** The line at the top, for returning with `scrollToLine`; null at the beginning of the list. */
+  /** Returns the line at the top, to which `scrollToLine` can return later. Null at the beginning of the list. */
   function findReadLine(): DiffPlace | null {
     if (scrollTop.value < 1) return null
     let index = rows.value.indexAtOffset(scrollTop.value + HEADER_HEIGHT + LEAD_PX)
@@ -263,14 +263,14 @@ export function useDiffScrollAnchor(options: {
     scrollTop,
     topIndex,
     bottomIndex,
-    /** The last row under the floating header. */
+    /** Index of the last row that the floating header covers. */
     coveredIndex: () => rows.value.indexAtOffset(scrollTop.value + HEADER_HEIGHT - 1),
     visibleRows,
     visibleTop,
     handleScroll,
     findLanded,
     findReadLine,
-    /** Whether the list was scrolled or a jump has happened. */
+    /** Whether the person has scrolled or jumped to a place. */
     hasMoved: () => navigation > 0 || scrollTop.value > 0,
     scrollToRow,
     scrollToFile,

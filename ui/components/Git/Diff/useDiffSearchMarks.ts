@@ -2,7 +2,7 @@ import { onScopeDispose, type Ref, watch } from 'vue'
 import type { DiffMatch } from '@/model/git/diff/diff-search.ts'
 
 const NAMES = ['diff-match', 'diff-match-active'] as const
-/** The highlights are registered by name in the whole document, so all diffs share them. */
+/** Returns the highlight with this name. Names apply to the whole document, so all diffs share their highlights. */
 function highlightOf(name: string): Highlight {
   const highlight = CSS.highlights.get(name) ?? new Highlight()
   CSS.highlights.set(name, highlight)

@@ -26,7 +26,7 @@ function setMembers(set: Ref<Keys>, keys: readonly string[], isIn: boolean): boo
   set.value = next
   return true
 }
-/** The file's key may contain `::` itself, so the last one counts. */
+/** Key of the file to which a fold belongs. It may contain `::` itself, so cut at the last one. */
 export const foldFileKey = (foldId: string): string => foldId.slice(0, foldId.lastIndexOf('::'))
 
 export function useDiffSections(): DiffSections {

@@ -11,7 +11,7 @@ import { type WorktreeAction, worktreeFileActionItems } from './worktree-file-it
 
 type Items = DropdownMenuItem[][]
 
-/** For diffs of a worktree: the section of a file, and whether it can be changed now. */
+/** For the diff of a worktree: finds the section of a file, and tells whether files can't be staged now. */
 export interface DiffWorktreeActions {
   sectionOf: (fileKey: string) => GitChangeSectionId | null
   disabled: boolean

@@ -117,7 +117,7 @@ export function useDiffViewerRows(input: DiffRowsInput): DiffViewerRows {
     return next
   })
 
-  /** A separator belongs to the next file, or to the previous one at the end of the list. */
+  /** Creates the row above a file for its separator. At the end of the list, a separator belongs to the previous file. */
   function separatorRow(entries: readonly DiffViewerEntry[], index: number): SeparatorRow | null {
     const entry = entries[index]!
     if (isFileEntry(entry)) return null

@@ -35,14 +35,14 @@ const READING: ReadonlySet<CommitAction['type'] | undefined> = new Set([
 
 export interface CommitMenu {
   itemsOf: (commit: MenuCommit, details?: { canBlameParent?: boolean }) => DropdownMenuItem[][]
-  /** Runs the action of a shortcut; returns whether it was available. */
+  /** Runs the action of a shortcut. Returns whether the action was available. */
   runVerb: (commit: MenuCommit, verb: CommitVerb) => boolean
 }
 
 export function useCommitActionItems(options: {
   projectId: () => string | null
   surface: CommitActionSurface
-  /** Actions whose shortcuts are shown, for places where they work. */
+  /** Actions whose shortcuts the menu shows. Set only those that work where the menu opens. */
   shownKeys?: readonly CommitVerb[]
   onHostAction?: (action: CommitAction, commit: MenuCommit) => unknown
   onCherryPicked?: () => unknown
@@ -110,7 +110,7 @@ export function useCommitActionItems(options: {
   }
   return {
     itemsOf(commit, details) {
-      // Read when the menu opens: its items name this branch, and another may be checked out before one is chosen.
+      // Read the current branch when the menu opens. Its items name this branch, and another may be checked out before the click.
       const branch = readBranch()
       const show = ({ action, opensPane, children, ...shown }: CommitMenuItem): DropdownMenuItem => ({
         ...shown,

@@ -10,7 +10,7 @@ type GitKind = 'gitCommitGraph' | 'gitCommitDiff' | 'gitFileHistory' | 'gitBlame
 
 export interface GitReadPane<K extends GitKind, T> {
   binding: ComputedRef<BindingOf<K> | null>
-  /** Null until something was read. */
+  /** The data that was read last; null before the first time. */
   data: ComputedRef<T | null>
   isReading: ComputedRef<boolean>
   failure: ComputedRef<string | null>

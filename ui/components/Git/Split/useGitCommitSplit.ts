@@ -38,7 +38,7 @@ async function readCommitSplit<N extends Read>(
 export function useGitCommitSplit(options: {
   cwd: string
   projectId: () => string
-  /** Changes with each change of the files. */
+  /** Returns another value after each change of the files, so that the plan is checked again. */
   worktreeVersion: () => unknown
 }) {
   const { cwd, projectId, worktreeVersion } = options
@@ -49,7 +49,7 @@ export function useGitCommitSplit(options: {
   const startFailure = ref<string | null>(null)
   const applyError = ref<string | null>(null)
   const isStarting = ref(false)
-  /** The person cancelled while the run was starting. The run is then stopped once it has started. */
+  /** Whether the person has cancelled while the agent was being started. It is then stopped as soon as it runs. */
   const isCancelled = ref(false)
   const isApplying = ref(false)
 

@@ -43,7 +43,7 @@ export function useWorktreeMergeTask(worktreePath: () => string): {
     const task = path ? await store.findTaskForWorktree(path).catch(() => null) : null
     if (!task || path !== worktreePath()) return
     found.value = task
-    // The task's project is needed after the merge.
+    // Load the tasks of the project now. Completing the task after the merge needs them.
     await store.ensureProjectTasks(task.projectId).catch(() => {})
   }
   watch(findPath, find, { immediate: true })
