@@ -75,7 +75,7 @@ export function createPullRequestActionFlow(toasts: ReturnType<typeof useToastQu
         const isLost = isForgeAnswerLost(error)
         const reason = isLost ? forgeRequestErrorText(error, '') : formatRefusalMessage(error, action)
         const title = isLost ? 'No answer came' : FAILED[action]
-        // Names the pull request, because another one may be visible by then.
+        // Name the pull request in the toast, because another one may be visible by then.
         const reference = formatPullRequestNumber(store.getPullRequest(projectId, number) ?? {}, number)
         toasts.add({
           id,

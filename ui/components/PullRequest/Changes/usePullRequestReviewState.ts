@@ -92,7 +92,7 @@ export function usePullRequestReviewState(source: {
         }),
     }),
     activeThreadId: ref(null),
-    // Kept as a draft, so that it survives a switch to another tab of the window.
+    // Whether resolved threads are shown. Stored as a draft, so that it stays when another tab is shown meanwhile.
     showResolved: useWorkspaceDraft(
       () => ['pull-request-view', 'show-resolved'],
       () => false,

@@ -38,7 +38,7 @@ export function usePullRequestViewedMarks(source: {
     const stored = parseViewedFiles(pane().pullRequestViewedFiles)
     return stored && stored.headSha === headSha() ? new Set(stored.paths) : EMPTY_VIEWED_PATHS
   })
-  // Stores the forge's marks with the pane, for times when the forge can't be reached.
+  // Also store the forge's marks with the pane, for times when the forge can't be reached.
   watch(
     () => [remote()?.fetchedAtMs, headSha()] as const,
     ([fetchedAt, head]) => {

@@ -13,7 +13,7 @@ import { usePullRequestCheckoutFastForward } from './usePullRequestCheckoutFastF
 import type { DivergenceChoice } from './usePullRequestDivergenceChoice.ts'
 import { usePullRequestDivergenceResolution } from './usePullRequestDivergenceResolution.ts'
 
-/** Shared by all actions that move a pull request's checkouts, so that only one runs at a time. */
+/** Name of the action for all commands that update a pull request's checkouts, so that only one of them runs at a time. */
 export const CHECKOUT_SYNC_ACTION = 'pullRequestCheckoutSync'
 
 export interface PullRequestCheckoutSyncRunner {
@@ -35,7 +35,7 @@ export function usePullRequestCheckoutSyncRunner(): PullRequestCheckoutSyncRunne
   const { fastForward } = usePullRequestCheckoutFastForward()
   const { resolve } = usePullRequestDivergenceResolution(flow)
 
-  /** Marks the checkouts as syncing while `work` runs; false if another sync is running. */
+  /** Runs `work` and marks the checkouts as syncing meanwhile. Returns false if another sync is running. */
   const whileSyncing = (
     projectId: string,
     number: number,

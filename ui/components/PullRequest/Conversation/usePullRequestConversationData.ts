@@ -80,7 +80,7 @@ export function usePullRequestConversationData(source: {
     { immediate: true },
   )
 
-  // A new account may give access to a pull request that couldn't be loaded.
+  // When an account was added, try again. It may have access to a pull request that couldn't be loaded.
   watch(
     () => state.forgeAccounts.list,
     () => active.value && !pullRequest.value && void load(true),

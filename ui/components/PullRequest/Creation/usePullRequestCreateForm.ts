@@ -148,7 +148,7 @@ export function usePullRequestCreateForm() {
     },
     { immediate: true },
   )
-  // Stored at each change, since the window may be closed before the dialog.
+  // Store each change at once, because the window may be closed while the dialog is open.
   watch([fields, edited], () => modal.value.cwd && keepUnsent(modal.value.cwd))
   watch(
     defaults,
@@ -275,7 +275,7 @@ export function usePullRequestCreateForm() {
       store.closePullRequestCreate()
     }
     const { number, title } = created.pullRequest.summary
-    // An existing pull request keeps its title and description: the new texts become an unsaved edit.
+    // If the pull request exists already, its title and description stay. The new texts are offered as an unsaved edit.
     const hasEdit = created.alreadyExisted && Object.keys(written).length > 0
     if (hasEdit) {
       const over = created.pullRequest.body ?? ''

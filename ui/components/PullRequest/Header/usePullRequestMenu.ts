@@ -77,7 +77,7 @@ export function usePullRequestMenu(
           class: 'pane-open-target',
           onSelect: () => void handlers.openDiff(),
         },
-        // A branch can only be checked out in one worktree.
+        // A branch can be checked out only once, so don't offer it again.
         ...(checkedOut || !mayChange
           ? []
           : [

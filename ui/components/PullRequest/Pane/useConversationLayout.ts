@@ -2,7 +2,7 @@ import { useElementSize } from '@vueuse/core'
 import { type Ref, ref, watch } from 'vue'
 import { type ConversationLayout, conversationLayoutForWidth } from '@/model/pull-requests/pane-view-state.ts'
 
-/** "wide" if the details fit in a column beside the conversation. */
+/** Returns "wide" if the details fit in a column beside the conversation. */
 export function useConversationLayout(
   element: Readonly<Ref<HTMLElement | null>>,
 ): Readonly<Ref<ConversationLayout>> {

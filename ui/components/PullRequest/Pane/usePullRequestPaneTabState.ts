@@ -16,7 +16,7 @@ export function usePullRequestPaneTabState(source: {
   focusPane: () => boolean
 }): {
   activeTab: ComputedRef<PullRequestPaneTab>
-  /** A tab is mounted when it is first selected, and then stays mounted. */
+  /** Whether each tab was opened already. Its content is then kept. */
   mounted: Readonly<Record<PullRequestPaneTab, boolean>>
   setTab: (tab: PullRequestPaneTab) => void
   focusActiveTab: () => boolean

@@ -40,7 +40,7 @@ export function createPullRequestPaneKeyboardActions(source: {
   }
   const onTab = (verb: TabVerb) => () =>
     (activeTab() === 'comments' ? shortcuts().conversation : diffTab())?.[verb]?.() ?? false
-  // The conversation stays mounted behind the other tabs.
+  // Calls an action of the conversation, which exists even while another tab is shown.
   const onConversation = (verb: ConversationVerb) => () => shortcuts().conversation?.[verb]?.() ?? false
   const onGroups = (verb: GroupVerb) => () =>
     (activeTab() === 'semanticChanges' && shortcuts().semanticChanges?.groups?.[verb]?.()) || false

@@ -9,7 +9,7 @@ export interface ReviewSurface {
   comments: PullRequestCommentActions
   viewerLogin: ComputedRef<string | null>
   isOwn: ComputedRef<boolean>
-  /** For example "Merged already": somebody else may have merged or closed the pull request during the review. */
+  /** Says that the pull request was merged or closed during the review, such as "Merged already". Otherwise null. */
   ending: ComputedRef<string | null>
   ready: ComputedRef<boolean>
   sendToAi: (thread: ReviewThread) => unknown

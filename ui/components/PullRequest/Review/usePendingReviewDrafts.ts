@@ -30,17 +30,17 @@ export interface PendingReviewDrafts {
   submittedFingerprint: ComputedRef<string | null>
   /** Returns a function that adds a comment to this pull request, even if the pane shows another one by then. */
   captureAdd: () => (comment: ReviewLineComment, corrected?: ReviewDraftComment | null) => void
-  /** Returns a function that removes just this draft once it was posted as a single comment. */
+  /** Returns a function that removes this draft. It is called when the comment was posted on its own. */
   captureDrop: (draft: ReviewDraftComment) => () => void
   discardDraft: (comment: ReviewLineComment) => void
-  /** Returns a function that restores the drafts, together with those added since. */
+  /** Discards all drafts. Returns a function that restores them, and keeps those added since. */
   discardAllDrafts: () => () => void
   /** Confirms that the draft's lines are still right at the new commit. */
   reanchorDraft: (comment: ReviewLineComment) => void
-  /** New drafts by the key of the former one, for lines that were moved by newer commits. */
+  /** Replaces drafts whose lines were moved by new commits. `moves` has the new drafts by the key of the old ones. */
   moveDrafts: (moves: ReadonlyMap<string, ReviewDraftComment>) => void
   recordSubmission: (fingerprint: string) => void
-  /** Returns a function that removes just these comments once they were submitted. */
+  /** Returns a function that removes exactly these comments. It is called when they were submitted. */
   captureSubmittedBatch: (fingerprint: string, comments: Drafts) => () => void
 }
 

@@ -14,7 +14,7 @@ import {
 const EXCERPT_FILES = 5
 
 export interface PullRequestAiSource {
-  /** Null while the pane has no pull request. */
+  /** The pull request; null if the pane shows none. */
   place: () => {
     repoFullName: string
     number: number

@@ -33,7 +33,7 @@ export interface PullRequestAiReview {
   /** Opens a new thread. It first offers to check out the pull request, so that the agent can read the files. */
   reviewWithAi: (options?: { diffOnly?: boolean }) => Promise<void>
   addressReviewComments: () => Promise<void>
-  /** For shortcuts: each returns whether the action was possible. */
+  /** The same actions for shortcuts. Each returns whether it was possible. */
   shortcuts: Record<'addToAiPrompt' | 'reviewWithAi' | 'addressReviewComments', () => boolean>
 }
 

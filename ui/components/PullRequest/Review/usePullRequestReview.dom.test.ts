@@ -378,7 +378,7 @@ test('a pending comment keeps its former text until an edit of it is added or po
   actions.composerBody.value = 'ONE'
   actions.cancelComment()
   expect([texts(), actions.anchor.value]).toEqual([['one', 'two'], null])
-  // Closing an unchanged comment asks nothing.
+  // If the comment wasn't changed, closing it doesn't ask anything.
   await editDraft(drafts.value[0]!)
   await editDraft(drafts.value[1]!)
   expect(actions.composerBody.value).toBe('two')
@@ -389,7 +389,7 @@ test('a pending comment keeps its former text until an edit of it is added or po
   void submitReview('comment', '')
   expect([requests[1]!.sent[2], actions.anchor.value]).toMatchObject([{ comments: [{ body: 'one' }] }, null])
   await requests[1]!.answer('GitHub is tired')
-  // Discarding the edit while submitting (`secondary`) submits the former text.
+  // If the person submits the review and discards the edit (`secondary`), the earlier text is sent.
   const { setConfirmationPresenter } = await import('@/store/app/confirmation.ts')
   setConfirmationPresenter(() => Promise.resolve('secondary'))
   await editDraft(drafts.value[0]!)

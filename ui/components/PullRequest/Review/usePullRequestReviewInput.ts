@@ -428,7 +428,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
         () => store.setPullRequestReviewThreadResolved(...at, threadNodeId, resolved),
         message => tellAt(threadId, message),
       )
-      // An empty reply field is closed with its thread.
+      // When a thread is resolved, close its reply field if it is empty.
       if (isDone && resolved && !replyIn(readReplies(), threadId).trim())
         updateOpen(known => known.filter(id => id !== threadId))
       if (begun === generation)

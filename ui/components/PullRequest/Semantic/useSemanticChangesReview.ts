@@ -59,7 +59,7 @@ export function useSemanticChangesReview(source: {
     composerAnchor: () => null,
   })
   const placed = computed(() => placeThreads(fileEntries.value, summaries.threadAnchors.value))
-  /** A line may be part of two groups: the comment field is only shown in the one where it was opened. */
+  /** The group in which the comment field was opened. Others may contain the same line, but don't show the field. */
   const composerKey = ref<string | null>(null)
   let pressedKey: string | null = null
   useEventListener(

@@ -100,7 +100,7 @@ export function useSemanticGrouping(source: {
       return reply
     }
     await startWith(start, true)
-    // Shows the existing groups while the agent adds the new changes.
+    // Show the existing groups while the agent adds the new changes to them.
     if (preview && liveThreadId.value === threadId) await apply(preview)
   }
 
@@ -115,7 +115,7 @@ export function useSemanticGrouping(source: {
     return JSON.stringify([recoveryIdentity, forge, instance, ...Object.values(groupingPlace(place))])
   }
   const setProbe = (key: string, probe: Probe) => (probes.value = new Map(probes.value).set(key, probe))
-  /** New commits often don't affect the groups. The backend checks that without an agent. */
+  /** After new commits, let the backend check the groups. Often they still apply, and no agent is needed. */
   watch(
     () => [visible(), stale.value, status.value, headSha(), probeKey()] as const,
     async ([isVisible, isStale, state, head, key]) => {

@@ -21,7 +21,7 @@ test.each([
   toggle(false)
   expect(onCommit.mock.calls).toEqual(sent ? [[sent]] : [])
 
-  // Escape discards the choice.
+  // Escape closes the list without applying the choice.
   toggle(true)
   update(['c'])
   cancel()

@@ -4,7 +4,7 @@ export function sameMembers(a: readonly string[], b: readonly string[]): boolean
   return a.length === b.length && b.every(member => a.includes(member))
 }
 
-/** Selection in a multi-select list, which is committed once, when the list closes. */
+/** Selection in a list where several items can be chosen. It is sent once, when the list closes. */
 export function useMetadataPickerDraft(source: {
   current: () => readonly string[]
   onOpen: () => unknown

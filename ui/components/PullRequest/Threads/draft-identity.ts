@@ -16,7 +16,7 @@ export function usePullRequestDraftIdentity(): ComputedRef<DraftPath> {
   const identity = getCurrentInstance() ? inject(KEY, null) : null
   return computed(() => identity?.() ?? ['pull-request'])
 }
-/** Parent path of all drafts of one comment. */
+/** Path under which all drafts for a comment are stored. */
 export const commentDraftPath = (identity: DraftPath, { kind, id }: CommentTarget): DraftPath => [
   ...identity,
   'comment',

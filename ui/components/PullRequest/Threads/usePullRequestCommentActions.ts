@@ -14,7 +14,7 @@ export interface PullRequestCommentActions {
   startEdit: (target: CommentTarget) => void
   cancelEdit: () => void
   isEditing: (target: CommentTarget) => boolean
-  /** Edits, deletions and reactions resolve to whether they succeeded. Failures are shown in a toast. */
+  /** Saves an edited comment. Like the functions below, returns whether this succeeded, and shows failures in a toast. */
   saveEdit: (target: CommentTarget, body: string) => Promise<boolean>
   remove: (target: CommentTarget) => Promise<boolean>
   toggleReaction: (target: ReactionTarget, content: ReactionContent) => Promise<boolean>
