@@ -22,7 +22,7 @@ function focusControl(field: HTMLElement): void {
   control?.focus({ preventScroll: true })
 }
 
-/** Scrolls to a row and highlights it. Its page may still be loading. */
+/** Scrolls to a setting and highlights it. Waits for its page if this is still being loaded. */
 export async function revealSettingsField(
   id: string,
   body: () => HTMLElement | null,

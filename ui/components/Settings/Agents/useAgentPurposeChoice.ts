@@ -15,7 +15,7 @@ import type { AgentPurpose } from '@/settings/agent-purposes.ts'
 import { useAgentDefinitions } from '@/store/agents/agent-definitions.ts'
 import type { Velmora } from '@/store/store-slices.ts'
 
-/** Menu value for "Off" or "Default", which are stored as null. */
+/** Value of the menu items "Off" and "Default". The setting itself is null then. */
 export const NO_AGENT_CHOICE = '__none__'
 const STANDARD_SPEED = 'standard'
 const DEFAULT_SPEED_TIERS = [

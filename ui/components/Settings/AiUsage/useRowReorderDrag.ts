@@ -14,7 +14,7 @@ export interface RowReorderDrag {
 export function useRowReorderDrag(options: {
   id: () => string
   draggedId: Ref<string | null>
-  /** Element whose upper and lower half determine the drop position. */
+  /** Returns the row below the pointer. Its upper and lower half determine the drop position. */
   target: () => Element | null
   accepts: (event: DragEvent) => boolean
   write: (event: DragEvent, id: string) => void

@@ -8,7 +8,7 @@ interface ClaudeAgentCandidate {
   path: string
   scope: AgentScope
 }
-/** Agent files of another tool in the same folder. */
+/** Agent files that another tool has stored in a folder. */
 export interface ClaudeAgentGroup {
   key: string
   directory: string

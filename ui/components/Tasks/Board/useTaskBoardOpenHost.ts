@@ -1,7 +1,7 @@
 import { onScopeDispose } from 'vue'
 import { useOpenHandlerRegistry } from '@/store/workspace/routing/open-handler-registry.ts'
 
-/** Opens a board's tasks above it: an existing task covers the board, a new one is a dialog. */
+/** Opens the tasks of a board. An existing task covers the board, and a new one appears in a dialog. */
 export function useTaskBoardOpenHost(board: {
   tabId: () => string
   paneId: string

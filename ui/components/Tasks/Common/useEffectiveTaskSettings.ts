@@ -7,7 +7,7 @@ export type TaskSettingsSource = { task: Task } | { projectId: string }
 
 const UNCHANGED = ''
 
-/** Effective settings of a task or project, loaded again when something changes them. Null until loaded. */
+/** Loads the settings that apply to a task or project, and again when something changes them. Null until they are loaded. */
 export function useEffectiveTaskSettings(source: () => TaskSettingsSource | null): {
   resolution: Ref<EffectiveTaskSettings | null>
 } {

@@ -98,7 +98,7 @@ export function useAgentEditorActions({
       busy.value = true
       try {
         if (!(await flush()) || isGone) return
-        // The agent keeps its ID, so references to it stay valid.
+        // Keep the agent's ID, so that references to it stay valid.
         reset(await store.save({ ...cloneAgent(draft.value), scope }))
       } catch (error) {
         scopeError.value = toErrorMessage(error)
