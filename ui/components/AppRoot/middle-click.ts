@@ -45,7 +45,7 @@ export function useMiddleClick(): void {
 }
 
 function openInNewTab(target: HTMLElement, focus: boolean): void {
-  // Stops the click at the target, so that the row or card around it doesn't react as well.
+  // Stop the event at this element, so that the row or card around it doesn't react as well.
   const boundary = target.closest('[data-pane-open-delegate]') ?? target
   const stop = (event: Event) => event.stopPropagation()
   boundary.addEventListener('click', stop)

@@ -1,7 +1,7 @@
 import { useEventListener } from '@vueuse/core'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 
-/** xterm.js moves its text field below the pointer for pasting. */
+/** Clicks in terminals are allowed: xterm.js moves a text field below the pointer, into which the text is pasted. */
 const TERMINAL = '.xterm'
 
 /**

@@ -39,7 +39,7 @@ export function useToastClock(): void {
     lookedAt = timeStamp
     distance = Math.hypot(Math.max(box.left - x, 0, x - box.right), Math.max(box.top - y, 0, y - box.bottom))
     if (before === Infinity || before - distance < NEARER_PX) return
-    // Pauses the toaster's timers.
+    // This event makes the toaster pause its timers.
     list.dispatchEvent(new PointerEvent(event.type, { clientX: x, clientY: y, pointerType }))
     clearTimeout(timer)
     timer = setTimeout(resumeTimers, REACHING_MS)

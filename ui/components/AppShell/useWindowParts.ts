@@ -2,7 +2,7 @@ import { takeKeys } from '@/commands/shortcuts/window-keys.ts'
 import { hasOpenDialog } from '@/components/Common/Kit/open-layers.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Parts of the window in the order of F6. */
+/** Parts of the window, in the order in which F6 visits them. */
 const PARTS = [
   'nav[aria-label="Project spaces"]',
   '[data-inbox-overlay] [aria-label="Inbox"]',
@@ -83,7 +83,7 @@ export function useWindowParts(): void {
   takeKeys(event => {
     const { altKey, ctrlKey, key, metaKey, shiftKey } = event
     if (!(key === 'F6' || key === 'F8') || ctrlKey || altKey || metaKey) return false
-    // Full-screen terminal programs may use these keys.
+    // A full-screen program in a terminal may use these keys itself.
     if (document.activeElement?.closest('[data-fills-screen]')) return false
     if (key === 'F8' ? !enterNotice() : hasOpenDialog()) return false
     event.preventDefault()

@@ -13,7 +13,7 @@ export const codeColorField = StateField.define<DecorationSet>({
 
 const lengthOf = (markup: string) => markup.replaceAll(/&\w+;/g, ' ').length
 
-/** Syntax highlighting as in diffs, which ignores hidden lines; null for unknown file types. */
+/** Highlights code in the same way as diffs do. Hidden lines are ignored. Returns null for unknown file types. */
 export async function colorCode(
   { doc }: EditorState,
   path: string,

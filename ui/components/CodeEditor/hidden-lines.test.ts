@@ -15,11 +15,11 @@ const edit = (spec: TransactionSpec) => open().update(spec).state.doc.toString()
 
 test('hidden conflict markers survive all edits around them', () => {
   const [tiny, big] = [MARKED.indexOf('A tiny'), MARKED.indexOf('A big')]
-  // Backspace at the beginning of one side, and Delete at the end of the other.
+  // Neither Backspace after a hidden marker nor Delete before one may remove anything.
   expect(edit({ changes: { from: big - 1, to: big } })).toBe(MARKED)
   expect(edit({ changes: { from: big - 9, to: big - 8 } })).toBe(MARKED)
   expect(edit({ changes: { from: tiny, to: tiny + 6, insert: 'One' } })).toBe(MARKED.replace('A tiny', 'One'))
-  // Replaces a selection from the middle of one side to that of the other.
+  // Replacing a selection that includes a hidden marker keeps this marker.
   expect(edit({ changes: { from: tiny + 7, to: big + 6, insert: 'inn' } })).toBe(
     '<<<<<<< HEAD\nA tiny inn\n=======\nshop.\n>>>>>>> other\nend',
   )

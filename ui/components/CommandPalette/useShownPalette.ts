@@ -9,7 +9,7 @@ const BROWSE_LIMIT = 32
 export interface PaletteContent {
   /** Groups to show. A function is called only when the palette needs them, so that callers needn't follow each change. */
   groups: readonly CommandPaletteGroup[] | (() => readonly CommandPaletteGroup[])
-  /** Items of this project rank first among equal matches. */
+  /** Project whose items come first among equally good matches. */
   prioritizedProjectId: string | null
   /** Returns further items for a search term: those that depend on it, or that are too many to list. */
   findMore?: (term: string) => readonly (readonly CommandPaletteItem[])[]
@@ -26,7 +26,7 @@ const asFound = (item: CommandPaletteItem): RankedItem => ({
   ranges: { label: [], description: [], suffix: [] },
 })
 
-/** Settings are only listed in search results. */
+/** Leaves out settings, which are shown only as search results. */
 function listFirst(items: readonly CommandPaletteItem[]): CommandPaletteItem[] {
   const first: CommandPaletteItem[] = []
   for (const item of items) {
@@ -60,7 +60,7 @@ export function useShownPalette(
     const { groups: given } = content()
     return typeof given === 'function' ? (offered.value ?? []) : given
   })
-  /** Each group has its own list, so that a change in one group doesn't prepare the others again. */
+  /** The items of each group. They are separate lists, so that a change in one group doesn't prepare the others again. */
   const searched = computed(() =>
     groups.value.toSorted((a, b) => (a.searchOrder ?? 0) - (b.searchOrder ?? 0)).map(({ items }) => items),
   )

@@ -36,7 +36,7 @@ const joinLines = (lines: readonly string[]) => lines.filter(Boolean).join('\n')
 const removedPaths = (result: DiskCleanupResult | null) =>
   new Set(result?.outcomes.filter(outcome => outcome.result.kind === 'removed').map(({ path }) => path))
 
-/** Waits for the result, which may arrive by event before the command returns. */
+/** Waits until the work has ended. Its result may arrive as an event before the command itself returns. */
 function untilFinished(
   work: Promise<void>,
   finished: Readonly<Ref<DiskCleanupResult | null>>,

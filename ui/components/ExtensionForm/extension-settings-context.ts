@@ -8,7 +8,7 @@ import {
 const KEY: InjectionKey<ExtensionSettingsDraftHandle> = Symbol('extension-settings')
 const shared = new Map<string, { handle: ReturnType<typeof createExtensionSettingsDraft>; owners: number }>()
 
-/** For components that manage the settings themselves, such as the setup. */
+/** Gives the settings to the components of a form. The setup uses this directly, because it has its own settings draft. */
 export function provideExtensionSettings(handle: ExtensionSettingsDraftHandle): void {
   provide(KEY, handle)
   noteChangesInDialog(() => handle.isEdited.value)

@@ -36,7 +36,7 @@ function connect(context: ExtensionFrameContext = { kind: 'rail', railItemId: 'a
   bridge.onLoad()
   return { bridge, invalidate, received, send: (message: unknown) => port.postMessage(message) }
 }
-/** Waits for a number of event loop turns rather than a time, since the machine may be busy. */
+/** Waits for some turns of the event loop. A fixed time could be too short on a busy machine. */
 async function settle(): Promise<void> {
   for (let turn = 0; turn < 20; turn++) await new Promise(done => setTimeout(done, 1))
 }
@@ -80,7 +80,7 @@ test('a frame can run sixteen calls at a time, and is closed if it sends too man
   for (let id = 1; id <= 17; id++) send({ type: 'call', id, ...request('never') })
   await settle()
   expect(received).toEqual([{ type: 'reply', id: 17, error: 'TooManyRequests' }])
-  // Calls that could be answered at once count as well.
+  // These calls are answered at once. They also count towards the limit.
   for (let id = 17; id < 1100; id++) send({ type: 'call', id, method: 'getVisibility' })
   await vi.waitFor(() => expect(invalidate).toHaveBeenCalledWith('TooManyRequests'))
 })

@@ -163,7 +163,7 @@ export function createExtensionFrameBridge(options: ExtensionFrameBridgeOptions)
       port.addEventListener('message', ({ data }) => void take(data))
       port.addEventListener('messageerror', () => fail('InvalidMessage'))
       port.start()
-      // A sandboxed frame has no origin to name.
+      // A sandboxed frame has no origin, so `*` must be used.
       target.postMessage({ type: 'orvo:connect', v: 1 }, '*', [channel.port2])
     },
     update(method, value) {

@@ -9,7 +9,7 @@ export function readThemeSnapshot(page: Document): ExtensionThemeSnapshot | null
   const { defaultView: window, documentElement: root } = page
   if (!window || !root) return null
   const [isDark, isLight] = [root.classList.contains('dark'), root.classList.contains('light')]
-  // The color scheme is just being changed.
+  // If both classes are set, the color scheme is just being changed.
   if (isDark && isLight) return null
   try {
     const style = window.getComputedStyle(root)

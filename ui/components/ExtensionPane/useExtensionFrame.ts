@@ -143,7 +143,7 @@ export function useExtensionFrame(options: Options): ExtensionFrameHandle {
     reopen,
     onLoad() {
       const window = options.frame()?.contentWindow ?? null
-      // Browsers reload an iframe when it is moved in the document.
+      // Browsers load an iframe again when it is moved in the document, so open a new frame.
       if (loadedWindow && loadedWindow !== window) return reopen()
       loadedWindow = window
       bridge?.onLoad()

@@ -81,7 +81,7 @@ export function useInboxListKeyboard(
       case 'inboxFilterProjects':
         return menus.filter()
       case 'inboxClearChecked':
-        // Escape first clears the checked items, then closes the inbox.
+        // Escape first unchecks the items. Pressed again, it closes the inbox.
         if (inbox.inboxCheckedKeys.value.size) inbox.clearInboxChecked()
         else if (!event.repeat) setInboxOpen(false)
         return

@@ -92,7 +92,7 @@ export function useMobileHistory(navigation: MobileNavigation, window: Window = 
     await nextTick()
     sync(depth.value)
   })
-  // Synchronously, because the entry must exist before the person can go back.
+  // Add the entry at once, because it must exist before the person can go back.
   watch(depth, sync, { flush: 'sync' })
   onScopeDispose(() => window.clearTimeout(going?.timer))
 

@@ -12,7 +12,7 @@ const HISTORY_KEY = '__velmoraMobilePane'
 export interface MobilePaneHistory {
   current: Readonly<Ref<MobilePaneRoute | null>>
   commitPaneId: Ref<string | null>
-  /** Covers the current page; going back returns to it. */
+  /** Shows a pane above the current page. Going back returns to this page. */
   open: (route: MobilePaneRoute) => void
   close: () => void
 }
@@ -73,7 +73,7 @@ function createPaneHistory(): MobilePaneHistory {
 }
 
 let shared: MobilePaneHistory | undefined
-/** The page's only instance, which is never disposed. */
+/** Returns the shared instance. It is never disposed. */
 export const useMobilePaneHistory = (): MobilePaneHistory =>
   (shared ??= effectScope(true).run(createPaneHistory)!)
 

@@ -6,7 +6,7 @@ const SHRINK = 120
 const NOT_TYPED_IN = ['checkbox', 'radio', 'button', 'submit', 'file']
 
 export interface VisibleArea {
-  /** Null if the browser doesn't support `visualViewport`. */
+  /** Height of the visible part; null if the browser doesn't support `visualViewport`. */
   height: ComputedRef<number | null>
   offsetTop: ComputedRef<number>
   keyboardOpen: ComputedRef<boolean>

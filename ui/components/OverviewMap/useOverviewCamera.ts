@@ -230,7 +230,7 @@ export function useOverviewCamera(options: {
       release(type === 'pointerup' && panning.value ? tracker.velocity(timeStamp) : { x: 0, y: 0 })
       panning.value = false
     })
-  // A click at the end of a drag, or one that stops the movement, opens no tile.
+  // Ignore the click at the end of a drag, or one that only stops the movement. Neither may open a tile.
   for (const type of ['click', 'auxclick'] as const)
     useEventListener(
       viewport,

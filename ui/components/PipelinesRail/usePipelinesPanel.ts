@@ -137,7 +137,7 @@ function createPipelinesPanel() {
     })
   })
 
-  /** The inbox items about the listed pipelines. */
+  /** Finds the inbox items that are about the listed pipelines. */
   const extensionsInbox = useExtensionsInbox()
   const inboxKeys = computed(() => {
     const visible = new Set(inbox.inboxVisibleItems.value.map(({ key }) => key))

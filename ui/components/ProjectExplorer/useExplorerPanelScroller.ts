@@ -29,7 +29,7 @@ export function useExplorerPanelScroller(options: {
   active: () => ExplorerTreeId
   select: (panel: ExplorerTreeId) => void
 }): {
-  /** Position of a panel relative to the active one, in widths; null while it is hidden. */
+  /** Where a panel is, in panel widths from the active one. Null while it is hidden. */
   placeOf: (panel: ExplorerTreeId) => number | null
 } {
   const isMoving = shallowRef(false)

@@ -16,7 +16,7 @@ export function useRailSelectionReflection(
     middle.value = isShown ? tile.top + tile.height / 2 - top : null
   }
   useResizeObserver([rail, section], measure)
-  // Measured in the next frame: doing it here would force a layout for each change.
+  // Measure in the next frame. Measuring now would force a layout for each change.
   useMutationObserver(section, () => requestAnimationFrame(measure), {
     subtree: true,
     childList: true,

@@ -3,7 +3,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 
 export interface RailSide {
   railOnRight: ComputedRef<boolean>
-  /** Side on which popovers of the rail open: towards the middle of the window. */
+  /** Side to which popovers of the rail open. This is towards the middle of the window. */
   railPopoverSide: ComputedRef<'left' | 'right'>
 }
 

@@ -38,7 +38,7 @@ export interface CloneRepositorySearch extends CloneAccounts {
 
 const updatedAt = ({ updatedAt: time }: ForgeRepository) => Date.parse(time ?? '') || 0
 
-/** A single field for searching repositories and for typing a URL. */
+/** Logic of the field in which the person searches a repository or types its URL. */
 export function useCloneRepositorySearch(): CloneRepositorySearch {
   const accounts = useCloneAccounts()
   const forges = useForges()

@@ -1,6 +1,6 @@
 import type { GitLinkedWorktree } from '@shared/contract/git.ts'
 
-/** The worktree that is being renamed; null for a new one. */
+/** What is being named: `worktree` is the one to rename, or null for a new one. */
 export interface EnvNaming {
   projectId: string
   worktree: GitLinkedWorktree | null

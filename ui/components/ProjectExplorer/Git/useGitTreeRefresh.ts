@@ -5,7 +5,7 @@ import { registerActiveGitResource } from '@/store/git/active-resources.ts'
 import { type GitWorktreeChangedNotice, subscribeGitWorktreeChanges } from '@/store/git/worktree-watch.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Limited, as each read starts several processes. */
+/** Only this number of repositories is read at the same time, because each read starts several processes. */
 const READS_AT_ONCE = 4
 
 type Read = () => Promise<unknown>

@@ -23,7 +23,7 @@ export function usePullRequestEntries(): {
     orderedProjects(store).filter(
       ({ id }) =>
         (!store.activeSpace.value || id === store.activeSpace.value) &&
-        // Null means that the project has no repository.
+        // Leave out projects without a repository, whose snapshot is null.
         state.git.repoSnapshots[id] !== null,
     ),
   )
