@@ -203,7 +203,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
   watch(isStarting, () => {
     const typed = earlyInput
     earlyInput = ''
-    // Show a notice if the script has ended already and can't read the text.
+    // If the script has ended already, a notice offers the text for copying.
     if (typed) writeTyped(typed)
   })
   function sendTerminalInput(text: string): void {
