@@ -7,7 +7,6 @@ import type { AppCommands, AppEvents } from './app.ts'
 import type { AssistantCommands } from './assistant.ts'
 import type { AutomationsCommands, AutomationsEvents } from './automations.ts'
 import type { CommitSplitCommands, CommitSplitEvents } from './commit-split.ts'
-import type { CommandsCommands, CommandsEvents } from './commands.ts'
 import type { DiskSpaceCommands, DiskSpaceEvents } from './disk-space.ts'
 import type { ExtensionsCommands, ExtensionsEvents } from './extensions.ts'
 import type { GitCommands, GitEvents } from './git.ts'
@@ -34,7 +33,6 @@ export interface BackendCommands
     AppCommands,
     AssistantCommands,
     AutomationsCommands,
-    CommandsCommands,
     CommitSplitCommands,
     DiskSpaceCommands,
     ExtensionsCommands,
@@ -60,7 +58,6 @@ export interface BackendEvents
     AiUsageEvents,
     AppEvents,
     AutomationsEvents,
-    CommandsEvents,
     CommitSplitEvents,
     DiskSpaceEvents,
     ExtensionsEvents,

@@ -27,7 +27,7 @@ export type PaletteFieldKey =
   | 'detail'
 
 export interface PaletteSearchInfo {
-  /** The project to which the item belongs. If that project is active, the item comes before equally good matches. */
+  /** The project to which the item belongs. If that project is active (`getPaletteProjectId`), the item comes before equally good matches. */
   projectId?: string | null
   /** Whether the item opens a whole page of the settings. It then comes first if the person types the page's name. */
   isPage?: boolean
@@ -96,7 +96,7 @@ interface SystemItem extends Pick<
   onlyFor?: string
   projectId?: string
 }
-/** Builds an item for a command that belongs to no project, such as opening the settings. */
+/** Builds an item for a command that needs no project, such as opening the settings. */
 export function buildSystemPaletteItem({
   id,
   icon,

@@ -139,6 +139,7 @@ export class FakeBackend {
     return result === undefined ? null : structuredClone(result)
   }
 
+  /** Loads all modules anew. Tests have to import what uses the store after this call. */
   async openPage(): Promise<Velmora> {
     const isReady = () => this.health.status === 'ready'
     this.healthListeners.clear()

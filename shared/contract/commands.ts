@@ -1,3 +1,0 @@
-export interface CommandsCommands {}
-
-export interface CommandsEvents {}
