@@ -1,12 +1,13 @@
 import { mount } from '@vue/test-utils'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { type ScrollPinning, useScrollPinning } from './useScrollPinning.ts'
 
 test('only scrolling by the person unpins the view, not a resize while the pointer moves', async () => {
   let pinning!: ScrollPinning
+  const place = { note: vi.fn(), keep: vi.fn() }
   const view = mount({
     setup() {
-      pinning = useScrollPinning()
+      pinning = useScrollPinning(32, place)
       return () => null
     },
   })
@@ -19,6 +20,8 @@ test('only scrolling by the person unpins the view, not a resize while the point
     scroller.dispatchEvent(new Event('scroll'))
   }
   scroller.dispatchEvent(new PointerEvent('pointermove', { pointerType: 'mouse' }))
+  // Content that grows now must not move what is under the pointer.
+  expect(place.note).toHaveBeenCalledOnce()
   scrollTo(300)
   expect(pinning.isPinned.value).toBe(true)
   scroller.dispatchEvent(new WheelEvent('wheel', { deltaY: 20 }))

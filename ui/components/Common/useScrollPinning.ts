@@ -144,6 +144,8 @@ export function useScrollPinning(threshold = 32, place?: HeldPlace): ScrollPinni
   }
   function onIntent(unpins = false, isMove = false): void {
     held = null
+    // Until now the view followed its end. From here on the text must stay where the person sees it, also under the pointer.
+    if (isPinned.value && !isUserActive() && scrollRef.value) place?.note(scrollRef.value)
     hasIntent = true
     if (!isMove) {
       mayScroll = true
