@@ -1,6 +1,6 @@
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
-import { toErrorMessage } from '@shared/errors.ts'
 import { onScopeDispose, type Ref, ref, type ShallowRef, shallowRef } from 'vue'
+import { useAttempt } from '@/components/Common/useAttempt.ts'
 import { makeAgentCopy } from '@/model/agents/agent-drafts.ts'
 import { useAgentDefinitions } from '@/store/agents/agent-definitions.ts'
 import { useAgentDraftEditor } from '@/store/agents/agent-draft-editor.ts'
@@ -8,7 +8,7 @@ import { openPathInEditor } from '@/store/app/open-local.ts'
 
 export interface AgentsPage {
   busyId: Readonly<Ref<string | null>>
-  error: Readonly<Ref<string | null>>
+  error: Readonly<Ref<string>>
   pendingDelete: ShallowRef<AgentDefinition | null>
   run: (id: string, task: () => Promise<unknown>) => Promise<void>
   edit: (agent: AgentDefinition) => void
@@ -22,7 +22,7 @@ export function useAgentsPage(): AgentsPage {
   const store = useAgentDefinitions()
   const editor = useAgentDraftEditor()
   const busyId = ref<string | null>(null)
-  const error = ref<string | null>(null)
+  const { attempt, error } = useAttempt()
   const pendingDelete = shallowRef<AgentDefinition | null>(null)
   let isGone = false
   onScopeDispose(() => (isGone = true))
@@ -30,14 +30,8 @@ export function useAgentsPage(): AgentsPage {
   async function run(id: string, task: () => Promise<unknown>): Promise<void> {
     if (isGone || busyId.value !== null) return
     busyId.value = id
-    error.value = null
-    try {
-      await task()
-    } catch (failure) {
-      error.value = toErrorMessage(failure)
-    } finally {
-      busyId.value = null
-    }
+    await attempt(task)
+    busyId.value = null
   }
   return {
     busyId,

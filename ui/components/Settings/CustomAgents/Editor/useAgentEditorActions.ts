@@ -1,7 +1,8 @@
 import type { AgentScope } from '@shared/agents/agent-definition.ts'
 import { isSameAgentScope, validateAgentHandle } from '@shared/agents/agent-handle.ts'
 import { toErrorMessage } from '@shared/errors.ts'
-import { computed, type ComputedRef, onScopeDispose, type Ref, ref } from 'vue'
+import { computed, type ComputedRef, onScopeDispose, type Ref } from 'vue'
+import { useAttempt } from '@/components/Common/useAttempt.ts'
 import { cloneAgent } from '@/model/agents/agent-drafts.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { useAgentDefinitions } from '@/store/agents/agent-definitions.ts'
@@ -14,7 +15,7 @@ import type { AgentEditorAutosave } from './useAgentEditorAutosave.ts'
 
 export interface AgentEditorActions {
   busy: Readonly<Ref<boolean>>
-  scopeError: Readonly<Ref<string | null>>
+  scopeError: Readonly<Ref<string>>
   canOpenFile: ComputedRef<boolean>
   back: () => Promise<void>
   tryInThread: () => Promise<void>
@@ -39,8 +40,7 @@ export function useAgentEditorActions({
   const toasts = useToastQueue()
   const { activeSpace, closeSettings, openSpace, startRailThread } = useVelmora()
   const { openFile } = useOpenFileRouting()
-  const busy = ref(false)
-  const scopeError = ref<string | null>(null)
+  const { attempt, error: scopeError, pending: busy } = useAttempt()
   let isGone = false
   onScopeDispose(() => (isGone = true))
 
@@ -87,24 +87,18 @@ export function useAgentEditorActions({
     },
     async moveTo(scope) {
       if (busy.value || isSameAgentScope(scope, draft.value.scope)) return
-      scopeError.value = null
+      scopeError.value = ''
       if (!draft.value.id) {
         draft.value.scope = scope
         return
       }
       const before = draft.value.id
-      scopeError.value = validateAgentHandle(draft.value.handle, scope, store.agents, before)
+      scopeError.value = validateAgentHandle(draft.value.handle, scope, store.agents, before) ?? ''
       if (scopeError.value) return
-      busy.value = true
-      try {
-        if (!(await flush()) || isGone) return
-        // Keep the agent's ID, so that references to it stay valid.
-        reset(await store.save({ ...cloneAgent(draft.value), scope }))
-      } catch (error) {
-        scopeError.value = toErrorMessage(error)
-      } finally {
-        busy.value = false
-      }
+      await attempt(async () => {
+        // The agent keeps its ID, so references to it stay valid.
+        if ((await flush()) && !isGone) reset(await store.save({ ...cloneAgent(draft.value), scope }))
+      })
     },
   }
 }
