@@ -186,7 +186,7 @@ test('an agent that is called while the worktree is being created works there, e
   const thread = await ThreadClient.open(backend, place)
   const { threadId } = thread
   await thread.send('say here')
-  await expect.poll(() => existsSync(begun), { timeout: 10_000 }).toBe(true)
+  await expect.poll(() => existsSync(begun)).toBe(true)
   const called = backend.invoke('start_agent_run', { threadId, agentId, brief: 'edit NOTES.md there' })
   // This reply shows that the earlier call has arrived and is waiting.
   await backend.invoke('get_ai_session_view', { threadId })

@@ -116,9 +116,9 @@ test("a question doesn't take the focus while the person types or has just sent 
   await page.keyboard.type('and moons')
   await page.keyboard.press('Enter')
   const answers = said('You said: accept')
-  await expect.poll(() => answers.innerText()).toContain('"color":"blue"')
-  expect(await answers.innerText()).toContain('"count":4')
-  expect(await answers.innerText()).toContain('"note":"with stars\\nand moons"')
+  // The answer is written word by word, and this is its end.
+  await expect.poll(() => answers.innerText()).toContain('"note":"with stars\\nand moons"')
+  expect(await answers.innerText()).toContain('"count":4,"color":"blue"')
   expect(errors).toEqual([])
 })
 

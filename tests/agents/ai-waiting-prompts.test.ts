@@ -111,7 +111,7 @@ test('a queued message whose turn comes while it is edited is sent as saved', as
 
 test('a message that Stop held back is shown in the prompt, and an arrow key and Enter send it once', async () => {
   await prompt().click()
-  await page.keyboard.type('long 600')
+  await page.keyboard.type('long')
   await page.keyboard.press('Enter')
   await said('Step 2').waitFor()
   await page.keyboard.type('say it onc')

@@ -101,7 +101,10 @@ test('closing the window warns of an unfinished push, and lets a commit finish',
   const hook = (name: string, script: string) =>
     writeFileSync(join(shop, '.git', 'hooks', name), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
   hook('pre-push', 'sleep 60')
-  hook('pre-commit', 'touch begun; sleep 2; echo checked; echo checked >&2')
+  hook(
+    'pre-commit',
+    'touch begun; until [ -e closing ]; do sleep 0.1; done; sleep 1; echo checked; echo checked >&2',
+  )
   git('init', '-q', '--bare', '../remote.git')
   git('remote', 'add', 'origin', '../remote.git')
   write('price.txt', 'apples 1\npears 3\n')
@@ -123,12 +126,13 @@ test('closing the window warns of an unfinished push, and lets a commit finish',
   await expect.poll(() => existsSync(join(shop, 'begun'))).toBe(true)
   await close()
   await question.getByRole('button', { name: 'End and close' }).click()
+  write('closing', '')
   await new Promise(done => app.host.once('exit', done))
-  await expect.poll(() => git('log', '-1', '--format=%s'), { timeout: 10_000 }).toBe('Raise the pears')
+  await expect.poll(() => git('log', '-1', '--format=%s')).toBe('Raise the pears')
   const { folder } = app
   app = await openApp({ folder })
   page = app.page
-  await expect.poll(() => message().inputValue(), { timeout: 10_000 }).toBe('')
+  await expect.poll(() => message().inputValue()).toBe('')
 })
 
 test('a push that the remote refuses offers to pull first', async () => {
@@ -283,7 +287,9 @@ test('a branch is created in the branch picker, and text typed right afterwards 
   const search = page.getByRole('combobox', { name: 'Search' })
   await search.fill('plums')
   await page.getByRole('option', { name: 'Create branch' }).waitFor()
-  await typeByHand(page, 'Enter', ...'Sell plums')
+  await page.keyboard.press('Enter')
+  await message().and(page.locator(':focus')).waitFor()
+  await typeByHand(page, ...'Sell plums')
   await expect.poll(() => message().inputValue()).toBe('Sell plums')
   await expect.poll(() => git('branch', '--show-current')).toBe('plums')
 })

@@ -65,13 +65,14 @@ test('a script runs in two checkouts at once, and a worktree with changes is del
   await page.getByRole('tab', { name: 'Environments' }).click()
   const make = async (name: string) => {
     await page.getByRole('treeitem', { name: 'shop' }).first().hover()
-    await page.getByRole('button', { name: 'New environment for shop' }).click({ timeout: 5000 })
+    await page.getByRole('button', { name: 'New environment for shop' }).click()
     await page.getByPlaceholder('Worktree name (optional)').fill(name)
     await page.keyboard.press('Enter')
   }
   await make('boxes')
-  await row('boxes').waitFor()
-  await page.waitForTimeout(1000)
+  const place = page.getByRole('button', { name: /^Environment: / })
+  await expect.poll(() => place.getAttribute('aria-label')).toBe('Environment: boxes')
+  await prompt.and(page.locator(':focus')).waitFor()
   await page.keyboard.type('look for boxes', { delay: 60 })
   await expect.poll(() => prompt.textContent()).toBe('look for boxes')
   // An unsent prompt moves to the next worktree.
@@ -79,7 +80,6 @@ test('a script runs in two checkouts at once, and a worktree with changes is del
   await prompt.click()
   await page.keyboard.press('End')
   await page.keyboard.type(' and lids', { delay: 60 })
-  const place = page.getByRole('button', { name: /^Environment: / })
   await expect.poll(() => place.getAttribute('aria-label')).toBe('Environment: lids')
   expect(await place.innerText()).toContain('Worktree lids')
   await page
@@ -96,5 +96,5 @@ test('a script runs in two checkouts at once, and a worktree with changes is del
   expect(await prompt.textContent()).toBe('look for boxes and lids too')
   expect(listWorktrees()).toHaveLength(before)
   await page.keyboard.press('Control+Enter')
-  await expect.poll(() => listWorktrees().length, { timeout: 10_000 }).toBe(before + 1)
+  await expect.poll(() => listWorktrees().length).toBe(before + 1)
 })

@@ -101,8 +101,7 @@ test('no agent continues with a deleted task, however early it was deleted', asy
     await backend.invoke('delete_task', { taskId: task.id, deleteChildren: false })
   }
   await sleep(1000)
-  const threads = await listThreads()
-  expect(threads.filter(({ busy }) => busy)).toEqual([])
+  await expect.poll(async () => (await listThreads()).filter(({ busy }) => busy)).toEqual([])
 })
 
 test('after a kill no task claims that an agent is working, and no step runs twice', async () => {
@@ -208,7 +207,7 @@ test("a remote that never responds doesn't block a task, and its work isn't lost
   git('remote', 'add', 'origin', `git://127.0.0.1:${port}/shop`)
   const task = await add('Greet people')
   const of = { taskId: task.id }
-  await expect.poll(() => stands(task), { timeout: 20_000 }).toBe('humanReview idle')
+  await expect.poll(() => stands(task)).toBe('humanReview idle')
   const isPushing = { completion: { state: 'completing', reason: 'pushing' } }
 
   expect((await backend.invoke('complete_task', of)).workflow).toMatchObject(isPushing)

@@ -128,7 +128,7 @@ test('the whole selection is copied, also rows that are no longer rendered', asy
   const page = await openShell(makeTestFolder(), '/bin/bash')
   for (const command of ['seq 40000', 'seq 40001']) {
     await run(page, command)
-    await expect.poll(() => shown(page), { timeout: 10_000 }).toContain(command.slice(4))
+    await expect.poll(() => shown(page)).toContain(command.slice(4))
   }
   await page.getByRole('log', { name: 'Commands' }).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Select all' }).click()
@@ -164,7 +164,7 @@ test('copying a line out of quickly running output does not stop the program', a
   const page = await openShell(makeTestFolder(), '/bin/bash')
   await run(page, 'for i in $(seq 2000); do echo "line $i"; sleep 0.03; done')
   const lines = page.getByRole('log', { name: 'Commands' })
-  await expect.poll(() => shown(page), { timeout: 10_000 }).toContain('line 60')
+  await expect.poll(() => shown(page)).toContain('line 60')
   const { height, x, y } = (await lines.boundingBox())!
   const copyLine = async (wait: number) => {
     await page.evaluate(() => navigator.clipboard.writeText(''))
@@ -180,8 +180,7 @@ test('copying a line out of quickly running output does not stop the program', a
   }
   // Copies at once, and later when the line has moved from the terminal into the list above it. Sometimes the pointer is on the
   // edge between the two, where there is no line.
-  for (const wait of [0, 3000])
-    await expect.poll(() => copyLine(wait), { timeout: 15_000 }).toMatch(/^l?ine \d+$/)
+  for (const wait of [0, 3000]) await expect.poll(() => copyLine(wait)).toMatch(/^l?ine \d+$/)
   const running = () => page.locator('.block-tint-running').count()
   expect(await running()).toBeGreaterThan(0)
   // The first press may copy a selection again.
@@ -190,7 +189,7 @@ test('copying a line out of quickly running output does not stop the program', a
     await page.waitForTimeout(500)
     return (await running()) === 0
   }
-  await expect.poll(stopped, { timeout: 10_000 }).toBe(true)
+  await expect.poll(stopped).toBe(true)
   await expect.poll(() => shown(page)).toContain('^C')
 })
 

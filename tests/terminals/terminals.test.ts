@@ -202,7 +202,7 @@ test('after a kill, a command in a closed pane is still listed, but an idle shel
   await type('busy', 'echo ex""porting; sleep 1000\r')
   await expect.poll(() => received(epoch).toString()).toContain('exporting')
   // Waits until both terminals are stored.
-  await expect.poll(() => readdirSync(join(folder, 'data', 'terminals')).length, { timeout: 9000 }).toBe(2)
+  await expect.poll(() => readdirSync(join(folder, 'data', 'terminals')).length).toBe(2)
   for (const paneId of ['busy', 'idle']) await backend.invoke('drop_terminal_pane', { paneId })
   await backend.end('SIGKILL')
   start()

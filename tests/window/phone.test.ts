@@ -7,8 +7,8 @@ import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
 let app: OpenApp
-/** With touch emulation the browser never confirms a click. */
-const tap = (target: Locator) => target.dispatchEvent('click')
+/** With touch emulation the browser never confirms a click. A disabled button would ignore the event. */
+const tap = (target: Locator) => target.and(app.page.locator(':not(:disabled)')).dispatchEvent('click')
 beforeEach(async () => {
   const folder = makeTestFolder()
   const project = join(folder, 'home', 'shop')

@@ -108,9 +108,7 @@ test('a read-only folder can be opened, and a change is refused with a clear mes
   chmodSync(data, 0o777)
   for (const name of readdirSync(data)) chmodSync(join(data, name), 0o666)
   const later = settings({ colorScheme: 'dark' })
-  await expect
-    .poll(() => backend.invoke('save_settings', { settings: later }).catch(String), { timeout: 10_000 })
-    .toEqual(later)
+  await expect.poll(() => backend.invoke('save_settings', { settings: later }).catch(String)).toEqual(later)
   expect((await backend.invoke('get_app_state', null)).settings).toEqual(later)
 })
 
