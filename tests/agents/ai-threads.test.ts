@@ -1,29 +1,14 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { UNSAVED } from '@shared/ai/held-prompts.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { QueueAction } from '@shared/contract/ai.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
-import type { BackendClient } from '../support/backend-client.ts'
-import { removeFolder } from '../support/remove-folder.ts'
-import { startAgentBackend, textOfTurn, ThreadClient } from '../support/thread-client.ts'
+import { backend, project } from '../support/agent-project.ts'
+import { textOfTurn, ThreadClient } from '../support/thread-client.ts'
 
-let folder: string
-let project: string
-let backend: BackendClient
-beforeEach(async () => {
-  folder = mkdtempSync(join(tmpdir(), 'orvo-ai-'))
-  project = join(folder, 'project')
-  mkdirSync(project)
-  backend = await startAgentBackend(join(folder, 'data'))
-})
-afterEach(async () => {
-  await backend.end('SIGKILL')
-  await removeFolder(folder)
-})
 const userTexts = (view: AiSessionView) =>
   view.turns.flatMap((turn, index) => (turn.role === 'user' ? [textOfTurn(view, index)] : []))
 
@@ -111,7 +96,7 @@ test('a queued prompt that is being edited waits with those behind it, and is se
   const thread = await ThreadClient.open(backend, { cwd: project })
   const { threadId } = thread
   const change = (action: QueueAction) => backend.invoke('mutate_ai_session_queue', { threadId, action })
-  await thread.send('long 20')
+  await thread.send('long 100')
   const [first, second] = [
     (await thread.send('say first', { queuePolicy: 'queue' })).queuedPromptId!,
     (await thread.send('say second', { queuePolicy: 'queue' })).queuedPromptId!,
@@ -127,10 +112,10 @@ test('a queued prompt that is being edited waits with those behind it, and is se
   await thread.send('say now')
   await thread.until(view => textOfTurn(view) === 'now' && view.status === 'ready')
   await change({ kind: 'edit', id: first, text: 'say a sentence' })
-  expect(userTexts(await thread.idle())).toEqual(['long 20', 'say now', 'say a sentence', 'say second'])
+  expect(userTexts(await thread.idle())).toEqual(['long 100', 'say now', 'say a sentence', 'say second'])
   await expect(correct(second, 'late')).rejects.toThrow('already sent')
 
-  await thread.send('long 20')
+  await thread.send('long 100')
   const { queuedPromptId } = await thread.send('say third', { queuePolicy: 'queue' })
   await correct(queuedPromptId!, '')
   await thread.until(isHeld)
@@ -138,7 +123,7 @@ test('a queued prompt that is being edited waits with those behind it, and is se
   expect(userTexts(await thread.idle()).at(-1)).toBe('say third')
 
   // A prompt that is removed while being edited isn't held back after it was restored.
-  await thread.send('long 20')
+  await thread.send('long 100')
   const emptied = (await thread.send('say fourth', { queuePolicy: 'queue' })).queuedPromptId!
   await correct(emptied, '')
   for (const kind of ['remove', 'restore'] as const) await change({ kind, id: emptied })

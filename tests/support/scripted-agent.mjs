@@ -9,6 +9,7 @@ import { join } from 'node:path'
 import { Readable, Writable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { agent, ndJsonStream, PROTOCOL_VERSION, RequestError } from '@agentclientprotocol/sdk'
+import { faults } from './scripted-faults.mjs'
 
 const { ORVO_SCRIPTED_SIGN_IN: signIn, ORVO_SCRIPTED_STEP_MS: stepMs = '300' } = process.env
 if (process.argv.includes('--login')) {
@@ -145,7 +146,8 @@ async function callTool(session, name, args) {
 }
 
 const scenes = {
-  /** Answers with a value for the schema in the prompt, and some text around it. */
+  ...faults,
+  /** `json`: a value for the schema in the prompt, with some text around it. */
   async json({ session, say }) {
     const [, schema = '{}'] = /schema:\s*(\{.*\})/s.exec(session.said.at(-1)) ?? []
     await say(`Here it is: ${JSON.stringify(valueFor(JSON.parse(schema)))}`)
@@ -442,40 +444,12 @@ const scenes = {
   async Command(turn) {
     await turn.say('```sh\necho suggested\n```')
   },
-  /** Sends text without end. */
-  async babble(turn) {
-    const content = { type: 'text', text: 'blah '.repeat(100_000) }
-    for (;;) await turn.update({ sessionUpdate: 'agent_message_chunk', content })
-  },
   /** Repeats the prompt including its line breaks. */
   async say(turn) {
     await turn.say(turn.session.said.at(-1).trim().slice('say '.length) || 'Hello.')
   },
   async account({ say, session }) {
     await say(`${process.env.SCRIPTED_ACCOUNT ?? 'own'} ${session.said.length}`)
-  },
-  async outside(turn) {
-    await turn.client
-      .request('fs/write_text_file', { sessionId: turn.sessionId, path: '/etc/orvo-test', content: 'x' })
-      .catch(error => turn.say(`Refused: ${error.message}`))
-  },
-  async fail(turn) {
-    await turn.say('I try. ')
-    throw new RequestError(-32603, `The model is overloaded. (key ${process.env.SCRIPTED_API_KEY ?? 'none'})`)
-  },
-  async crash(turn) {
-    await turn.say('I fall. ')
-    process.exit(7)
-  },
-  async hang(turn) {
-    await turn.say('I wait. ')
-    turn.session.deaf = true
-    await new Promise(() => {})
-  },
-  async broken(turn) {
-    await turn.say('I stammer. ')
-    process.stdout.write('{"jsonrpc":"2.0","method":"session/upd\n')
-    await new Promise(() => {})
   },
   /** Adds a line to `.env`, and says its own key in two chunks. */
   async keys({ client, session, sessionId, update }) {
@@ -485,48 +459,6 @@ const scenes = {
     const key = process.env.SCRIPTED_API_KEY
     for (const text of ['It is ', key.slice(0, 9), key.slice(9), ' indeed.'])
       await update({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text } })
-  },
-  /** Sends a plan whose entries lack required fields. */
-  async careless({ sessionId, say }) {
-    const update = { sessionUpdate: 'plan', entries: [{ content: 'Think' }, {}] }
-    const params = { sessionId, update }
-    process.stdout.write(`${JSON.stringify({ jsonrpc: '2.0', method: 'session/update', params })}\n`)
-    await say('Planned.')
-  },
-  async late({ update, say }) {
-    await say('On time.')
-    const content = { type: 'text', text: 'Too late.' }
-    setTimeout(() => void update({ sessionUpdate: 'agent_message_chunk', content }), 50)
-  },
-  /** Exits while a child process still holds its output open. */
-  async orphan({ say }) {
-    await say('I leave a child. ')
-    spawn('sleep', ['60'], { stdio: ['ignore', 'inherit', 'ignore'], detached: true })
-    process.exit(7)
-  },
-  async shout({ tool, say }) {
-    const title = 'A'.repeat(20_000_000)
-    await tool(title, 'other', { rawInput: { title } }, () => ({ content: text(title) }))
-    await say('Heard?')
-  },
-  /** Neither the agent nor its child ends on SIGTERM. */
-  async stubborn({ say }) {
-    process.on('SIGTERM', () => {})
-    setInterval(() => {}, 1000)
-    process.stdin.on('close', () => {})
-    const script = `process.on('SIGTERM', () => {}); setInterval(() => {}, 1000)`
-    const { pid } = spawn(process.execPath, ['-e', script], { stdio: 'ignore', detached: true })
-    await say(`${process.pid} ${pid}`)
-  },
-  /** If this turn is stopped, it ends as if it were complete. */
-  async tidy({ session, say }) {
-    await say('I tidy up. ')
-    while (!session.stopped) await sleep(5)
-  },
-  async stray(turn) {
-    await turn.say('I answer. ')
-    process.stdout.write('{"jsonrpc":"2.0","id":98765,"result":{}}\n')
-    await new Promise(() => {})
   },
 }
 

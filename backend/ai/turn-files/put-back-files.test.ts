@@ -1,0 +1,134 @@
+import {
+  chmodSync,
+  closeSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeSync,
+} from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import type { AiTurn, FileDiff } from '@shared/ai/session-records.ts'
+import type { ThreadRecord } from '../thread-record.ts'
+import { readFileState } from './file-state.ts'
+import { putBackFiles } from './put-back-files.ts'
+import { ThreadFiles } from './thread-files.ts'
+import { settleUndos } from './turn-files.ts'
+import { database, files, folder, note, path, read, root, write } from './fake-turn.ts'
+
+test('a partial undo can be reverted', async () => {
+  const view = { threadId: 'thread', cwd: root, turns: [{ id: 'turn' } as AiTurn] }
+  const record = { view, change: (work: (of: typeof view) => void) => work(view), answer() {} }
+  const thread = new ThreadFiles(record as unknown as ThreadRecord, () => database)
+  thread.begin('turn')
+  const edit = (toolId: string, name: string, diff: Omit<FileDiff, 'path'>) =>
+    thread.note({
+      toolId,
+      kind: 'edit',
+      paths: [path(name)],
+      diffs: [{ path: path(name), ...diff }],
+      ended: true,
+    })
+  write('a', 'LINE')
+  edit('1', 'a', { oldText: 'line', newText: 'LINE' })
+  write('b', 'formatted at once')
+  edit('2', 'b', { oldText: 'before', newText: 'after' })
+  view.turns = [{ ...view.turns[0]!, fileChanges: (await thread.summarize('turn')).changes! }]
+  await expect(thread.revert('turn')).rejects.toThrow("b can't be put back")
+  expect(read('a')).toBe('line')
+  expect(view.turns[0]!.fileChanges).toMatchObject({
+    reverted: true,
+    fileList: [{ isLeft: false }, { isLeft: true }],
+  })
+  await thread.redo('turn')
+  expect([read('a'), read('b')]).toEqual(['LINE', 'formatted at once'])
+})
+
+test('an undo restores access rights and removes created folders', async () => {
+  write('script', 'old')
+  chmodSync(path('script'), 0o750)
+  note('1', 'script', false)
+  rmSync(path('script'))
+  note('1', 'script', true)
+  note('2', 'made/for/it', false)
+  mkdirSync(path('made/for'), { recursive: true })
+  write('made/for/it', 'x')
+  note('2', 'made/for/it', true)
+  await files.revert('turn')
+  expect(statSync(path('script')).mode & 0o777).toBe(0o750)
+  expect(readdirSync(root)).toEqual(['script'])
+})
+
+test('when one file can not be written, none is touched', async () => {
+  for (const name of ['a', 'b', 'c']) {
+    write(name, `old ${name}`)
+    note(name, name, false)
+    write(name, `new ${name}`)
+    note(name, name, true)
+  }
+  // Damaged data, to fail halfway as on a full disk.
+  database.sql.prepare(`UPDATE ai_file SET before = x'00' WHERE path = ?`).run(path('c'))
+  await expect(files.revert('turn')).rejects.toThrow('unexpected end of file')
+  expect(['a', 'b', 'c'].map(read)).toEqual(['new a', 'new b', 'new c'])
+  expect(readdirSync(root)).toHaveLength(3)
+})
+
+test('a file that is saved during an undo keeps that content', async () => {
+  write('a', 'by the agent')
+  const file = { path: path('a'), name: 'a', now: readFileState(path('a'))!.digest }
+  const read = async () => {
+    write('a', 'saved just now')
+    return Buffer.from('before')
+  }
+  await expect(putBackFiles([{ ...file, read }])).rejects.toThrow('a was changed since')
+  expect([readdirSync(root), readFileSync(path('a'), 'utf8')]).toEqual([['a'], 'saved just now'])
+})
+
+test('a write by a program that had the file open before the undo is kept', async () => {
+  write('a', 'by the agent')
+  const open = openSync(path('a'), 'r+')
+  const file = { path: path('a'), name: 'a', now: readFileState(path('a'))!.digest }
+  const undone = putBackFiles([{ ...file, read: () => Promise.resolve(Buffer.from('before')) }])
+  while (readFileSync(path('a'), 'utf8') !== 'before') await new Promise(setImmediate)
+  writeSync(open, 'saved late..')
+  closeSync(open)
+  await expect(undone).rejects.toThrow('a was changed since')
+  expect([readdirSync(root), read('a')]).toEqual([['a'], 'saved late..'])
+})
+
+test('an undo that is killed leaves whole files and no copies, and can be repeated', async () => {
+  const names = Array.from({ length: 60 }, (_, at) => `f${at}`)
+  for (const name of names) {
+    write(name, 'old')
+    note(name, name, false)
+    if (name === 'f1') rmSync(path(name))
+    else write(name, 'new')
+    note(name, name, true)
+  }
+  // Copy the folder and its stored steps in the middle of the undo, which is the state that a crash would leave.
+  const undone = files.revert('turn')
+  while (!names.some(name => existsSync(path(name)) && read(name) === 'old')) await new Promise(setImmediate)
+  // Pending disk operations finish during this wait. No new ones begin, because it blocks the event loop.
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200)
+  const notes = database.sql.prepare("SELECT * FROM doc WHERE kind = 'undo'").all() as {
+    id: string
+    body: string
+  }[]
+  cpSync(root, join(folder, 'cut'), { recursive: true })
+  await undone
+  rmSync(root, { recursive: true })
+  renameSync(join(folder, 'cut'), root)
+  expect(readdirSync(root).length).toBeGreaterThan(names.length)
+  for (const { id, body } of notes) database.documents.put('undo', id, JSON.parse(body))
+
+  await settleUndos(database)
+  expect(readdirSync(root).filter(name => !names.includes(name))).toEqual([])
+  await files.revert('turn')
+  expect(names.map(read)).toEqual(names.map(() => 'old'))
+})

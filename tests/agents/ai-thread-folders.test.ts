@@ -1,0 +1,273 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import type { Project } from '@shared/contract/workspace.ts'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { backend, folder, project } from '../support/agent-project.ts'
+import { textOfTurn, ThreadClient } from '../support/thread-client.ts'
+
+const git = (...args: string[]) =>
+  execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@t', ...args], {
+    cwd: project,
+    encoding: 'utf8',
+  })
+
+test('a selected worktree is created with the first prompt, and created again if it was deleted', async () => {
+  git('init', '-q')
+  git('commit', '-qm', 'first', '--allow-empty')
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  const { threadId } = thread
+  const place = { cwd: project, projectRootPath: project, target: 'newWorktree' } as const
+  await backend.invoke('move_ai_session_thread', { ...place, threadId })
+  // A thread that is stopped meanwhile is free at once, and the next prompt uses the worktree.
+  const [goOn, made] = [join(folder, 'go-on'), join(folder, 'made')]
+  const hook = `#!/bin/sh\nuntil [ -e '${goOn}' ]; do sleep 0.05; done\necho >> '${made}'\n`
+  writeFileSync(join(project, '.git/hooks/post-checkout'), hook, { mode: 0o755 })
+  await thread.send('say early')
+  await thread.until(({ status }) => status === 'submitted')
+  await backend.invoke('stop_ai_session_thread', { threadId })
+  expect([(await thread.idle()).turns[1]!.stopped, existsSync(made)]).toEqual([true, false])
+  writeFileSync(goOn, '')
+  await thread.send('picture')
+  const { cwd, turns } = await thread.idle()
+  expect([cwd === project, existsSync(cwd), readFileSync(made, 'utf8')]).toEqual([false, true, '\n'])
+  expect(turns[3]!.items).toMatchObject([
+    { call: { images: [{ path: expect.any(String), dataBase64: null }] } },
+  ])
+  // A thread that is already in a worktree gets another one if the person selects a new one.
+  const beside = await ThreadClient.open(backend, { ...place, cwd })
+  await backend.invoke('move_ai_session_thread', { ...place, threadId: beside.threadId })
+  await beside.send('say there')
+  const { cwd: other } = await beside.idle()
+  expect([other === cwd, other === project, existsSync(other)]).toEqual([false, false, true])
+  rmSync(cwd, { recursive: true })
+  const countTold = () =>
+    backend.events.filter(
+      ({ event, payload }) =>
+        event === 'ai-session-view:patch' && JSON.stringify(payload).includes(`"cwd":"${cwd}"`),
+    ).length
+  const toldBefore = countTold()
+  await thread.send('say again')
+  const again = await thread.idle()
+  expect([again.error, textOfTurn(again), again.cwd, existsSync(cwd)]).toEqual([null, 'again', cwd, true])
+  // A page that had found the folder missing is notified.
+  expect(countTold()).toBeGreaterThan(toldBefore)
+})
+
+test('a prompt that is sent while its thread moves to another folder runs there', async () => {
+  const other = join(folder, 'other')
+  mkdirSync(other)
+  const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
+  const { threadId } = thread
+  const before = { ...thread.follow() }
+  const place = { cwd: other, projectRootPath: project, target: 'local' } as const
+  // The agent is still starting in the old folder.
+  const started = backend.invoke('start_ai_session_runtime', { threadId })
+  const chosen = backend.invoke('move_ai_session_thread', { ...place, threadId })
+  // Another window may send outdated prompt settings.
+  await backend.invoke('broadcast_ai_prompt_state', { payload: before })
+  await thread.send('edit NOTES.md moved')
+  await Promise.all([started, chosen])
+  const { cwd, error } = await thread.idle()
+  expect([error, cwd]).toEqual([null, other])
+  expect(readFileSync(join(other, 'NOTES.md'), 'utf8')).toBe('moved\n')
+})
+
+test('after a merge a thread continues with its work, whatever branch the project has checked out', async () => {
+  git('init', '-q', '-b', 'main')
+  git('config', 'user.name', 'T')
+  git('config', 'user.email', 't@t')
+  git('commit', '-qm', 'first', '--allow-empty')
+  const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
+  const { threadId } = thread
+  const place = { cwd: project, projectRootPath: project, target: 'newWorktree' } as const
+  await backend.invoke('move_ai_session_thread', { ...place, threadId })
+  await thread.send('edit NOTES.md kept')
+  const { cwd: worktreePath } = await thread.idle()
+  git('switch', '-qc', 'prices')
+  await backend.invoke('merge_git_worktree', {
+    projectCwd: project,
+    worktreePath,
+    targetBranch: 'main',
+    message: 'Take the notes',
+    autoStageAll: true,
+    keepWorktree: false,
+  })
+  expect(existsSync(worktreePath)).toBe(false)
+  await thread.send('say on')
+  const { cwd } = await thread.idle()
+  expect(readFileSync(join(cwd, 'NOTES.md'), 'utf8')).toBe('kept\n')
+})
+
+test('a thread follows its worktree', async () => {
+  git('init', '-q')
+  git('commit', '-qm', 'first', '--allow-empty')
+  await backend.invoke('add_project', { path: project })
+  const [{ id: projectId }] = (await backend.invoke('get_app_state', null)).data.projects as [Project]
+  const draft = { title: 'Hours', body: '', status: 'backlog', size: null, parentId: null, attachments: [] }
+  const task = await backend.invoke('create_task', { projectId, draft })
+  const { worktree } = await backend.invoke('create_task_env', { taskId: task.id })
+  const thread = await ThreadClient.open(backend, { cwd: worktree.folder, permissionMode: 'fullAccess' })
+  const { threadId } = thread
+  const write = async (words: string) => {
+    await thread.send(`edit NOTES.md ${words}`)
+    const { cwd, error, projectRootPath } = await thread.idle()
+    expect([error, readFileSync(join(cwd, 'NOTES.md'), 'utf8')]).toEqual([
+      null,
+      expect.stringContaining(words),
+    ])
+    return { cwd, projectRootPath }
+  }
+  expect(await write('one')).toEqual({ cwd: worktree.path, projectRootPath: project })
+
+  // A worktree that was removed by hand is restored with its commits.
+  const removals = [
+    () => rmSync(worktree.path, { recursive: true }),
+    () => git('worktree', 'remove', worktree.path),
+  ]
+  for (const removeByHand of removals) {
+    git('-C', worktree.path, 'add', '.')
+    git('-C', worktree.path, 'commit', '-qm', 'work')
+    removeByHand()
+    expect((await write('more')).cwd).toBe(worktree.path)
+  }
+  expect(readFileSync(join(worktree.path, 'NOTES.md'), 'utf8')).toBe('one\nmore\nmore\n')
+
+  const remove = (worktreePath: string) =>
+    backend.invoke('delete_git_worktree', { projectCwd: project, worktreePath })
+  await remove(worktree.path)
+  const own = (await write('three')).cwd
+  expect(await backend.invoke('list_git_worktrees', { cwd: project })).toMatchObject([
+    { path: own, threadId },
+  ])
+
+  // Threads of a task work in the task's worktree.
+  await backend.invoke('link_ai_thread_to_task', { taskId: task.id, threadId })
+  await remove(own)
+  const ofTask = (await write('four')).cwd
+  expect(await backend.invoke('resolve_task_env', { taskId: task.id })).toEqual({ cwd: ofTask })
+
+  const moved = join(folder, 'moved')
+  renameSync(project, moved)
+  await backend.invoke('relocate_project', { projectId, path: moved })
+  await thread.until(({ projectRootPath }) => projectRootPath === moved)
+  expect(await write('five')).toEqual({ cwd: ofTask, projectRootPath: moved })
+  expect(execFileSync('git', ['status', '--short'], { cwd: ofTask, encoding: 'utf8' })).toBe('?? NOTES.md\n')
+})
+
+test('threads of a deleted worktree continue together in a new one, even if they are just starting', async () => {
+  git('init', '-q')
+  git('commit', '-qm', 'first', '--allow-empty')
+  const place = { projectRootPath: project, permissionMode: 'fullAccess' }
+  const one = await ThreadClient.open(backend, { ...place, cwd: project, target: 'newWorktree' })
+  await one.send('say here')
+  const { cwd } = await one.idle()
+  const other = await ThreadClient.open(backend, { ...place, cwd })
+  const deleting = backend.invoke('delete_git_worktree', { projectCwd: project, worktreePath: cwd })
+  await Promise.all([one.send('edit A.md'), other.send('edit B.md'), deleting])
+  const ends = await Promise.all([one.idle(), other.idle()])
+  expect(ends).toMatchObject([
+    { cwd, error: null },
+    { cwd, error: null },
+  ])
+  expect(git('-C', cwd, 'status', '--short')).toBe('?? A.md\n?? B.md\n')
+})
+
+test.each([
+  ['free', [], { branch: 'winter', targetBranch: 'next' }, 'winter\n'],
+  ['checked out in the project', ['switch', '-q', 'winter'], { targetBranch: 'winter' }, 'winter\n'],
+  ['merged', ['merge', '-q', 'winter'], { branch: 'winter', targetBranch: 'next' }, 'winter\nlater\n'],
+])('a branch that stays when its worktree is deleted has its thread: %s', async (_, meanwhile, made, log) => {
+  const commit = (cwd: string, name: string) => git('-C', cwd, 'commit', '-qm', name, '--allow-empty')
+  git('init', '-q', '-b', 'next')
+  commit(project, 'first')
+  const thread = await ThreadClient.open(backend, {
+    cwd: project,
+    projectRootPath: project,
+    target: 'newWorktree',
+  })
+  await thread.send('say here')
+  const { cwd: worktreePath } = await thread.idle()
+  git('-C', worktreePath, 'switch', '-qc', 'winter')
+  commit(worktreePath, 'winter')
+  await backend.invoke('delete_git_worktree', { projectCwd: project, worktreePath })
+  if (meanwhile.length) git(...meanwhile)
+  if (meanwhile[0] === 'merge') commit(project, 'later')
+  await thread.send('say go on')
+  const { cwd } = await thread.idle()
+  const [worktree] = await backend.invoke('list_git_worktrees', { cwd: project })
+  expect(worktree).toMatchObject({ path: cwd, ...made })
+  expect(
+    git(
+      '-C',
+      cwd,
+      'log',
+      '--reverse',
+      '--format=%s',
+      'HEAD',
+      `^${git('rev-list', '--max-parents=0', 'HEAD').trim()}`,
+    ),
+  ).toBe(log)
+})
+
+test.each(['its thread', 'the board'])(
+  '%s continues on the branch of a task whose worktree was deleted',
+  async who => {
+    git('init', '-q', '-b', 'next')
+    git('commit', '-qm', 'first', '--allow-empty')
+    await backend.invoke('add_project', { path: project })
+    const [{ id: projectId }] = (await backend.invoke('get_app_state', null)).data.projects as [Project]
+    const draft = { title: 'Hours', body: '', status: 'backlog', size: null, parentId: null, attachments: [] }
+    const { id: taskId } = await backend.invoke('create_task', { projectId, draft })
+    const { worktree } = await backend.invoke('create_task_env', { taskId })
+    const thread = await ThreadClient.open(backend, { cwd: worktree.folder })
+    await backend.invoke('link_ai_thread_to_task', { taskId, threadId: thread.threadId })
+    // A branch as created for a pull request.
+    git('-C', worktree.path, 'switch', '-qc', 'task/hours')
+    git('-C', worktree.path, 'commit', '-qm', 'work', '--allow-empty')
+    await backend.invoke('delete_git_worktree', { projectCwd: project, worktreePath: worktree.path })
+    let cwd: string
+    if (who === 'the board') cwd = (await backend.invoke('create_task_env', { taskId })).worktree.folder
+    else {
+      await thread.send('say go on')
+      cwd = (await thread.idle()).cwd
+    }
+    expect(await backend.invoke('resolve_task_env', { taskId })).toEqual({ cwd })
+    expect(await backend.invoke('list_git_worktrees', { cwd: project })).toMatchObject([
+      { path: cwd, branch: 'task/hours', targetBranch: 'next' },
+    ])
+  },
+)
+
+test('a worktree that replaced a deleted one is restored if its folder is removed', async () => {
+  git('init', '-q', '-b', 'next')
+  git('commit', '-qm', 'first', '--allow-empty')
+  const place = { cwd: project, projectRootPath: project, target: 'newWorktree' } as const
+  const thread = await ThreadClient.open(backend, place)
+  expect(await backend.invoke('list_git_worktrees', { cwd: project })).toEqual([])
+  await thread.send('say here')
+  const { cwd: worktreePath } = await thread.idle()
+  await backend.invoke('delete_git_worktree', { projectCwd: project, worktreePath })
+  git('worktree', 'add', '-q', '-b', 'winter', worktreePath)
+  rmSync(worktreePath, { recursive: true })
+  await thread.send('say go on')
+  expect((await thread.idle()).cwd).toBe(worktreePath)
+  expect(git('-C', worktreePath, 'branch', '--show-current')).toBe('winter\n')
+})
+
+test('on a nearly full disk the first prompt creates its worktree once the person accepts that', async () => {
+  git('init', '-q')
+  git('commit', '-qm', 'first', '--allow-empty')
+  const limits = { diskSpaceUi: true, diskSpaceHardPercent: 100, diskSpaceHardCapGb: 1e9 }
+  await backend.invoke('save_settings', { settings: limits as unknown as AppSettings })
+  const place = { cwd: project, projectRootPath: project, target: 'newWorktree' } as const
+  const thread = await ThreadClient.open(backend, place)
+  await thread.send('say here')
+  const refused = await thread.idle()
+  expect([refused.cwd, refused.error]).toEqual([project, expect.stringMatching(/^Only .* GB are free/)])
+  const spec = { ...place, agentId: 'scripted', label: 'New thread', threadId: thread.threadId }
+  await backend.invoke('ensure_ai_session_view', { spec, allowLowDisk: true })
+  await thread.send('say here')
+  expect((await thread.until(({ status }) => status === 'ready')).cwd).not.toBe(project)
+})

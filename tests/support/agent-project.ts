@@ -1,0 +1,29 @@
+import { mkdirSync, mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach } from 'vitest'
+import type { BackendClient } from './backend-client.ts'
+import { removeFolder } from './remove-folder.ts'
+import { startAgentBackend } from './thread-client.ts'
+
+// Each test in a file that imports this starts with an empty project and a backend that knows the scripted agent.
+
+/** Contains the project and the backend's records. Deleted after the test. */
+export let folder: string
+export let project: string
+export let backend: BackendClient
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'orvo-agents-'))
+  project = join(folder, 'project')
+  mkdirSync(project)
+  backend = await startAgentBackend(join(folder, 'data'))
+})
+afterEach(async () => {
+  await backend.end('SIGKILL')
+  await removeFolder(folder)
+})
+export async function restart(signal: 'SIGTERM' | 'SIGKILL' = 'SIGKILL'): Promise<void> {
+  await backend.end(signal)
+  backend = await startAgentBackend(join(folder, 'data'))
+}

@@ -1,0 +1,79 @@
+import { spawn } from 'node:child_process'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { RequestError } from '@agentclientprotocol/sdk'
+
+/** Scenes in which the scripted agent fails or breaks the protocol. */
+export const faults = {
+  /** Sends text without end. */
+  async babble(turn) {
+    const content = { type: 'text', text: 'blah '.repeat(100_000) }
+    for (;;) await turn.update({ sessionUpdate: 'agent_message_chunk', content })
+  },
+  async outside(turn) {
+    await turn.client
+      .request('fs/write_text_file', { sessionId: turn.sessionId, path: '/etc/orvo-test', content: 'x' })
+      .catch(error => turn.say(`Refused: ${error.message}`))
+  },
+  async fail(turn) {
+    await turn.say('I try. ')
+    throw new RequestError(-32603, `The model is overloaded. (key ${process.env.SCRIPTED_API_KEY ?? 'none'})`)
+  },
+  async crash(turn) {
+    await turn.say('I fall. ')
+    process.exit(7)
+  },
+  async hang(turn) {
+    await turn.say('I wait. ')
+    turn.session.deaf = true
+    await new Promise(() => {})
+  },
+  async broken(turn) {
+    await turn.say('I stammer. ')
+    process.stdout.write('{"jsonrpc":"2.0","method":"session/upd\n')
+    await new Promise(() => {})
+  },
+  /** Sends a plan whose entries lack required fields. */
+  async careless({ sessionId, say }) {
+    const update = { sessionUpdate: 'plan', entries: [{ content: 'Think' }, {}] }
+    const params = { sessionId, update }
+    process.stdout.write(`${JSON.stringify({ jsonrpc: '2.0', method: 'session/update', params })}\n`)
+    await say('Planned.')
+  },
+  async late({ update, say }) {
+    await say('On time.')
+    const content = { type: 'text', text: 'Too late.' }
+    setTimeout(() => void update({ sessionUpdate: 'agent_message_chunk', content }), 50)
+  },
+  /** Exits while a child process still holds its output open. */
+  async orphan({ say }) {
+    await say('I leave a child. ')
+    spawn('sleep', ['60'], { stdio: ['ignore', 'inherit', 'ignore'], detached: true })
+    process.exit(7)
+  },
+  async shout({ tool, say }) {
+    const title = 'A'.repeat(20_000_000)
+    await tool(title, 'other', { rawInput: { title } }, () => ({
+      content: [{ type: 'content', content: { type: 'text', text: title } }],
+    }))
+    await say('Heard?')
+  },
+  /** Neither the agent nor its child ends on SIGTERM. */
+  async stubborn({ say }) {
+    process.on('SIGTERM', () => {})
+    setInterval(() => {}, 1000)
+    process.stdin.on('close', () => {})
+    const script = `process.on('SIGTERM', () => {}); setInterval(() => {}, 1000)`
+    const { pid } = spawn(process.execPath, ['-e', script], { stdio: 'ignore', detached: true })
+    await say(`${process.pid} ${pid}`)
+  },
+  /** When it is stopped, the turn ends as if it were complete. */
+  async tidy({ session, say }) {
+    await say('I tidy up. ')
+    while (!session.stopped) await sleep(5)
+  },
+  async stray(turn) {
+    await turn.say('I answer. ')
+    process.stdout.write('{"jsonrpc":"2.0","id":98765,"result":{}}\n')
+    await new Promise(() => {})
+  },
+}
