@@ -2,6 +2,7 @@ import { computed, type ComputedRef, type ShallowRef, shallowRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { useLayoutMode } from '../app/layout-mode.ts'
 import type { StoreArea } from '../app/store-area.ts'
+import type { SidebarViewsSlice } from '../explorer/sidebar-views-slice.ts'
 import type { SettingsDialogSlice } from '../settings/settings-dialog-slice.ts'
 import { followNotificationClicks } from './notification-clicks.ts'
 import type { NotificationDispatcher } from './notification-dispatcher.ts'
@@ -20,7 +21,9 @@ export interface InboxOperations {
 
 export function createInboxArea(
   state: AppState,
-  store: Parameters<typeof followNotificationClicks>[1] & Pick<SettingsDialogSlice, 'closeSettings'>,
+  store: Parameters<typeof followNotificationClicks>[1] &
+    Pick<SettingsDialogSlice, 'closeSettings'> &
+    Pick<SidebarViewsSlice, 'setSidebarView'>,
   notifications: NotificationDispatcher,
 ): StoreArea<InboxOperations> {
   const { isDesktop } = useLayoutMode()
@@ -29,6 +32,7 @@ export function createInboxArea(
     if (!isDesktop.value || open === inboxOpen.value) return
     if (open) {
       if (state.settingsOpen) void store.closeSettings()
+      store.setSidebarView('explorer')
       Object.assign(state, { diskSpaceOpen: false, usageDetailsOpen: false })
       // A pane that was about to get the focus may also be shown in the inbox. It would take the focus from the list.
       state.paneFocusRequest = null

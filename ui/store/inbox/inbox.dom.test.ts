@@ -359,11 +359,3 @@ test('threads opened one after another from the inbox share a pane', async () =>
   expect(store.state.tabs.some(({ id }) => id === tabId)).toBe(false)
   expect(store.inboxOpen.value).toBe(true)
 })
-
-test("the assistant's column is shown again after the inbox is closed", () => {
-  store.offerRailViews(['ai'])
-  store.setSidebarView('ai')
-  store.setInboxOpen(true)
-  store.setInboxOpen(false)
-  expect(store.sidebarView.value).toBe('ai')
-})
