@@ -22,16 +22,17 @@ export interface CommandLine {
   /** Submitted lines that wait for the shell. A partial one begins with keys that the shell hasn't reported yet. */
   queue: readonly { text: string; isPartial: boolean }[]
   /**
-   * The last sent line, kept until its command ends or is known to have begun. `after` is the ID of the latest block before it.
+   * The last sent line until its end, or after a lost connection until its block shows that it had begun. `after` is the ID of
+   * the block before it.
    */
   sent: { text: string; after: string | undefined } | null
-  /** Text typed into the terminal since the last Enter. Either a program has read it, or it is at the shell's prompt. */
+  /** Text that went to the terminal since the last Enter. A program reads it, or it stays at the shell's prompt. */
   passed: string
-  /** Whether arrow keys or the like were also typed there. Then only the shell knows the resulting text. */
+  /** Keys without text, such as arrow keys, went to the terminal, too. Only the shell knows the resulting text. */
   isUnclear: boolean
-  /** The text at the shell's prompt, as far as it was reported. It is part of the draft, behind `head`. */
-  ahead: string | null
-  /** The part of the draft before the caret when `ahead` was typed; null if unknown. */
+  /** The text at the shell's prompt, as far as the shell has reported it. The draft contains it behind `head`. */
+  typedAhead: string | null
+  /** The draft before the caret when that text was typed; null if it was typed in another view. */
   head: string | null
 }
 export type CommandLineEvent =
@@ -54,7 +55,7 @@ export type CommandLineEvent =
   | { type: 'caret'; caret: number | null }
 
 export const BACKSPACE = '\x7f'
-const NOTHING_PASSED = { passed: '', isUnclear: false, ahead: null, head: null }
+const NOTHING_PASSED = { passed: '', isUnclear: false, typedAhead: null, head: null }
 export const EMPTY_COMMAND_LINE: CommandLine = {
   phase: 'idle',
   atPrompt: false,
@@ -68,8 +69,8 @@ export const EMPTY_COMMAND_LINE: CommandLine = {
 
 export const isProgramRunning = ({ blocks }: Pick<CommandLine, 'blocks'>) =>
   blocks.at(-1)?.status === 'running'
-/** Whether typed text is missing from what the shell has reported. A program may also have read the text. */
-export const isMissingKeys = ({ ahead, passed }: CommandLine) => passed !== '' && passed !== ahead
+/** Whether the shell has yet to report some of the keys. A program may also have read them. */
+export const isMissingKeys = ({ typedAhead, passed }: CommandLine) => passed !== '' && passed !== typedAhead
 
 /** Sends the next line if the shell is ready for it. */
 function goOn(line: CommandLine): CommandLine {
@@ -92,16 +93,16 @@ function hasBegun({ blocks, sent }: CommandLine): boolean {
 }
 /** Puts the text at the shell's prompt into the line that it was typed for, before the text typed since. */
 function insertReported(line: CommandLine, reported: string | null): CommandLine {
-  const { ahead, caret, queue } = line
-  if (ahead === null && reported === null) return line
+  const { typedAhead, caret, queue } = line
+  if (typedAhead === null && reported === null) return line
   const partial = queue.find(({ isPartial }) => isPartial)
   const old = partial?.text ?? line.draft
   const before = line.head ?? old.slice(0, caret ?? undefined)
-  const head = ahead !== null || old.startsWith(before) ? before : ''
-  const known = head + (ahead ?? '')
+  const head = typedAhead !== null || old.startsWith(before) ? before : ''
+  const known = head + (typedAhead ?? '')
   const now = head + (reported ?? '')
   const text = old.startsWith(known) ? now + old.slice(known.length) : old
-  const next = { ...line, ahead: reported, head }
+  const next = { ...line, typedAhead: reported, head }
   if (partial) return { ...next, queue: queue.map(one => (one === partial ? { ...one, text } : one)) }
   return { ...next, draft: text, caret: caret === null || text === old ? caret : now.length }
 }
@@ -149,7 +150,7 @@ export function step(line: CommandLine, event: CommandLineEvent): CommandLine {
     case 'passed': {
       const { text } = event
       if (!text) return { ...line, isUnclear: true }
-      const isFirst = !line.passed && line.ahead === null
+      const isFirst = !line.passed && line.typedAhead === null
       return {
         ...line,
         passed: text === BACKSPACE ? line.passed.slice(0, -1) : (line.passed + text).split('\n').at(-1)!,
@@ -166,8 +167,8 @@ export function step(line: CommandLine, event: CommandLineEvent): CommandLine {
     }
     case 'unfinished':
       if (phase === 'asked')
-        return { ...insertReported(line, event.text), phase: 'idle', ahead: null, head: null }
-      // The line may have been sent by another view of the same terminal.
+        return { ...insertReported(line, event.text), phase: 'idle', typedAhead: null, head: null }
+      // Another view may have sent the line.
       if (phase !== 'sent') return line
       return {
         ...line,
@@ -190,7 +191,7 @@ export function step(line: CommandLine, event: CommandLineEvent): CommandLine {
       }
     }
     case 'handedOver':
-      return { ...line, ahead: draft, head: '' }
+      return { ...line, typedAhead: draft, head: '' }
     case 'asked':
       return atPrompt && phase !== 'sent' ? { ...line, phase: 'asked' } : line
     case 'unanswered':

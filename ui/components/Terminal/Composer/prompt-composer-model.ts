@@ -117,7 +117,7 @@ export function createPromptComposerModel({
   const lines = new Map<string | null, CommandLine>()
   const line = () => lines.get(runtimeKey()) ?? { ...EMPTY_COMMAND_LINE, draft: text.value }
   let answering: ReturnType<typeof setTimeout> | undefined
-  function tell(event: CommandLineEvent): void {
+  function dispatch(event: CommandLineEvent): void {
     const before = line()
     const now = step({ ...before, atPrompt: stream.atPrompt.value, blocks: stream.blocks.value }, event)
     lines.set(runtimeKey(), now)
@@ -127,7 +127,7 @@ export function createPromptComposerModel({
     clearTimeout(answering)
     if (now.phase === 'asked') {
       writeInput(TELL_LINE)
-      answering = setTimeout(tell, ANSWER_MS, { type: 'unanswered' })
+      answering = setTimeout(dispatch, ANSWER_MS, { type: 'unanswered' })
     } else if (now.phase === 'sent') {
       const command = now.sent!.text.replace(/(?:\r?\n)+$/, '')
       writeInput(encodePromptSubmission(command, { bracketedPaste: stream.bracketedPaste() })!)
@@ -139,16 +139,16 @@ export function createPromptComposerModel({
     now => {
       if (now === line().draft) return
       seen.add(paneId)
-      tell({ type: 'edited', draft: now })
+      dispatch({ type: 'edited', draft: now })
     },
     sync,
   )
-  watch(stream.atPrompt, () => tell({ type: 'prompt' }), sync)
-  watch(stream.blocks, () => tell({ type: 'blocks' }), sync)
-  watch(stream.unfinished, one => one && tell({ type: 'unfinished', text: one.text }), sync)
+  watch(stream.atPrompt, () => dispatch({ type: 'prompt' }), sync)
+  watch(stream.blocks, () => dispatch({ type: 'blocks' }), sync)
+  watch(stream.unfinished, one => one && dispatch({ type: 'unfinished', text: one.text }), sync)
   watch(
     stream.typedAhead,
-    one => tell({ type: 'reported', text: one?.text ?? null, isWhole: !!one?.isWhole }),
+    one => dispatch({ type: 'reported', text: one?.text ?? null, isWhole: !!one?.isWhole }),
     sync,
   )
   onScopeDispose(() => clearTimeout(answering))
@@ -176,7 +176,7 @@ export function createPromptComposerModel({
       void askToSubmit(command).catch(onError)
       return false
     }
-    tell({ type: 'submitted', text: command })
+    dispatch({ type: 'submitted', text: command })
     history.reset()
     return phase !== 'torn'
   }
@@ -201,12 +201,12 @@ export function createPromptComposerModel({
         text.value = ''
       }
     }
-    tell({ type: 'passed', text: keys === BACKSPACE ? keys : written })
+    dispatch({ type: 'passed', text: keys === BACKSPACE ? keys : written })
   }
   function interrupt(): void {
     // Directly after a line was sent, Ctrl+C is meant for its command, even if the shell hasn't reported the start yet.
     if (!stream.atPrompt.value || line().phase === 'sent') writeInput('\x03')
-    tell({ type: 'interrupted' })
+    dispatch({ type: 'interrupted' })
     history.reset()
   }
   function insert(added: string): void {
@@ -224,7 +224,7 @@ export function createPromptComposerModel({
     submit,
     fill,
     takeBack() {
-      tell({ type: 'lost' })
+      dispatch({ type: 'lost' })
       return line().phase !== 'torn'
     },
     notePassed,
@@ -235,13 +235,13 @@ export function createPromptComposerModel({
       else text.value += withoutKeys(keys)
     },
     handOver() {
-      const { ahead, draft: written } = line()
+      const { draft: written, typedAhead } = line()
       const isPossible = stream.atPrompt.value && (stream.bracketedPaste() || !written.includes('\n'))
-      if (!isPossible || written === (ahead ?? '')) return
-      tell({ type: 'handedOver' })
+      if (!isPossible || written === (typedAhead ?? '')) return
+      dispatch({ type: 'handedOver' })
       writeInput(encodePromptSubmission(written, { bracketedPaste: true })?.slice(0, -1) ?? EMPTY_LINE)
     },
-    takeOver: () => tell({ type: 'asked' }),
+    takeOver: () => dispatch({ type: 'asked' }),
     changeDirectory: path => submit(`cd ${quoteShellWord(path)}`),
     routeBlockInput(data) {
       if (data === '\x03') writeInput(data)
@@ -261,12 +261,12 @@ export function createPromptComposerModel({
       seen.add(paneId)
       const { caret } = line()
       if (caret !== null) handle.moveTo(caret)
-      tell({ type: 'caret', caret: null })
+      dispatch({ type: 'caret', caret: null })
       if (wantsFocus && mayTakeKeyboard(paneId)) handle.focus()
       wantsFocus = false
       return () => {
         if (editor.value !== handle) return
-        tell({ type: 'caret', caret: handle.caret() })
+        dispatch({ type: 'caret', caret: handle.caret() })
         editor.value = null
       }
     },
