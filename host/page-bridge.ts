@@ -65,20 +65,6 @@ async function readClipboardImage(): Promise<PixelImage | null> {
   return null
 }
 
-/** Records keys that are pressed while the window is still loading. */
-function hearFirstKeys(): () => string[] {
-  const keys: string[] = []
-  const hear = ({ altKey, ctrlKey, key, metaKey }: KeyboardEvent) => {
-    const isText = key.length === 1 || key === 'Enter' || key === 'Backspace'
-    if (isText && !altKey && !ctrlKey && !metaKey) keys.push(key)
-  }
-  addEventListener('keydown', hear, { capture: true })
-  return () => {
-    removeEventListener('keydown', hear, { capture: true })
-    return keys.splice(0)
-  }
-}
-
 function hearFirstPress(): () => { x: number; y: number } | null {
   let press: { x: number; y: number } | null = null
   const hear = ({ clientX: x, clientY: y }: PointerEvent) => void (press = { x, y })
@@ -166,7 +152,6 @@ export function buildPageBridge(transport: PageTransport, settings: BridgeSettin
         if (target !== undefined) tell('notification:click', target)
       })
     },
-    takeFirstKeys: hearFirstKeys(),
     takeFirstPress: hearFirstPress(),
     files: { getPathForFile: transport.filePath },
     screenshot: {

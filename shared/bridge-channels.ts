@@ -152,8 +152,6 @@ export interface SidecarBridge {
     target?: unknown,
     options?: { urgency?: NotificationUrgency },
   ): Promise<void>
-  /** Keys that were typed before the page was ready to handle them. From this call on the page handles them itself. */
-  takeFirstKeys?(): string[]
   /** Position of the last click before the panes were loaded. */
   takeFirstPress?(): { x: number; y: number } | null
   readonly files: {
