@@ -12,23 +12,26 @@ export interface GlowGeometry {
   dpr: number
 }
 
+/** How far the glow extends beyond the host, in pixels. */
+const BLEED = 8
+
 /** Places the canvas around the host element. Its edges are at whole device pixels, so that it isn't blurred. */
-export function fitGlowCanvas(canvas: HTMLCanvasElement, host: Element, bleed: number): GlowGeometry {
+export function fitGlowCanvas(canvas: HTMLCanvasElement, host: Element): GlowGeometry {
   const dpr = window.devicePixelRatio || 1
   const frame = canvas.parentElement!.getBoundingClientRect()
   const box = host.getBoundingClientRect()
-  const snap = (edge: number) => Math.round((edge - bleed) * dpr) / dpr
-  const measure = (length: number) => Math.max(1, Math.round((length + 2 * bleed) * dpr))
+  const snap = (edge: number) => Math.round((edge - BLEED) * dpr) / dpr
+  const measure = (length: number) => Math.max(1, Math.round((length + 2 * BLEED) * dpr))
   const [left, top] = [snap(frame.left), snap(frame.top)]
   const [pixelWidth, pixelHeight] = [measure(frame.width), measure(frame.height)]
   const [width, height] = [pixelWidth / dpr, pixelHeight / dpr]
   Object.assign(canvas.style, {
-    left: `${-bleed}px`,
-    top: `${-bleed}px`,
+    left: `${-BLEED}px`,
+    top: `${-BLEED}px`,
     width: `${width}px`,
     height: `${height}px`,
     transformOrigin: '0 0',
-    transform: `translate(${left - frame.left + bleed}px, ${top - frame.top + bleed}px)`,
+    transform: `translate(${left - frame.left + BLEED}px, ${top - frame.top + BLEED}px)`,
   })
   // Only assign a new size, as assigning the same one would clear the canvas.
   if (canvas.width !== pixelWidth) canvas.width = pixelWidth
@@ -57,7 +60,6 @@ const COLORS = {
   C_E: '--color-orange-500',
   u_text: '--ui-text',
   field: '--ui-bg',
-  pane: '--ui-bg-elevated',
 }
 export type GlowTheme = Record<keyof typeof COLORS, Rgb> & { light: boolean }
 

@@ -1,12 +1,9 @@
 import type { GlowGeometry, GlowTheme } from './glow-geometry.ts'
-import type { GlowCover, GlowParameters } from './glow-rules.ts'
 import { GLYPH_RAIN_SHADER, VERTEX_SHADER } from './glyph-rain-shader.ts'
 
 export interface DrawnGlow {
   canvas: HTMLCanvasElement
   context: CanvasRenderingContext2D
-  cover: GlowCover
-  parameters: GlowParameters
   geometry: GlowGeometry
   /** Random number by which the animations of several glows differ. */
   seed: number
@@ -66,7 +63,7 @@ export function createGlowProgram(
   }
   return {
     dispose,
-    draw({ canvas, context, cover, geometry, parameters, seed }, seconds, theme) {
+    draw({ canvas, context, geometry, seed }, seconds, theme) {
       const { height, width } = canvas
       if (offscreen.width < width) offscreen.width = width
       if (offscreen.height < height) offscreen.height = height
@@ -76,19 +73,15 @@ export function createGlowProgram(
       set('u_res', geometry.width, geometry.height)
       set('u_off', geometry.offsetX, geometry.offsetY)
       set('u_box', geometry.halfWidth, geometry.halfHeight)
-      set('u_caret', -100_000, -100_000)
       set('u_r', geometry.radius)
       set('u_bw', geometry.border)
       set('u_t', seconds)
       set('u_seed', seed)
-      set('u_kind', parameters.kind)
       set('u_dpr', geometry.dpr)
       set('u_light', Number(theme.light))
-      set('u_face', Number(parameters.face))
-      set('u_cover', Number(cover === 'soft'))
       for (const name of ['C_O', 'C_A', 'C_R', 'C_V', 'C_W', 'C_E', 'u_text'] as const)
         set(name, ...theme[name])
-      set('u_ground', ...(parameters.kind === 1 ? theme.pane : theme.field))
+      set('u_ground', ...theme.field)
       gl.drawArrays(gl.TRIANGLES, 0, 3)
       context.clearRect(0, 0, width, height)
       // WebGL counts rows from the bottom, so the picture is in the lowest rows of the shared canvas.

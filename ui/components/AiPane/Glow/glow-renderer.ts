@@ -1,12 +1,9 @@
 import { fitGlowCanvas, type GlowTheme, readGlowTheme } from './glow-geometry.ts'
 import { createGlowProgram, type DrawnGlow, type GlowProgram } from './glow-program.ts'
-import { type GlowCover, glowFrameRate, glowParameters } from './glow-rules.ts'
 
 export interface GlowRegistration {
   canvas: HTMLCanvasElement
   host: Element
-  surface?: string
-  cover: GlowCover
   reducedMotion: boolean
   onFallback: (isFallback: boolean) => void
 }
@@ -18,6 +15,11 @@ interface Glow extends GlowRegistration, DrawnGlow {
 
 /** If the system asks for reduced motion, a still picture is shown: the animation at this time. */
 const STILL_SECONDS = 5
+/** Frames per second for all glows together. */
+function glowFrameRate(animating: number): number {
+  if (animating <= 0) return 0
+  return animating > 4 ? 30 : 60
+}
 const UNSEEN = '[inert], [aria-hidden="true"]'
 
 /** Draws all glows of the page with one WebGL program, and only those that are visible. */
@@ -41,7 +43,7 @@ export function createGlowRenderer(): (request: GlowRegistration) => () => void 
     if (seen.length) theme ??= readGlowTheme()
     for (const glow of seen) {
       if (glow.reducedMotion && !glow.isDirty) continue
-      if (glow.isDirty) glow.geometry = fitGlowCanvas(glow.canvas, glow.host, glow.parameters.bleed)
+      if (glow.isDirty) glow.geometry = fitGlowCanvas(glow.canvas, glow.host)
       glow.isDirty = false
       program!.draw(glow, glow.reducedMotion ? STILL_SECONDS : (now - started) / 1000, theme!)
       glow.onFallback(false)
@@ -121,19 +123,17 @@ export function createGlowRenderer(): (request: GlowRegistration) => () => void 
   }
 
   return request => {
-    const { canvas, cover, host, onFallback, surface } = request
+    const { canvas, host, onFallback } = request
     const context = canvas.getContext('2d')
     if (!context || !ensureProgram()) {
       onFallback(true)
       return () => {}
     }
-    const parameters = glowParameters(surface, cover)
     const glow: Glow = {
       ...request,
       context,
-      parameters,
       seed: made++ * 1.37 + 0.4,
-      geometry: fitGlowCanvas(canvas, host, parameters.bleed),
+      geometry: fitGlowCanvas(canvas, host),
       isInView: false,
       isDirty: true,
     }

@@ -6,8 +6,8 @@ void main() { gl_Position = vec4(a, 0.0, 1.0); }`
  * glow around it. The text above keeps its contrast.
  */
 export const GLYPH_RAIN_SHADER = `precision highp float;
-uniform vec2 u_res, u_off, u_box, u_caret;
-uniform float u_r, u_bw, u_t, u_seed, u_kind, u_dpr, u_light, u_face, u_cover;
+uniform vec2 u_res, u_off, u_box;
+uniform float u_r, u_bw, u_t, u_seed, u_dpr, u_light;
 uniform vec3 C_O, C_A, C_R, C_V, C_W, C_E, u_text, u_ground;
 
 float hash2(vec2 p) {
@@ -84,12 +84,8 @@ void main() {
   if (d > 12.0) return;
   float dd = d + u_bw * 0.5;
 
-  bool isDock = u_kind > 1.5, isLarge = u_kind > 0.5 && !isDock;
-  float strength = isLarge ? 0.8 : 1.0;
-  float cap = isDock ? 0.02 : isLarge ? 0.028 : 0.034;
-  float dock = isDock ? 0.55 : 1.0;
-  float period = isDock ? 12.0 : 18.0, tail = isDock ? 3.0 : 6.0;
-  vec2 focus = u_caret.x > -9999.0 ? u_caret + vec2(6.0, 0.0) : 0.3 * u_box;
+  float period = 18.0, tail = 6.0;
+  vec2 focus = 0.3 * u_box;
 
   // The tint. Dithering by half a colour step hides its bands.
   float turn = 0.08 * sin(0.04 * u_t + u_seed);
@@ -99,7 +95,7 @@ void main() {
   vec3 tint = palette(along + 0.3 * n + 0.005 * u_t + 0.07 * u_seed);
   float dither = (hash2(floor(gl_FragCoord.xy) * 0.73 + 11.0) - 0.5) / 255.0;
   vec3 color = tint;
-  float alpha = max((0.03 + 0.05 * n) * strength + dither, 0.0);
+  float alpha = max(0.03 + 0.05 * n + dither, 0.0);
 
   // The glyphs' grid begins at the host's corner, and is aligned to device pixels.
   vec2 pixel = vec2(floor(gl_FragCoord.x), floor(u_res.y * u_dpr + 0.5) - 1.0 - floor(gl_FragCoord.y));
@@ -121,7 +117,7 @@ void main() {
   if (mod(place.x, 2.0) < 0.5 && nearest <= -(u_bw + 1.0)) {
     float speed = 1.6 + 0.4 * floor(hash2(vec2(place.x, u_seed + 2.0)) * 3.0);
     float nearFocus = (centre.x - focus.x) / 70.0;
-    float density = (0.3 + 0.35 * exp(-nearFocus * nearFocus)) * dock;
+    float density = 0.3 + 0.35 * exp(-nearFocus * nearFocus);
     float v = u_t * speed + hash2(vec2(place.x, u_seed)) * period - 1.0 - place.y;
     float drop = floor(v / period), u = v - drop * period;
     if (hash2(vec2(place.x * 1.7 + drop * 3.1, u_seed + 5.0)) <= density) {
@@ -132,27 +128,14 @@ void main() {
     glyph = floor(hash2(vec2(place.x * 1.31 + drop * 7.7, place.y * 0.77 + u_seed)) * 10.0);
   }
 
-  float clearing = 0.0, face = 0.0;
-  if (u_face > 0.5) {
-    float phase = mod(u_t + 8.2, 11.0);
-    vec2 focusPlace = floor(((focus + toHost) * u_dpr - origin) / cell);
-    float first = min(focusPlace.x + 1.0, floor(2.0 * u_box.x * u_dpr / cell.x) - 4.0);
-    float column = place.x - first;
-    if (place.y == focusPlace.y && column > -1.5 && column < 3.5) {
-      clearing = smoothstep(0.0, 0.6, phase) * (1.0 - smoothstep(4.2, 4.8, phase));
-      if (column > -0.5 && column < 2.5)
-        face = isLit(column, glyphPixel) * smoothstep(0.6, 1.4, phase) * (1.0 - smoothstep(3.0, 4.0, phase));
-    }
-  }
   float rain = isLit(glyph, glyphPixel);
   vec2 away = centre - focus;
   float drops = rain * (0.15 * body + 0.1 * head) * (1.0 + 0.6 * exp(-dot(away, away) / 6000.0));
-  addLayer(color, alpha, mix(mix(C_E, C_O, 0.5), C_A, head), drops * dock * (1.0 - clearing) * strength);
-  addLayer(color, alpha, mix(C_A, C_W, 0.6), 0.24 * face * strength);
+  addLayer(color, alpha, mix(mix(C_E, C_O, 0.5), C_A, head), drops);
 
   // The highest opacity at which the text above keeps a contrast of 4.5.
   float textLight = luminance(u_text);
-  float brightest = max(cap + 0.012 * rain * head * (1.0 - clearing) + 0.014 * face, luminance(u_ground));
+  float brightest = max(0.034 + 0.012 * rain * head, luminance(u_ground));
   float least = 0.0, most = clamp(alpha, 0.0, u_light > 0.5 ? 0.065 : 1.0);
   for (int i = 0; i < 9; i++) {
     float m = (least + most) * 0.5;
@@ -161,7 +144,7 @@ void main() {
     if (isReadable) least = m; else most = m;
   }
   float inside = 1.0 - smoothstep(-0.5, 0.5, d);
-  vec4 result = vec4(color * least, least) * inside * u_cover;
+  vec4 result = vec4(color * least, least) * inside;
 
   float ringStrength = u_light > 0.5 ? 0.45 : 1.0;
   vec3 ring = mix(tint, C_W, 0.12);
