@@ -15,7 +15,6 @@ export interface UpdateStatus {
   supported: boolean
   version: string | null
   percent: number | null
-  etaMs: number | null
   message: string | null
   lastCheckedAt: string | null
   notes?: string

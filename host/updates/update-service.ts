@@ -33,7 +33,6 @@ export function createUpdateService(options: UpdateServiceOptions): UpdateServic
     supported: false,
     version: null,
     percent: null,
-    etaMs: null,
     message: null,
     lastCheckedAt: null,
   }

@@ -8,7 +8,6 @@ const NO_UPDATES: UpdateStatus = {
   supported: false,
   version: null,
   percent: null,
-  etaMs: null,
   message: null,
   lastCheckedAt: null,
 }

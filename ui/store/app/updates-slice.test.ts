@@ -7,7 +7,6 @@ const status = (state: UpdateStatus['state']): UpdateStatus => ({
   supported: true,
   version: '2.0.0',
   percent: null,
-  etaMs: null,
   message: null,
   lastCheckedAt: null,
 })
