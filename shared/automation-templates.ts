@@ -14,15 +14,6 @@ export function isValidVariableName(value: unknown): value is string {
 export function isValidVariablePath(text: string): boolean {
   return /^[a-z_]\w*(?:\.\w+)*$/i.test(text) && !LITERALS.has(text)
 }
-/** Splits a session reference, which is a variable or one of its fields. */
-export function parseSessionRef(text: string): { variableName: string; bareSessionRef: boolean } | null {
-  const name = text.trim()
-  if (!name) return null
-  const dot = name.indexOf('.')
-  return dot < 0
-    ? { variableName: name, bareSessionRef: true }
-    : { variableName: name.slice(0, dot), bareSessionRef: false }
-}
 
 export interface TemplateSpan {
   source: string

@@ -3,7 +3,7 @@ import { AUTOMATION_NODES, type AutomationStepType } from '@shared/automations/n
 import type { TASK_STEP_OUTCOMES } from '@shared/automations/nodes/tasks.ts'
 import type { Automation, AutomationDebugStep, AutomationNode } from '@shared/automations/records.ts'
 import { formatValue, renderTemplate, resolveTemplate, type Scope } from './expressions.ts'
-import { parseSessionRef, templateSpans } from '@shared/automation-templates.ts'
+import { templateSpans } from '@shared/automation-templates.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import type { TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
@@ -72,7 +72,7 @@ export const fieldText = <F extends string>({ node }: NodeContext<F>, name: NoIn
 /** Returns the id of the thread that a variable stands for. The variable may contain the id, or the result of an earlier step. */
 export function findThread<F extends string>(context: NodeContext<F>, field: NoInfer<F>): string {
   const text = fieldText(context, field)
-  const name = parseSessionRef(text)?.variableName ?? ''
+  const name = text.trim().split('.')[0]!
   const value = context.scope()[name]
   const threadId = isPlainRecord(value) ? value.threadId : value
   if (typeof threadId !== 'string' || !threadId) throw new Error(`“${text}” leads to no conversation.`)

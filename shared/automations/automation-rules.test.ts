@@ -1,11 +1,6 @@
 import { expect, test } from 'vitest'
 import { validateCronExpression } from './cron-syntax.ts'
-import {
-  expressionIdentifiers,
-  isValidVariableName,
-  parseSessionRef,
-  templateSpans,
-} from '../automation-templates.ts'
+import { expressionIdentifiers, isValidVariableName, templateSpans } from '../automation-templates.ts'
 import { descendantsOf, forEachBodyNodes, groupEdgesBySource, reachableFrom } from './graph.ts'
 
 test.each([
@@ -50,8 +45,6 @@ test('names of variables and sessions', () => {
     false,
     false,
   ])
-  expect(parseSessionRef(' plan.session ')).toEqual({ variableName: 'plan', bareSessionRef: false })
-  expect(parseSessionRef('plan')).toEqual({ variableName: 'plan', bareSessionRef: true })
 })
 
 test('walks through cycles end, and the body of a loop is found', () => {
