@@ -50,7 +50,7 @@ export function useAnnotationInteractions(
     textEditor.start(annotation)
   }
   function editTextAt(point: Point): boolean {
-    const found = selection.annotationAtPoint(point, 10)
+    const found = selection.annotationAtPoint(point)
     if (found?.kind === 'text') editText(found)
     return found?.kind === 'text'
   }

@@ -6,9 +6,9 @@ export interface AnnotationSelection {
   /** The selected annotation; null if there is none or it was removed. */
   selectedAnnotation: ComputedRef<Annotation | null>
   select: (id: string | null) => void
-  /** Finds the annotation at a point. Pen strokes are left out: they are above all others and would always be found. */
-  annotationAtPoint: (point: Point, tolerance?: number) => Annotation | null
-  handleAtPoint: (point: Point, tolerance?: number) => string | null
+  /** Ignores pen strokes, which are above all others and would always be hit. */
+  annotationAtPoint: (point: Point) => Annotation | null
+  handleAtPoint: (point: Point) => string | null
 }
 
 export function useAnnotationSelection(state: Ref<AnnotationDocument>): AnnotationSelection {
@@ -19,9 +19,8 @@ export function useAnnotationSelection(state: Ref<AnnotationDocument>): Annotati
   return {
     selectedAnnotation,
     select: id => (selectedId.value = id),
-    annotationAtPoint: (point, tolerance = 8) =>
-      hitTestAnnotation(state.value.annotations, point, tolerance, ({ kind }) => kind !== 'pen'),
-    handleAtPoint: (point, tolerance) =>
-      selectedAnnotation.value && nearestHandle(selectedAnnotation.value, point, tolerance),
+    annotationAtPoint: point =>
+      hitTestAnnotation(state.value.annotations, point, ({ kind }) => kind !== 'pen'),
+    handleAtPoint: point => selectedAnnotation.value && nearestHandle(selectedAnnotation.value, point),
   }
 }

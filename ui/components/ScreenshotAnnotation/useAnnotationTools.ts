@@ -58,9 +58,9 @@ export function useAnnotationTools(
     setTool('select')
   }
   function grab(point: Point): Gesture['grabbed'] {
-    const handle = selection.handleAtPoint(point, 12)
+    const handle = selection.handleAtPoint(point)
     if (handle) return { id: selection.selectedAnnotation.value!.id, handle }
-    const found = selection.annotationAtPoint(point, 10)
+    const found = selection.annotationAtPoint(point)
     selection.select(found?.id ?? null)
     return found && { id: found.id, handle: null }
   }
@@ -83,7 +83,7 @@ export function useAnnotationTools(
       else if (tool.value === 'text') {
         gesture = null
         textEditor.start({ id: null, ...point, text: '', color, fontSize })
-      } else if (tool.value === 'eraser') history.commit(eraseAnnotationsAt(state.value, point, 14))
+      } else if (tool.value === 'eraser') history.commit(eraseAnnotationsAt(state.value, point))
       else if (tool.value !== 'crop') {
         const { x, y } = point
         const corners = { x1: x, y1: y, x2: x, y2: y }

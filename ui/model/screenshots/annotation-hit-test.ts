@@ -8,8 +8,10 @@ import {
   textBoxWidth,
 } from './annotation-document.ts'
 
-/** How far from an annotation a click may be to hit it, in pixels of the image. */
-export const ANNOTATION_HIT_TOLERANCE = 10
+// How far from an annotation a click may be to hit it, in pixels of the image.
+const HIT_TOLERANCE = 10
+const HANDLE_TOLERANCE = 12
+const ERASER_TOLERANCE = 14
 
 export interface AnnotationHandle {
   id: string
@@ -64,18 +66,13 @@ function hits(annotation: Annotation, point: Point, tolerance: number): boolean 
 export function hitTestAnnotation(
   annotations: readonly Annotation[],
   point: Point,
-  tolerance = ANNOTATION_HIT_TOLERANCE,
   filter: (annotation: Annotation) => boolean = () => true,
 ): Annotation | null {
-  return annotations.findLast(one => filter(one) && hits(one, point, tolerance)) ?? null
+  return annotations.findLast(one => filter(one) && hits(one, point, HIT_TOLERANCE)) ?? null
 }
-export function eraseAnnotationsAt(
-  document: AnnotationDocument,
-  point: Point,
-  tolerance = ANNOTATION_HIT_TOLERANCE,
-): AnnotationDocument {
+export function eraseAnnotationsAt(document: AnnotationDocument, point: Point): AnnotationDocument {
   const next = cloneAnnotationDocument(document)
-  next.annotations = next.annotations.filter(one => !hits(one, point, tolerance))
+  next.annotations = next.annotations.filter(one => !hits(one, point, ERASER_TOLERANCE))
   return next
 }
 
@@ -100,12 +97,8 @@ export function annotationHandles(annotation: Annotation): AnnotationHandle[] {
     point: { x: x + across! * width, y: y + down! * height },
   }))
 }
-export function nearestHandle(
-  annotation: Annotation,
-  point: Point,
-  tolerance = ANNOTATION_HIT_TOLERANCE,
-): string | null {
-  let best = tolerance
+export function nearestHandle(annotation: Annotation, point: Point): string | null {
+  let best = HANDLE_TOLERANCE
   let found: string | null = null
   for (const handle of annotationHandles(annotation)) {
     const away = distance(point, handle.point)
