@@ -54,7 +54,6 @@ function untilFinished(
 export function useDiskActionRun(options: {
   open: () => boolean
   request: () => DiskCleanupRequest
-  initialDryRun: () => boolean
   onSettled: (done: SettledCleanup) => void
 }): DiskActionRun {
   const { open, request } = options
@@ -66,7 +65,6 @@ export function useDiskActionRun(options: {
   const managed = useManagedDiskCleanup({
     open: () => open() && request().managed.length > 0,
     ids: () => request().managed,
-    initialDryRun: options.initialDryRun,
   })
   const external = useExternalDiskDelete({
     open: () => open() && paths.value.length > 0,

@@ -31,7 +31,6 @@ export interface ManagedDiskCleanup {
 export function useManagedDiskCleanup(options: {
   open: () => boolean
   ids: () => readonly string[]
-  initialDryRun: () => boolean
 }): ManagedDiskCleanup {
   const runner = useDiskSpace()
   const plan = shallowRef<DiskCleanupPlan | null>(null)
@@ -73,7 +72,7 @@ export function useManagedDiskCleanup(options: {
       plan.value = finished.value = null
       running.value = planning.value = stopping.value = false
       notice.value = ''
-      if (options.open() && isEnabled() && options.ids().length) void makePlan(options.initialDryRun())
+      if (options.open() && isEnabled() && options.ids().length) void makePlan(false)
     },
     { immediate: true },
   )
