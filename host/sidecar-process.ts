@@ -90,7 +90,7 @@ export function waitForChildExit(child: ChildProcess, timeoutMs: number): Promis
 }
 
 /** Calls `onRebuilt` when the backend's executable has been replaced. */
-export function watchSidecarBinary(path: string, onRebuilt: () => void, pollIntervalMs = 500): () => void {
+export function watchSidecarBinary(path: string, onRebuilt: () => void): () => void {
   const identity = () => {
     const file = statSync(path, { throwIfNoEntry: false })
     return file?.size ? `${file.ino} ${file.mtimeMs} ${file.size}` : null
@@ -105,7 +105,7 @@ export function watchSidecarBinary(path: string, onRebuilt: () => void, pollInte
       onRebuilt()
     }
     seen = now
-  }, pollIntervalMs)
+  }, 500)
   timer.unref()
   return () => clearInterval(timer)
 }

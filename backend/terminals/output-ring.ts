@@ -18,12 +18,10 @@ export class OutputRing {
   private lastRead: WeakRef<Buffer> | undefined
   endOffset = 0
 
-  constructor(seed?: Buffer, endOffset = seed?.length ?? 0) {
-    if (seed?.length) {
-      this.chunks = [seed]
-      this.size = seed.length
-    }
-    this.endOffset = endOffset
+  constructor(seed?: Buffer) {
+    if (!seed?.length) return
+    this.chunks = [seed]
+    this.size = this.endOffset = seed.length
   }
 
   /** Returns a ring whose output is in a file of `size` bytes. */

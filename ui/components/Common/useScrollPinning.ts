@@ -7,7 +7,7 @@ export interface ScrollPinning {
   isPinned: Readonly<Ref<boolean>>
   isFarFromBottom: Readonly<Ref<boolean>>
   scrollToBottom: (smooth?: boolean) => void
-  scrollToOffset: (offset: number, smooth?: boolean) => void
+  scrollToOffset: (offset: number) => void
   notifyContentChanged: () => void
 }
 
@@ -238,13 +238,13 @@ export function useScrollPinning(threshold = 32, place?: HeldPlace): ScrollPinni
     isFarFromBottom: readonly(isFarFromBottom),
     notifyContentChanged,
     scrollToBottom,
-    scrollToOffset(offset, smooth = true) {
+    scrollToOffset(offset) {
       isPinned.value = false
       endIntent()
       stopFollow()
       const scroller = scrollRef.value
       const top = Math.min(Math.max(0, offset), scroller ? maximumOf(scroller) : 0)
-      scroller?.scrollTo({ top, behavior: smooth ? 'smooth' : 'instant' })
+      scroller?.scrollTo({ top, behavior: 'instant' })
       updateFar()
     },
   }

@@ -51,15 +51,12 @@ export interface TerminalAttachSinks {
   readLine?: () => string | null
 }
 
-const DEFAULTS = {
-  attachTimeoutMs: 10_000,
-  attachRetryBackoffMs: [1000, 2000, 5000, 10_000],
-  seedWatchdogMs: 10_000,
-  resizeDebounceMs: 75,
-  /** If the renderer falls behind by more than this, it gets the end of the output again instead of all of it. */
-  flowHardCapBytes: 16 * 1024 * 1024,
-}
-export type TerminalAttachOptions = Partial<typeof DEFAULTS>
+const ATTACH_TIMEOUT_MS = 10_000
+const RETRY_DELAYS_MS = [1000, 2000, 5000, 10_000]
+const SEED_TIMEOUT_MS = 10_000
+const RESIZE_DEBOUNCE_MS = 75
+/** If the renderer falls behind by more than this, it gets the end of the output again instead of all of it. */
+const MAX_UNDRAWN_BYTES = 16 * 1024 * 1024
 /** How many bytes a view still draws after it was hidden. Drawing a flood of output would slow down the visible views. */
 const HIDDEN_CAP = 512 * 1024
 /**
@@ -101,7 +98,6 @@ export class TerminalAttachClient {
   sessionId: string | null = null
   /** Offset up to which the stream was processed. */
   cursor = 0
-  private readonly options: typeof DEFAULTS
   private current: TerminalAttachPhase = 'detached'
   private disposed = false
   /** Increases with each attach and failure. Callbacks from an older generation are ignored. */
@@ -135,10 +131,7 @@ export class TerminalAttachClient {
   constructor(
     private readonly transport: TerminalAttachTransport,
     private readonly sinks: TerminalAttachSinks,
-    options: TerminalAttachOptions = {},
-  ) {
-    this.options = { ...DEFAULTS, ...options }
-  }
+  ) {}
 
   get phase(): TerminalAttachPhase {
     return this.current
@@ -177,7 +170,7 @@ export class TerminalAttachClient {
     this.wantedSize = wholeSize(size)
     if (this.current === 'detached') return
     clearTimeout(this.resizeTimer)
-    this.resizeTimer = setTimeout(() => this.flushResize(), this.options.resizeDebounceMs)
+    this.resizeTimer = setTimeout(() => this.flushResize(), RESIZE_DEBOUNCE_MS)
   }
 
   handleData(chunk: TerminalDataChunk): void {
@@ -253,9 +246,8 @@ export class TerminalAttachClient {
     this.setPhase(phase)
     const generation = ++this.generation
     const isCurrent = () => generation === this.generation
-    const { attachTimeoutMs } = this.options
-    const timeout = new Error(`Terminal attach timed out after ${attachTimeoutMs}ms`)
-    this.deadline = setTimeout(() => isCurrent() && this.fail(timeout), attachTimeoutMs)
+    const timeout = new Error(`Terminal attach timed out after ${ATTACH_TIMEOUT_MS}ms`)
+    this.deadline = setTimeout(() => isCurrent() && this.fail(timeout), ATTACH_TIMEOUT_MS)
     // Asks for twice as many lines as the renderer keeps, because programs move the cursor up and overwrite lines.
     this.transport.attach(size, 2 * this.sinks.heldLines(), !!this.sinks.onBytes).then(
       attachment => {
@@ -271,8 +263,7 @@ export class TerminalAttachClient {
   private fail(error: unknown): void {
     this.generation++
     this.stopTimers()
-    const delays = this.options.attachRetryBackoffMs
-    const delay = delays[Math.min(this.retryIndex++, delays.length - 1)]
+    const delay = RETRY_DELAYS_MS[Math.min(this.retryIndex++, RETRY_DELAYS_MS.length - 1)]
     this.retryTimer = setTimeout(() => this.start('attaching'), delay)
     this.setPhase('detached')
     this.sinks.onError?.(error)
@@ -293,7 +284,7 @@ export class TerminalAttachClient {
       this.sinks.recreateRenderer?.()
       this.setPhase('detached')
       this.start('attaching')
-    }, this.options.seedWatchdogMs)
+    }, SEED_TIMEOUT_MS)
     const seed = decodeBase64(attachment.seedBase64)
     const { epoch, seedEndOffset, blocks } = attachment
     this.sinks.onBytes?.(epoch, seedEndOffset - seed.length, seed, true, blocks, seed.length)
@@ -344,7 +335,7 @@ export class TerminalAttachClient {
     this.sinks.onBytes?.(epoch, this.cursor, fresh, false, chunk.blocks, size)
     this.cursor = end
     this.write(fresh, size)
-    if (this.unparsed > this.options.flowHardCapBytes) this.resync()
+    if (this.unparsed > MAX_UNDRAWN_BYTES) this.resync()
   }
   /** `covered` is the length of the output for which the bytes stand. It is greater than theirs if lines were left out. */
   private write(bytes: Uint8Array, covered: number, then?: () => void): void {

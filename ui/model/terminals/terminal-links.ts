@@ -133,13 +133,9 @@ export interface LocatedLink {
   range: { start: CellPlace; end: CellPlace }
 }
 /** Finds links that may span several rows. */
-export function findLinksInLines(
-  rows: readonly TerminalRow[],
-  cwd: string | null,
-  options?: LinkOptions,
-): LocatedLink[] {
+export function findLinksInLines(rows: readonly TerminalRow[], cwd: string | null): LocatedLink[] {
   return joinWrappedLines(rows).flatMap(({ text, segments }) =>
-    findLinksInText(text, cwd, options).map(({ startOffset, endOffset, link }) => ({
+    findLinksInText(text, cwd).map(({ startOffset, endOffset, link }) => ({
       link,
       range: { start: letterToCell(segments, startOffset), end: offsetToCell(segments, endOffset) },
     })),

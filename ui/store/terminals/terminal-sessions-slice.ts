@@ -32,7 +32,6 @@ export interface TerminalSessionsSlice {
   restartAllInActiveTab: () => Promise<void>
   stopAllInActiveTab: () => Promise<void>
   clearTerminalPane: (paneId: string) => Promise<void>
-  detachTerminalPane: (paneId: string) => Promise<void>
   /** Tells the backend that panes were closed. Their processes continue. Panes that show something else by now are kept. */
   detachRemovedPanes: (panes: readonly { paneId: string; key: string | null }[]) => Promise<void>
   /** If several panes show the same terminal, the one in which the user types controls it. Call this at input. */
@@ -198,10 +197,6 @@ export function createTerminalSessionsSlice(
       const isCurrent = createStaleResultGuard(state)
       const pane = await syncPaneStatusesAround(() => invokeBackend('clear_terminal_pane', { paneId }))
       if (isCurrent()) apply(pane)
-    },
-    async detachTerminalPane(paneId) {
-      await invokeBackend('drop_terminal_pane', { paneId })
-      forget(paneId)
     },
     async detachRemovedPanes(panes) {
       const gone = panes.filter(({ paneId, key }) => {

@@ -46,10 +46,10 @@ export function useKeptTranscriptPlace(
     // If something asked to show a certain place in the thread, that is more important than the stored position.
     if (!wanted || !scroller || getPaneRevealRequests(state).has(scope!.paneId)) return
     // Stop following the end of the thread, or the view would scroll there again.
-    scrollToOffset(scroller.scrollTop, false)
+    scrollToOffset(scroller.scrollTop)
     ensureTurnRendered(wanted.messageId)
     await nextTick()
     const turn = scroller.querySelector(`[data-context-role][data-turn-id="${CSS.escape(wanted.messageId)}"]`)
-    if (turn) scrollToOffset(scroller.scrollTop + topOf(turn) - wanted.top, false)
+    if (turn) scrollToOffset(scroller.scrollTop + topOf(turn) - wanted.top)
   })
 }

@@ -19,7 +19,7 @@ test('a prompt from another device does not scroll a transcript that is scrolled
   const scroller = document.createElement('div')
   Object.defineProperties(scroller, { scrollHeight: { value: 900 }, clientHeight: { value: 100 } })
   scroll.scrollRef.value = scroller
-  scroll.scrollToOffset(40, false)
+  scroll.scrollToOffset(40)
   messages.value.push({ id: 'said', role: 'user', parts: [], metadata: {} })
   await new Promise(done => setTimeout(done, 50))
   expect(scroller.scrollTop).toBe(40)

@@ -43,7 +43,7 @@ export function useTurnToc(options: {
   scrollRef: Readonly<Ref<HTMLElement | null>>
   contentRef: Readonly<Ref<HTMLElement | null>>
   isPinned?: Readonly<Ref<boolean>>
-  scrollToOffset: (offset: number, smooth?: boolean) => void
+  scrollToOffset: (offset: number) => void
   ensureTurnRendered?: (turnId: string) => boolean
 }): TurnToc {
   const { contentRef, ensureTurnRendered, isPinned, messages, scrollRef, scrollToOffset } = options
@@ -98,7 +98,7 @@ export function useTurnToc(options: {
     const turn = contentRef.value?.querySelector(`[data-turn-id="${CSS.escape(turnId)}"]`)
     if (!scroller || !turn) return
     // Don't scroll smoothly. Earlier turns would be rendered on the way and move the target.
-    scrollToOffset(Math.max(0, offsetOf(scroller, turn) - MARGIN_PX), false)
+    scrollToOffset(Math.max(0, offsetOf(scroller, turn) - MARGIN_PX))
     activeTurnId.value = turnId
   }
   return {

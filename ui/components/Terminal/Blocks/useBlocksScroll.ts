@@ -109,13 +109,13 @@ export function useBlocksScroll(
     placed,
     showFollowOutput: pinning.isFarFromBottom,
     followOutput: () => pinning.scrollToBottom(true),
-    scrollToOffset: offset => pinning.scrollToOffset(offset, false),
+    scrollToOffset: pinning.scrollToOffset,
     scrollByPage(step) {
       const area = scroller.value
       if (!area) return
       const top = Math.max(0, area.scrollTop + step * PAGE * area.clientHeight)
       if (top + area.clientHeight >= area.scrollHeight) pinning.scrollToBottom()
-      else pinning.scrollToOffset(top, false)
+      else pinning.scrollToOffset(top)
     },
     shiftScroll(pixels) {
       if (scroller.value) scroller.value.scrollTop += pixels

@@ -53,7 +53,7 @@ export interface TerminalBlockSource extends TerminalBlockStream {
   /** Forgets all blocks, because the pane gets another shell. */
   clear: () => void
   releaseLive: (blockId: string) => Uint8Array
-  outputOf: (block: HeldTerminalBlock, maxBytes?: number) => Promise<Uint8Array[]>
+  outputOf: (block: HeldTerminalBlock) => Promise<Uint8Array[]>
   /** Loads the beginning of a running command's output if it isn't in memory. */
   loadLiveHead: (block: HeldTerminalBlock) => Promise<void>
 }

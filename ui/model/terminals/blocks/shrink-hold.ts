@@ -12,7 +12,7 @@ export interface ShrinkHold {
   reset: () => void
 }
 
-export function createShrinkHold(initial: number, now = () => performance.now()): ShrinkHold {
+export function createShrinkHold(initial: number): ShrinkHold {
   let value = initial
   let lowerSince: number | null = null
   return {
@@ -24,8 +24,8 @@ export function createShrinkHold(initial: number, now = () => performance.now())
     },
     read(next) {
       if (next < value) {
-        lowerSince ??= now()
-        if (now() - lowerSince < HOLD_MS) return value
+        lowerSince ??= performance.now()
+        if (performance.now() - lowerSince < HOLD_MS) return value
       }
       lowerSince = null
       return (value = next)

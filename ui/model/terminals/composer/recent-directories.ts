@@ -6,8 +6,7 @@ const LISTED = 8
 export function listRecentBlockDirectories(
   blocks: readonly Pick<TerminalBlock, 'cwd'>[],
   current: string,
-  limit = LISTED,
 ): string[] {
   const folders = new Set(blocks.map(({ cwd }) => cwd).toReversed())
-  return [...folders].filter(folder => folder && folder !== current).slice(0, limit)
+  return [...folders].filter(folder => folder && folder !== current).slice(0, LISTED)
 }
