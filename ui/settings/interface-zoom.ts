@@ -1,8 +1,8 @@
 import { getDesktopWindowBridge } from './window-controls.ts'
 import { finiteNumberOrUndefined } from '@shared/value-coercers.ts'
 
-export function normalizeInterfaceZoom(value: unknown, fallback = 1): number {
-  const factor = finiteNumberOrUndefined(value) ?? fallback
+export function normalizeInterfaceZoom(value: unknown): number {
+  const factor = finiteNumberOrUndefined(value) ?? 1
   // `toFixed` removes the error of binary fractions, so that 1.05 is rounded up to 1.1.
   return Math.min(2, Math.max(0.5, Math.round(Number((factor * 10).toFixed(6))) / 10))
 }

@@ -60,14 +60,9 @@ export const clamped = (
 /**
  * A setting whose value is stored as it was entered. If the value is invalid, the person sees an error, instead of another value.
  */
-export const unchecked = <T>(
-  section: SettingsSection,
-  fallback: T,
-  extra: Extra<T> = {},
-): SettingsSchemaEntry<T> => ({
+export const unchecked = <T>(section: SettingsSection, fallback: T): SettingsSchemaEntry<T> => ({
   default: fallback,
   section,
-  ...extra,
 })
 export const texts = (raw: unknown): string[] => [
   ...new Set(

@@ -92,8 +92,8 @@ export function getEditorLabel(value: unknown): string | null {
   return terminalLinkEditorOptions.find(option => option.value === value && value !== 'auto')?.label ?? null
 }
 
-export function normalizeColorScheme(value: unknown, fallback: ColorScheme = 'system'): ColorScheme {
-  return colorSchemeValues.find(scheme => scheme === value) ?? fallback
+export function normalizeColorScheme(value: unknown): ColorScheme {
+  return colorSchemeValues.find(scheme => scheme === value) ?? 'system'
 }
 export function resolvePinnedRailSide(setting: string, explorerSide: Side): Side {
   if (setting === 'left' || setting === 'right') return setting

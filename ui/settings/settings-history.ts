@@ -40,8 +40,8 @@ export interface SettingsHistory {
 }
 type Stack = ShallowRef<readonly AppSettings[]>
 
-/** Records the changes of the settings, and the steps for undo and redo. Each list has at most `capacity` entries. */
-export function createSettingsHistory(capacity = SETTINGS_HISTORY_CAPACITY): SettingsHistory {
+/** Records the changes of the settings, and the steps for undo and redo. Each list has at most `SETTINGS_HISTORY_CAPACITY` entries. */
+export function createSettingsHistory(): SettingsHistory {
   const log = shallowRef<readonly SettingsChange[]>([])
   const undo: Stack = shallowRef([])
   const redo: Stack = shallowRef([])
@@ -75,10 +75,10 @@ export function createSettingsHistory(capacity = SETTINGS_HISTORY_CAPACITY): Set
         before: pickSettings(before, keys),
         after: pickSettings(after, keys),
       }
-      log.value = [change, ...log.value].slice(0, capacity)
+      log.value = [change, ...log.value].slice(0, SETTINGS_HISTORY_CAPACITY)
       const newest = undo.value.at(-1)
       if (newest && settingsEqual(newest, before)) return
-      undo.value = [...undo.value, cloneSettings(before)].slice(-capacity)
+      undo.value = [...undo.value, cloneSettings(before)].slice(-SETTINGS_HISTORY_CAPACITY)
       redo.value = []
     },
     keep(change) {

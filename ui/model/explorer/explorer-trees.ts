@@ -29,10 +29,8 @@ export function completeExplorerTreeOrder(raw: unknown): ExplorerTreeId[] {
 export function defaultExplorerTreeLayout(): ExplorerTreeLayout {
   return { order: [...EXPLORER_TREE_IDS], hidden: [] }
 }
-export function normalizeExplorerTreeLayout(
-  raw: unknown,
-  fallback: ExplorerTreeLayout = defaultExplorerTreeLayout(),
-): ExplorerTreeLayout {
+export function normalizeExplorerTreeLayout(raw: unknown): ExplorerTreeLayout {
+  const fallback = defaultExplorerTreeLayout()
   const { order = fallback.order, hidden = fallback.hidden } = Array.isArray(raw)
     ? { order: raw }
     : isPlainRecord(raw)

@@ -8,10 +8,8 @@ export interface DateGroup<T> {
 }
 
 /** Groups threads by the date of their last activity, the latest first. */
-export function groupByDate<T extends { updatedAt: string }>(
-  entries: readonly T[],
-  now = new Date(),
-): DateGroup<T>[] {
+export function groupByDate<T extends { updatedAt: string }>(entries: readonly T[]): DateGroup<T>[] {
+  const now = new Date()
   const day = (date: number) => new Date(now.getFullYear(), now.getMonth(), date).getTime()
   // Weeks begin on Monday.
   const week = day(now.getDate() - ((now.getDay() + 6) % 7))

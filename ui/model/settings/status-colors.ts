@@ -47,12 +47,12 @@ export function scriptStatusLabel(status: string): string {
   return LABELS[status as ScriptStatus] ?? LABELS.stopped
 }
 
-export function normalizeStatusColors(
-  raw: unknown,
-  defaults: Readonly<StatusColors> = DEFAULT_STATUS_COLORS,
-): StatusColors {
+export function normalizeStatusColors(raw: unknown): StatusColors {
   const source = isPlainRecord(raw) ? raw : {}
-  const colors = SCRIPT_STATUSES.map(status => [status, hexColorOr(source[status], defaults[status])])
+  const colors = SCRIPT_STATUSES.map(status => [
+    status,
+    hexColorOr(source[status], DEFAULT_STATUS_COLORS[status]),
+  ])
   return Object.fromEntries(colors) as StatusColors
 }
 

@@ -47,7 +47,7 @@ export const appearance = {
   statusColors: {
     default: { ...DEFAULT_STATUS_COLORS },
     section,
-    normalize: raw => normalizeStatusColors(raw),
+    normalize: normalizeStatusColors,
   },
   statusIconStyle: choice(section, valuesOf(statusIconStyleOptions)),
   tabStripPosition: choice(section, valuesOf(tabStripPositionOptions)),

@@ -54,7 +54,7 @@ export const general = {
   explorerPanelLayout: {
     default: defaultExplorerTreeLayout(),
     section,
-    normalize: raw => normalizeExplorerTreeLayout(raw),
+    normalize: normalizeExplorerTreeLayout,
   },
   aiMaxRecentThreads: unchecked('threads', 5),
   globalVariables: {

@@ -4,7 +4,6 @@ import {
   getShortcutPlatform,
   normalizeShortcutBindingForPlatform,
   parseShortcutBinding,
-  type ShortcutPlatform,
 } from '@/settings/shortcuts/binding-text.ts'
 import { getShortcutCommandLabel } from '@/settings/shortcuts/command-labels.ts'
 import { type ShortcutBindings, shortcutCommands } from '@/settings/shortcuts/shortcut-commands.ts'
@@ -30,10 +29,8 @@ export interface ShellKeyConflict {
   shell: string | null
   actions: string[]
 }
-export function listShellCtrlKeyConflicts(
-  bindings: ShortcutBindings,
-  platform: ShortcutPlatform = getShortcutPlatform(),
-): ShellKeyConflict[] {
+export function listShellCtrlKeyConflicts(bindings: ShortcutBindings): ShellKeyConflict[] {
+  const platform = getShortcutPlatform()
   const byKey = new Map<string, ShellKeyConflict>()
   for (const command of shortcutCommands) {
     const own = bindings[command.id]
@@ -48,11 +45,9 @@ export function listShellCtrlKeyConflicts(
   }
   return [...byKey.values()].toSorted((a, b) => a.binding.localeCompare(b.binding))
 }
-/** Lists the Ctrl shortcuts that keep working in terminals, even if the shell gets the other Ctrl keys. */
-export function listKeptCtrlKeys(
-  bindings: ShortcutBindings,
-  platform: ShortcutPlatform = getShortcutPlatform(),
-): string[] {
+/** Shortcuts that always reach the application, even if the shell gets the other Ctrl keys. */
+export function listKeptCtrlKeys(bindings: ShortcutBindings): string[] {
+  const platform = getShortcutPlatform()
   const kept = shortcutCommands.flatMap(({ id }) => {
     const own = bindings[id]
     const isKept = own && isOffered('command', id) && ownerOfShellCtrlKey(id, own, platform) === 'app'

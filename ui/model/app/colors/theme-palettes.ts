@@ -47,8 +47,8 @@ export const NEUTRAL_TONE_OPTIONS: readonly { label: string; value: NeutralTone 
 ]
 export const DEFAULT_NEUTRAL_TONE: NeutralTone = 'neutral'
 
-export function normalizeNeutralTone(value: unknown, fallback = DEFAULT_NEUTRAL_TONE): NeutralTone {
-  return NEUTRAL_TONE_OPTIONS.find(option => option.value === value)?.value ?? fallback
+export function normalizeNeutralTone(value: unknown): NeutralTone {
+  return NEUTRAL_TONE_OPTIONS.find(option => option.value === value)?.value ?? DEFAULT_NEUTRAL_TONE
 }
 
 /** The swatch of each colour. Of equally near colours, `nearestPaletteColorName` takes the first. */
@@ -104,15 +104,15 @@ export const PRIMARY_COLOR_OPTIONS = PRIMARY_COLOR_LABELS.map(label => {
   return { label, value, swatch }
 })
 
-export function normalizePrimaryColor(value: unknown, fallback = DEFAULT_PRIMARY_COLOR): string {
-  return PRIMARY_COLOR_OPTIONS.find(option => option.value === value)?.value ?? fallback
+export function normalizePrimaryColor(value: unknown): string {
+  return PRIMARY_COLOR_OPTIONS.find(option => option.value === value)?.value ?? DEFAULT_PRIMARY_COLOR
 }
 /** Whether a value is a valid choice of the accent colour. "system" stands for that of the operating system. */
 export function isPrimaryColorChoice(value: unknown): value is string {
   return value === 'system' || PRIMARY_COLOR_OPTIONS.some(option => option.value === value)
 }
-export function normalizePrimaryColorChoice(value: unknown, fallback = DEFAULT_PRIMARY_COLOR): string {
-  return isPrimaryColorChoice(value) ? value : fallback
+export function normalizePrimaryColorChoice(value: unknown): string {
+  return isPrimaryColorChoice(value) ? value : DEFAULT_PRIMARY_COLOR
 }
 export function primaryColorHex(name: string): string {
   return PRIMARY_SWATCH_HEX[name] ?? PRIMARY_SWATCH_HEX[DEFAULT_PRIMARY_COLOR]!
