@@ -11,8 +11,15 @@ export interface BackendHealthSnapshot {
   changedAt: number
 }
 
-export function createInitialBackendHealthSnapshot(now = Date.now()): BackendHealthSnapshot {
-  return { status: 'stopped', generation: 0, restartCount: 0, reason: null, lastError: null, changedAt: now }
+export function createInitialBackendHealthSnapshot(): BackendHealthSnapshot {
+  return {
+    status: 'stopped',
+    generation: 0,
+    restartCount: 0,
+    reason: null,
+    lastError: null,
+    changedAt: Date.now(),
+  }
 }
 
 /** Thrown when no backend is ready for a request, or when it ended before answering. */

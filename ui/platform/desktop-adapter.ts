@@ -131,7 +131,6 @@ export function createDesktopPlatformAdapter(
     },
     dialog: {
       openFile: async options => (await bridge.dialog.open({ ...options }))?.[0] ?? null,
-      openFiles: options => bridge.dialog.open({ multiple: true, ...options }),
       openFolder: async options => (await bridge.dialog.open({ directory: true, ...options }))?.[0] ?? null,
       saveFile: options => bridge.dialog.save({ ...options }),
     },

@@ -77,7 +77,6 @@ export interface PlatformAdapter {
   }
   readonly dialog: {
     openFile: (options?: FileDialogOptions) => Promise<string | null>
-    openFiles: (options?: FileDialogOptions) => Promise<string[] | null>
     openFolder: (options?: Pick<FileDialogOptions, 'defaultPath'>) => Promise<string | null>
     saveFile: (options?: FileDialogOptions) => Promise<string | null>
   }

@@ -28,14 +28,10 @@ async function listTasks(runner: Velmora, input: Fields): Promise<{ projectId: s
   await runner.ensureTaskStatuses()
   return { projectId, tasks: await invokeBackend('list_tasks', { projectId }) }
 }
-async function findTask(
-  runner: Velmora,
-  input: Fields,
-  field = 'number',
-): Promise<{ task: Task; tasks: Task[] }> {
+async function findTask(runner: Velmora, input: Fields): Promise<{ task: Task; tasks: Task[] }> {
   const { tasks } = await listTasks(runner, input)
-  const task = tasks.find(({ number }) => number === Number(input[field]))
-  if (!task) throw new Error(`Unknown task: #${String(input[field])}. Call list_tasks first.`)
+  const task = tasks.find(({ number }) => number === Number(input.number))
+  if (!task) throw new Error(`Unknown task: #${String(input.number)}. Call list_tasks first.`)
   return { task, tasks }
 }
 function findStatus({ state }: Velmora, input: Fields): string {

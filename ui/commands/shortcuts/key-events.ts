@@ -151,7 +151,8 @@ export function findShortcutActionsForEvent(
     .map(({ id }) => id)
 }
 
-export function bindingFromKeyEvent(event: KeyboardEvent, platform = getShortcutPlatform()): string | null {
+export function bindingFromKeyEvent(event: KeyboardEvent): string | null {
+  const platform = getShortcutPlatform()
   const key = getEventShortcutKey(event, platform)
   if (event.repeat || MODIFIER_KEYS.has(event.key) || typesWithAltGraph(event) || !key) return null
   const isMac = platform === 'mac'

@@ -17,10 +17,6 @@ export interface AppDialog {
   props?: (store: Velmora) => Record<string, unknown>
   /** Whether to create the dialog at the start, because it handles requests while closed or must open without delay. */
   early?: boolean
-  /** Whether a text field of the dialog gets the focus. */
-  isWrittenIn?: boolean
-  /** Whether the dialog may open while the person is doing something else. */
-  comesUnasked?: boolean
 }
 
 export const appDialogs: readonly AppDialog[] = [
@@ -28,12 +24,10 @@ export const appDialogs: readonly AppDialog[] = [
     isOpen: () => palette.open,
     load: () => import('@/components/CommandPalette/CommandPaletteModal.vue'),
     early: true,
-    isWrittenIn: true,
   },
   {
     isOpen: () => panePalette.open,
     load: () => import('@/components/CommandPalette/EmptyPaneCommandPaletteModal.vue'),
-    isWrittenIn: true,
   },
   {
     isOpen: () => overviewMap.open,
@@ -42,7 +36,6 @@ export const appDialogs: readonly AppDialog[] = [
   {
     isOpen: ({ state }) => state.killProcessOnPortDialogOpen,
     load: () => import('@/components/CommandPalette/KillProcessOnPortModal.vue'),
-    isWrittenIn: true,
   },
   {
     isOpen: ({ state }) => state.settingsOpen,
@@ -68,22 +61,18 @@ export const appDialogs: readonly AppDialog[] = [
   {
     isOpen: ({ state }) => state.saveDashboardOpen || state.renameDashboardOpen || state.renameShellOpen,
     load: () => import('@/components/Workspace/Tabs/WorkspaceTabModals.vue'),
-    isWrittenIn: true,
   },
   {
     isOpen: ({ state }) => state.saveTemplateOpen,
     load: () => import('@/components/Templates/SaveTemplateDialog.vue'),
-    isWrittenIn: true,
   },
   {
     isOpen: ({ state }) => state.applyTemplateOpen,
     load: () => import('@/components/Templates/TemplateGalleryModal.vue'),
-    isWrittenIn: true,
   },
   {
     isOpen: ({ state }) => state.customScriptModalOpen,
     load: () => import('@/components/Workspace/Panes/CustomScriptModal.vue'),
-    isWrittenIn: true,
   },
   {
     isOpen: ({ state: { git } }) =>
@@ -100,23 +89,19 @@ export const appDialogs: readonly AppDialog[] = [
         git.tagPalette,
       ].some(({ open }) => open),
     load: () => import('@/components/Git/Dialogs/GitDialogs.vue'),
-    isWrittenIn: true,
   },
   {
     isOpen: ({ state }) => state.pullRequests.createModal.open,
     load: () => import('@/components/PullRequest/Creation/PullRequestCreateModal.vue'),
-    isWrittenIn: true,
   },
   {
     isOpen: ({ state }) => budgetAskQueueFor(state).pending.value !== null,
     load: () => import('@/components/AiUsage/AiUsageBudgetConfirm.vue'),
     props: ({ state }) => ({ guard: budgetAskQueueFor(state), agents: state.availableAgents }),
-    comesUnasked: true,
   },
   {
     isOpen: ({ state }) => worktreeSpaceCheckFor(state).pending.value !== null,
     load: () => import('@/components/DiskSpace/DiskSpaceStartWarningModal.vue'),
-    comesUnasked: true,
   },
   {
     isOpen: ({ state }) => state.usageDetailsOpen,
@@ -142,11 +127,9 @@ export const appDialogs: readonly AppDialog[] = [
     isOpen: () => usePairingState().isAsked,
     load: () => import('@/components/Mobile/Pairing/RemotePairingApprovalModal.vue'),
     early: true,
-    comesUnasked: true,
   },
   {
     isOpen: () => useContextRouting().picker.context !== null,
     load: () => import('@/components/PaneContext/PaneContextSinkPickerModal.vue'),
-    isWrittenIn: true,
   },
 ]

@@ -11,45 +11,34 @@ export interface VisibleArea {
   offsetTop: ComputedRef<number>
   keyboardOpen: ComputedRef<boolean>
 }
-interface Sources {
-  viewport: VisualViewport | null
-  readLayoutHeight: () => number
-  readLayoutWidth: () => number
-  readEditableFocused: () => boolean
-}
 
 function isEditableFocused(): boolean {
+  // On devices with a mouse there is no on-screen keyboard.
+  if (!matchMedia('(pointer: coarse)').matches) return false
   const element = document.activeElement
   if (element instanceof HTMLInputElement) return !NOT_TYPED_IN.includes(element.type)
   return (
     element instanceof HTMLTextAreaElement || (element instanceof HTMLElement && element.isContentEditable)
   )
 }
-const fromWindow = (): Sources => ({
-  viewport: window.visualViewport,
-  readLayoutHeight: () => window.innerHeight,
-  readLayoutWidth: () => window.innerWidth,
-  // On devices with a mouse there is no on-screen keyboard.
-  readEditableFocused: () => matchMedia('(pointer: coarse)').matches && isEditableFocused(),
-})
 
 /** The part of the page that the on-screen keyboard leaves visible. */
-export function useVisualViewport(sources: Partial<Sources> = {}): VisibleArea {
-  const { readEditableFocused, readLayoutHeight, readLayoutWidth, viewport } = { ...fromWindow(), ...sources }
-  let width = readLayoutWidth()
-  let tallest = readLayoutHeight()
+export function useVisualViewport(): VisibleArea {
+  const viewport = window.visualViewport
+  let width = window.innerWidth
+  let tallest = window.innerHeight
   const read = () => {
-    const layoutHeight = readLayoutHeight()
-    // If the width has changed, the phone was turned, and the new height counts.
-    tallest = readLayoutWidth() === width ? Math.max(tallest, layoutHeight) : layoutHeight
-    width = readLayoutWidth()
+    const layoutHeight = window.innerHeight
+    // Turning the phone changes the height, too.
+    tallest = window.innerWidth === width ? Math.max(tallest, layoutHeight) : layoutHeight
+    width = window.innerWidth
     const height = viewport?.height ?? null
     const offsetTop = viewport?.offsetTop ?? 0
     if (height === null || viewport?.scale !== 1) return { height, offsetTop, inset: 0 }
     // Some on-screen keyboards cover the page, and others make it smaller. Calculate both.
     const overlap = Math.round(layoutHeight - height - offsetTop)
     const shrink = Math.round(tallest - layoutHeight)
-    const shrunk = shrink >= SHRINK && readEditableFocused() ? shrink : 0
+    const shrunk = shrink >= SHRINK && isEditableFocused() ? shrink : 0
     return { height, offsetTop, inset: overlap >= OVERLAP ? overlap : shrunk }
   }
   const area = shallowRef(read())

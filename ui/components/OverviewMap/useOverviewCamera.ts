@@ -23,6 +23,7 @@ import {
 } from '@/model/workspace/tabs/overview-motion.ts'
 
 const LONGEST_FRAME_MS = 64
+const ANIMATION_MS = 180
 const DRAG_PX = 4
 const WHEEL_RATE = 0.0015
 const PIXELS_OF_MODE = [1, 16, 800]
@@ -34,8 +35,8 @@ export interface UsedOverviewCamera {
   reduced: ComputedRef<boolean>
   stopMotion: () => void
   setCamera: (next: OverviewCamera) => void
-  animateTo: (next: OverviewCamera, duration?: number) => Promise<void>
-  zoomBy: (factor: number, anchor?: Point) => void
+  animateTo: (next: OverviewCamera) => Promise<void>
+  zoomBy: (factor: number) => void
   cameraFor: (padding: number) => OverviewCamera
   ensureVisible: (rectangle: Rectangle) => void
   isVisible: (rectangle: Rectangle, margin?: number) => boolean
@@ -120,7 +121,7 @@ export function useOverviewCamera(options: {
     stopMotion()
     set(next)
   }
-  function animateTo(next: OverviewCamera, duration = 180): Promise<void> {
+  function animateTo(next: OverviewCamera): Promise<void> {
     stopMotion()
     if (reduced.value) {
       set(next)
@@ -142,9 +143,9 @@ export function useOverviewCamera(options: {
         set(next)
         end()
       }
-      const safety = setTimeout(arrive, duration + 100)
+      const safety = setTimeout(arrive, ANIMATION_MS + 100)
       const draw = (now: number) => {
-        const share = clamp((now - begin) / duration, { min: 0, max: 1 })
+        const share = clamp((now - begin) / ANIMATION_MS, { min: 0, max: 1 })
         if (share === 1) return arrive()
         const eased = 1 - (1 - share) ** 3
         const between = (a: number, b: number) => a + (b - a) * eased

@@ -165,18 +165,10 @@ export function toolCallToUiPart(call: AiToolCall): ToolPart {
   }
 }
 
-/** The URL that shows an attachment; null when its content has to be loaded first. */
-type PreviewUrl = (attachment: AiAttachment) => string | null
-const heldPreviewUrl: PreviewUrl = ({ dataBase64, mimeType, previewUrl }) =>
-  previewUrl ?? (dataBase64 ? `data:${mimeType};base64,${dataBase64}` : null)
-
-export function attachmentToFilePart(attachment: AiAttachment, previewUrl = heldPreviewUrl): FilePart {
-  return {
-    type: 'file',
-    mediaType: attachment.mimeType,
-    filename: attachment.name,
-    url: previewUrl(attachment) ?? '',
-  }
+/** The URL is empty when the attachment's content has to be loaded first. */
+export function attachmentToFilePart({ dataBase64, mimeType, name, previewUrl }: AiAttachment): FilePart {
+  const heldUrl = dataBase64 ? `data:${mimeType};base64,${dataBase64}` : ''
+  return { type: 'file', mediaType: mimeType, filename: name, url: previewUrl ?? heldUrl }
 }
 
 /** Shows a message from another thread; null if this thread sent the message, because only the receiver's transcript shows it. */

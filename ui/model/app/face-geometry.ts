@@ -100,12 +100,8 @@ export type FaceDrawing =
   | ({ kind: 'micro' } & MicroDrawing)
   | { kind: 'strokes'; transform: string; lines: { path: string; weight: number; cursor?: boolean }[] }
 
-export function faceDrawing(
-  mood: StatusFaceMood,
-  size: number,
-  tile: 'none' | 'squircle',
-  optical = opticalSizeFor(size),
-): FaceDrawing {
+export function faceDrawing(mood: StatusFaceMood, size: number, tile: 'none' | 'squircle'): FaceDrawing {
+  const optical = opticalSizeFor(size)
   const geometry = optical === 'small' ? FACE_SMALL_GEOMETRY : FACE_FULL_GEOMETRY
   const strokes = geometry.moods[mood]
   if (optical === 'micro' || !strokes) return { kind: 'micro', ...FACE_MICRO_GEOMETRY[mood] }

@@ -26,7 +26,7 @@ export interface AiUsageOperations {
   aiUsageReportError: Readonly<Ref<string | null>>
   loadAiUsageLimits: () => Promise<void>
   loadAiUsageToday: () => Promise<void>
-  refreshAiUsage: (providerId?: string) => Promise<void>
+  refreshAiUsage: () => Promise<void>
   /** Loads how much the agents were used. Resolves with null if that fails, or if a newer request has replaced this one. */
   fetchAiUsageReport: (query: AiUsageQuery) => Promise<AiUsageReport | null>
   openUsageDetails: () => void
@@ -126,12 +126,10 @@ export function createAiUsageArea(
       aiUsageReportError: error,
       loadAiUsageLimits,
       loadAiUsageToday,
-      async refreshAiUsage(providerId) {
+      async refreshAiUsage() {
         if (!isLive()) return
         const own = last.ready
-        const isDone = await invokeBackend('refresh_ai_usage_limits', {
-          providerId: providerId ?? null,
-        }).then(
+        const isDone = await invokeBackend('refresh_ai_usage_limits', { providerId: null }).then(
           () => true,
           () => false,
         )

@@ -17,9 +17,8 @@ export function createCoalescedRefresh<T>(options: {
   apply: (result: T) => void
   fail: (error: unknown) => void
   clear: () => void
-  disposed?: () => boolean
 }): CoalescedRefresh {
-  const { apply, clear, disposed = () => false, fail, load } = options
+  const { apply, clear, fail, load } = options
   const loading = ref(false)
   let generation = 0
   let isDue = false
@@ -28,14 +27,14 @@ export function createCoalescedRefresh<T>(options: {
 
   async function loop(own: number): Promise<void> {
     try {
-      while (isDue && own === generation && !disposed()) {
+      while (isDue && own === generation) {
         isDue = false
         try {
           const result = await load()
-          if (own === generation && !disposed()) apply(result)
+          if (own === generation) apply(result)
         } catch (error) {
           if (own !== generation) return
-          if (!disposed()) fail(error)
+          fail(error)
           throw error
         }
       }

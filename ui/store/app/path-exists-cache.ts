@@ -57,12 +57,10 @@ export function onPathExistsChange(listener: () => void): () => void {
   listeners.add(listener)
   return () => listeners.delete(listener)
 }
-/** Call when missing files may have been created. `cwd` limits that to one folder. */
-export function forgetMissingPaths(cwd?: string): void {
-  for (const [folder, known] of answers) {
-    if (cwd !== undefined && folder !== cwd) continue
+/** Call when missing files may have been created. */
+export function forgetMissingPaths(): void {
+  for (const known of answers.values())
     for (const [path, { exists }] of known) if (!exists) known.delete(path)
-  }
   tell()
 }
 export function clearPathExistsCache(): void {

@@ -3,11 +3,7 @@ import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 
 export type ProjectFileMatch = CommandResult<'search_project_files'>[number]
 
-export async function searchProjectFiles(
-  cwd: string,
-  query: string,
-  limit = 10,
-): Promise<ProjectFileMatch[]> {
+export async function searchProjectFiles(cwd: string, query: string): Promise<ProjectFileMatch[]> {
   if (!cwd || !hasBackend()) return []
-  return invokeBackend('search_project_files', { cwd, query, limit }).catch(() => [])
+  return invokeBackend('search_project_files', { cwd, query, limit: 10 }).catch(() => [])
 }

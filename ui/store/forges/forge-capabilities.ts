@@ -11,8 +11,6 @@ const FIRST_WAIT_MS = 2000
 const LONGEST_WAIT_MS = 60_000
 
 export interface ForgeCapabilitiesStore {
-  /** What the project's forge supports. Undefined until known; null means that nothing is restricted. */
-  getForgeCapabilities: (projectId: string) => ForgeCapabilities | null | undefined
   loadForgeCapabilities: (projectId: string) => Promise<ForgeCapabilities | null>
   refreshForgeCapabilities: () => Promise<void>
 }
@@ -20,6 +18,7 @@ export interface ForgeCapabilitiesStore {
 const findPath = ({ data }: AppState, projectId: string) =>
   data.projects.find(({ id }) => id === projectId)?.path
 
+/** What the project's forge supports. Undefined until known; null means that nothing is restricted. */
 export function getProjectForgeCapabilities(
   state: AppState,
   projectId: string,
@@ -78,7 +77,6 @@ export function createForgeCapabilitiesStore(state: AppState): ForgeCapabilities
   const lookUp = (cwd: string) => calls.share(cwd, () => ask(cwd))
 
   return {
-    getForgeCapabilities: projectId => getProjectForgeCapabilities(state, projectId),
     async loadForgeCapabilities(projectId) {
       const cwd = findPath(state, projectId)
       if (!cwd) return null

@@ -27,7 +27,7 @@ export interface GitHistoryReads {
     rev?: string | null,
     ignoreWhitespace?: boolean,
   ) => Promise<GitBlame | null>
-  listGitTrackedFiles: (cwd: string, query: string, limit?: number) => Promise<string[]>
+  listGitTrackedFiles: (cwd: string, query: string) => Promise<string[]>
   openGitPathPalette: (
     projectId: string,
     mode: 'history' | 'blame',
@@ -67,13 +67,10 @@ export function createGitHistoryReads(context: GitStoreContext): GitHistoryReads
     return outcome.status === 'current'
   }
 
-  const listGitTrackedFiles: GitHistoryReads['listGitTrackedFiles'] = async (
-    cwd,
-    query,
-    limit = TRACKED_FILE_LIMIT,
-  ) => {
+  const listGitTrackedFiles: GitHistoryReads['listGitTrackedFiles'] = async (cwd, query) => {
     if (!hasBackend() || !cwd) return []
-    return await invokeBackend('list_git_tracked_files', { cwd, query, limit }).catch((error: unknown) => {
+    const payload = { cwd, query, limit: TRACKED_FILE_LIMIT }
+    return await invokeBackend('list_git_tracked_files', payload).catch((error: unknown) => {
       fail(error)
       return []
     })

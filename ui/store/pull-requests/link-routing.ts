@@ -16,16 +16,8 @@ import { findPullRequestSummary, unwrapPullRequestSummary } from '@/model/pull-r
 import { state } from '../app/state.ts'
 import { openLink } from '../open-link.ts'
 import { useVelmora } from '../useVelmora.ts'
-import {
-  type GlanceIntent,
-  takePendingGlanceIntent,
-  withGlanceIntent,
-} from '../workspace/panes/glance-intent.ts'
-import {
-  getCurrentPaneActivation,
-  type PaneActivation,
-  withPaneActivation,
-} from '../workspace/panes/pane-activation.ts'
+import { takePendingGlanceIntent, withGlanceIntent } from '../workspace/panes/glance-intent.ts'
+import { getCurrentPaneActivation, withPaneActivation } from '../workspace/panes/pane-activation.ts'
 import type { PullRequestOpenOptions } from '../workspace/panes/pane-view-state.ts'
 
 /** Returns the forges whose pull request links open in this window instead of the browser: those of the accounts and projects. */
@@ -83,14 +75,11 @@ export function createProjectPullRequestBinding(
 }
 
 /** Opens the URL of a pull request in a pane if its project is known. Opens other URLs in the browser. */
-export async function openPullRequestUrlOrExternal(
-  address: string,
-  options: { activation?: PaneActivation; glanceIntent?: GlanceIntent | null } = {},
-): Promise<void> {
-  const activation = options.activation ?? getCurrentPaneActivation()
+export async function openPullRequestUrlOrExternal(address: string): Promise<void> {
+  const activation = getCurrentPaneActivation()
   const page = parsePullRequestUrl(address, knownPullRequestOrigins())
   if (!page) return openLink(address)
-  const glanceIntent = options.glanceIntent === undefined ? takePendingGlanceIntent() : options.glanceIntent
+  const glanceIntent = takePendingGlanceIntent()
   const { number, origin, repoFullName } = page
   let projectId = findProjectId(origin, repoFullName)
   if (!projectId) {

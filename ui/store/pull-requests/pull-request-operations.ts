@@ -127,8 +127,6 @@ export interface PullRequestWriteOperations {
   closePullRequest: Write
   reopenPullRequest: Write
   updatePullRequest: Write<[edit: PullRequestEdit]>
-  /** Requests reviews in addition to those that are already requested. */
-  requestPullRequestReviewers: Write<[reviewers: string[]]>
   /** Changes of labels, assignees and reviewers are shown immediately. If the forge refuses one, it is reverted. */
   setPullRequestLabels: Write<[labels: string[]]>
   setPullRequestAssignees: Write<[assignees: string[]]>

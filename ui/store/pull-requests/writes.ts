@@ -122,8 +122,6 @@ export function createPullRequestWrites(
     closePullRequest: plain('close_pull_request'),
     reopenPullRequest: plain('reopen_pull_request'),
     updatePullRequest: (projectId, number, edit) => write('update_pull_request', projectId, number, { edit }),
-    requestPullRequestReviewers: (projectId, number, reviewers) =>
-      write('request_pull_request_reviewers', projectId, number, { reviewers }),
     setPullRequestLabels: (projectId, number, labels) =>
       writeMetadata(
         projectId,

@@ -19,13 +19,13 @@ import { getTaskLeaseRegistry, type TaskLeaseKind } from './task-leases.ts'
 
 export interface TaskLoaders {
   ensureTaskStatuses: () => Promise<void>
-  ensureProjectTasks: (projectId: string, force?: boolean) => Promise<void>
+  ensureProjectTasks: (projectId: string) => Promise<void>
   /** Loads the tasks of a board that will be opened next. Errors aren't shown here, but by the board. */
   prepareProjectTasks: (projectId: string) => void
-  ensureTaskTimeline: (taskId: string, force?: boolean) => Promise<void>
+  ensureTaskTimeline: (taskId: string) => Promise<void>
   /** Call after a review by an agent. Only the review reports are loaded again, not the whole history. */
   refreshTaskTimelineReports: (taskId: string) => Promise<void>
-  ensureTaskSliceProposals: (taskId: string, force?: boolean) => Promise<void>
+  ensureTaskSliceProposals: (taskId: string) => Promise<void>
   /** Call after a reconnection. Loads all task data that is in use again. */
   reloadLoadedTasks: () => Promise<void>
 }
@@ -136,7 +136,7 @@ export function createTaskLoaders(state: AppState, store: Store): TaskLoaders {
 
   return {
     ensureTaskStatuses,
-    ensureProjectTasks: (projectId, force) => ensure('project', projectId, force),
+    ensureProjectTasks: projectId => ensure('project', projectId),
     prepareProjectTasks(projectId) {
       if (!canReadTasks(state.settings)) return
       // Receives events for the project until the board does so itself.
@@ -144,8 +144,8 @@ export function createTaskLoaders(state: AppState, store: Store): TaskLoaders {
       setTimeout(() => held.forEach(release => release()), PREPARED_MS)
       ensure('project', projectId).catch(() => {})
     },
-    ensureTaskTimeline: (taskId, force) => ensure('timeline', taskId, force),
-    ensureTaskSliceProposals: (taskId, force) => ensure('proposals', taskId, force),
+    ensureTaskTimeline: taskId => ensure('timeline', taskId),
+    ensureTaskSliceProposals: taskId => ensure('proposals', taskId),
     async refreshTaskTimelineReports(taskId) {
       const isCurrent = createStaleResultGuard(state)
       await flights.get(flightId('timeline', taskId))?.catch(() => {})

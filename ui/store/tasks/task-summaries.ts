@@ -13,7 +13,7 @@ const CAPABILITY = 'task-summaries-v1'
 const MAX_QUEUED = 256
 
 export interface TaskSummaries {
-  ensureProjectTaskSummaries: (projectId: string, force?: boolean) => Promise<void>
+  ensureProjectTaskSummaries: (projectId: string) => Promise<void>
   refreshTaskSummaries: () => Promise<void>
 }
 
@@ -139,7 +139,7 @@ export function createTaskSummaries(state: AppState): TaskSummaries {
   }
 
   return {
-    ensureProjectTaskSummaries: (projectId, force) => ensure(projectId, force),
+    ensureProjectTaskSummaries: projectId => ensure(projectId),
     async refreshTaskSummaries() {
       await Promise.allSettled(Object.keys(tasks.summaries ?? {}).map(projectId => ensure(projectId, true)))
     },

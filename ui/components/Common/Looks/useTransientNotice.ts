@@ -4,17 +4,17 @@ const SHOWN_MS = 4000
 
 export function useTransientNotice(): {
   message: Readonly<Ref<string | null>>
-  flash: (text: string, durationMs?: number) => void
+  flash: (text: string) => void
 } {
   const message = ref<string | null>(null)
   let timer: ReturnType<typeof setTimeout> | undefined
   onScopeDispose(() => clearTimeout(timer))
   return {
     message,
-    flash(text, durationMs = SHOWN_MS) {
+    flash(text) {
       clearTimeout(timer)
       message.value = text
-      timer = setTimeout(() => (message.value = null), durationMs)
+      timer = setTimeout(() => (message.value = null), SHOWN_MS)
     },
   }
 }

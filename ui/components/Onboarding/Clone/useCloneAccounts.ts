@@ -2,7 +2,6 @@ import { toErrorMessage } from '@shared/errors.ts'
 import {
   forgeCliName,
   type ForgeAccountRef,
-  type ForgeFields,
   isSameForge,
   isSameForgeAccount,
   normalizeForgeAccountRef,
@@ -27,7 +26,7 @@ export interface CloneAccounts {
   connecting: Ref<boolean>
   /** Increases when repositories have to be searched again. */
   accountRefresh: Ref<number>
-  connectAccount: (origin?: ForgeFields) => Promise<void>
+  connectAccount: () => Promise<void>
   useDetectedAccount: (account: CloneAccount) => void
 }
 
@@ -94,11 +93,11 @@ export function useCloneAccounts(): CloneAccounts {
     ),
     connecting,
     accountRefresh,
-    async connectAccount(origin) {
+    async connectAccount() {
       if (isGone || connecting.value || clonePicker.cloning) return
       connecting.value = true
       try {
-        await openAddAccount(origin)
+        await openAddAccount()
         if (!isShown()) return
         await forges.loadCloneForgeAccounts()
         if (isShown()) accountRefresh.value++

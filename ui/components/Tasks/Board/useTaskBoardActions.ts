@@ -35,7 +35,7 @@ export interface TaskDropTarget {
 }
 export interface TaskBoardActions {
   access: TaskActionAccess
-  openTask: (taskId: string, target?: OpenTaskTarget) => void
+  openTask: (taskId: string) => void
   newTask: (status?: string) => void
   dropTask: (drop: TaskDropTarget) => void
   /** Reason why the dragged task can't be dropped in this column; null if it can. */

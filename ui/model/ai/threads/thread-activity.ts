@@ -18,14 +18,13 @@ export interface PlanProgress<T> {
   total: number
   done: number
   current: T | null
-  allDone: boolean
 }
 export function planProgress<T extends { status: string }>(entries: readonly T[]): PlanProgress<T> {
   const withStatus = (wanted: string) =>
     entries.filter(({ status }) => normalizePlanStatus(status) === wanted)
   const { length: done } = withStatus('done')
   const current = withStatus('in-progress')[0] ?? withStatus('pending')[0] ?? null
-  return { total: entries.length, done, current, allDone: entries.length > 0 && done === entries.length }
+  return { total: entries.length, done, current }
 }
 
 type ChangeCounts = Pick<TurnFileChanges, 'filesChanged' | 'totalAdditions' | 'totalDeletions'>

@@ -33,7 +33,7 @@ function optimisticMessages(sent: OptimisticSubmittedTurn): UiMessage[] {
     {
       id: userTurnId,
       role: 'user',
-      parts: [{ type: 'text', text: displayText }, ...attachments.map(file => attachmentToFilePart(file))],
+      parts: [{ type: 'text', text: displayText }, ...attachments.map(attachmentToFilePart)],
       metadata: {
         timestampMs: submittedAtMs,
         copyText: displayText,

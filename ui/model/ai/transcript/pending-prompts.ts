@@ -45,7 +45,7 @@ export function pendingPromptMessage(
   return {
     id: pendingPromptMessageId(prompt.id),
     role: 'user',
-    parts: [{ type: 'text', text: prompt.text }, ...attachments.map(file => attachmentToFilePart(file))],
+    parts: [{ type: 'text', text: prompt.text }, ...attachments.map(attachmentToFilePart)],
     metadata: {
       author: prompt.author && { ...prompt.author },
       timestampMs: prompt.queuedAtMs,

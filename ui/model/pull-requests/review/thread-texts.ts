@@ -2,23 +2,20 @@ import type { ReactionContent } from '@shared/pull-requests/reactions.ts'
 import type { ReviewThread } from '@shared/pull-requests/reviews.ts'
 import { isOldSide, type ReviewAnchor } from './review-anchors.ts'
 
-type Shorten = (path: string) => string
-const asItIs: Shorten = path => path
-
 /** Formats the lines of a thread, such as "12" or "10-12". */
 const linesText = ({ startLine, line }: { startLine?: number | null; line: number }) =>
   typeof startLine === 'number' && startLine < line ? `${startLine}-${line}` : String(line)
 const sideText = (side: string) => (isOldSide(side) ? ' (old)' : ' (new)')
 
-export function formatThreadPath(thread: ReviewThread, shorten = asItIs): string {
+export function formatThreadPath(thread: ReviewThread, shorten = (path: string) => path): string {
   const { outdated, originalLine, startLine, line } = thread
   const path = shorten(thread.path)
   if (outdated) return typeof originalLine === 'number' ? `${path}:${originalLine}` : path
   return typeof line === 'number' ? `${path}:${linesText({ startLine, line })}` : path
 }
-export function formatThreadLocation(thread: ReviewThread, shorten = asItIs): string {
+export function formatThreadLocation(thread: ReviewThread): string {
   const hasLine = !thread.outdated && typeof thread.line === 'number'
-  return formatThreadPath(thread, shorten) + (hasLine ? sideText(thread.side) : '')
+  return formatThreadPath(thread) + (hasLine ? sideText(thread.side) : '')
 }
 export const formatAnchor = (anchor: ReviewAnchor): string =>
   `${anchor.path}:${linesText(anchor)}${sideText(anchor.side)}`

@@ -123,9 +123,9 @@ export function countGridCells(width: number, total: number): number {
 }
 
 /** The end of a text, starting at a word. */
-export function tailAtWord(text: string, limit = 600): string {
-  if (text.length <= limit) return text.trim()
-  const tail = text.slice(-limit)
+export function tailAtWord(text: string): string {
+  if (text.length <= 600) return text.trim()
+  const tail = text.slice(-600)
   return tail.slice(Math.max(0, tail.search(/\s/))).trim()
 }
 

@@ -13,6 +13,8 @@ const FIELDS = [
   'unreadBadge',
 ] as const
 
+const SAVE_DELAY_MS = 500
+
 export const sessionSnapshot = (session: AiSession): Record<string, unknown> =>
   Object.fromEntries(FIELDS.map(field => [field, session[field]]))
 
@@ -25,7 +27,7 @@ export interface SessionSnapshotter {
 }
 
 /** Saves sessions that have no backend thread, shortly after each change. */
-export function createSessionSnapshotter(delayMs = 500): SessionSnapshotter {
+export function createSessionSnapshotter(): SessionSnapshotter {
   const timers = new Map<string, ReturnType<typeof setTimeout>>()
   function cancel(threadId: string): void {
     clearTimeout(timers.get(threadId))
@@ -41,7 +43,7 @@ export function createSessionSnapshotter(delayMs = 500): SessionSnapshotter {
     cancel(threadId)
     timers.set(
       threadId,
-      setTimeout(() => send(threadId, snapshot), delayMs),
+      setTimeout(() => send(threadId, snapshot), SAVE_DELAY_MS),
     )
   }
   return {

@@ -1,6 +1,7 @@
 import { getCurrentScope, onScopeDispose, type Ref, shallowRef } from 'vue'
 import { updateBackendInterest } from '@/platform/backend-bridge.ts'
 
+const DEBOUNCE_MS = 200
 type Listener = (keys: readonly string[]) => void
 
 export interface ViewInterestRegistry {
@@ -19,7 +20,6 @@ export interface ViewInterestRegistry {
  */
 export function createViewInterestRegistry(
   publish: (keys: string[], isResync: boolean) => unknown,
-  debounceMs = 200,
 ): ViewInterestRegistry {
   const counts = new Map<string, number>()
   const listeners = new Set<Listener>()
@@ -36,7 +36,7 @@ export function createViewInterestRegistry(
       if (wanted.join('\n') === published) return
       published = wanted.join('\n')
       publish(wanted, false)
-    }, debounceMs)
+    }, DEBOUNCE_MS)
   }
   return {
     threadIds: keys,

@@ -85,8 +85,8 @@ export interface PaneOperations {
   dropScriptOnWorkspaceTab: (tabId: string, binding: PaneBinding, envId?: string) => void
   openBindingInNewTab: (binding: PaneBinding, position?: TabPosition, envId?: string) => void
   closeTabPane: (tabId: string, paneId: string, options?: CloseOptions) => void
-  closeTabPanes: (tabId: string, paneIds: readonly string[], options?: CloseOptions) => void
-  clearPaneScript: (tabId: string, paneId: string, options?: CloseOptions) => void
+  closeTabPanes: (tabId: string, paneIds: readonly string[]) => void
+  clearPaneScript: (tabId: string, paneId: string) => void
   /** Sets the pane's title. If the default title is entered, the custom one is removed. */
   renamePane: (paneId: string, name: string) => void
 }
@@ -350,8 +350,8 @@ export function createPaneOperations(
       )
     },
     closeTabPane: (tabId, paneId, options) => closeTabPanes(tabId, [paneId], options),
-    clearPaneScript: (tabId, paneId, options = {}) =>
-      takeAway(tabId, [paneId], root => replaceLeaf(root, paneId, clearLeafBinding), options, 'Pane cleared'),
+    clearPaneScript: (tabId, paneId) =>
+      takeAway(tabId, [paneId], root => replaceLeaf(root, paneId, clearLeafBinding), {}, 'Pane cleared'),
     renamePane(paneId, text) {
       const found = findPaneNode(state, paneId)
       const name = text.trim()

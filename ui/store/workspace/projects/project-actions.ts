@@ -1,6 +1,8 @@
 import type { Project } from '@shared/contract/workspace.ts'
+import { createAiBinding, createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
 import type { MenuEntry, MenuGroups } from '@/model/app/menu-entry.ts'
 import type { GitActions } from '../../git/useGitActions.ts'
+import { openProjectCommitPane } from '../../git/open-project-commit-pane.ts'
 import { openPathInEditor, openPathInFileManager } from '../../app/open-local.ts'
 import type { Velmora } from '../../useVelmora.ts'
 
@@ -44,16 +46,9 @@ export interface ProjectActionState {
   archivableThreads: number
 }
 
-/** Functions that open panes for a project. Lists outside of the workspace pass their own. */
-export interface ProjectOpeners {
-  openTerminal: (project: Project) => unknown
-  newAiSession: (project: Project) => unknown
-  createCommit: (project: Project) => unknown
-}
 export interface ProjectActionContext {
   store: Velmora
   git: Pick<GitActions, 'initRepository' | 'sync'>
-  openers: ProjectOpeners
   locate: (projectId: string) => Promise<unknown>
 }
 
@@ -106,7 +101,7 @@ const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
       opensPane: true,
       needs: 'allowTerminals',
       isOffered: hasFolder,
-      run: (project, { openers }) => openers.openTerminal(project),
+      run: (project, { store }) => store.openShellInNewDedicatedTab(createProjectShellBinding(project)),
     },
     {
       type: 'newAiSession',
@@ -115,7 +110,13 @@ const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
       opensPane: true,
       needs: 'allowAiSessions',
       isOffered: hasFolder,
-      run: (project, { openers }) => openers.newAiSession(project),
+      run: ({ name, path }, { store }) =>
+        store.openPane({
+          binding: createAiBinding(store.getPreferredAiPaneAgent(), path, `AI · ${name}`),
+          placement: { mode: 'dedicated' },
+          reuse: { ai: true },
+          aiProjectCwd: path,
+        }),
     },
     {
       type: 'addProjectScript',
@@ -183,7 +184,7 @@ const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
       opensPane: true,
       needs: 'allowGitMutations',
       isOffered: hasRepository,
-      run: (project, { openers }) => openers.createCommit(project),
+      run: (project, { store }) => openProjectCommitPane(store, project),
     },
     {
       type: 'syncRepository',

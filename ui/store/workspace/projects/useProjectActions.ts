@@ -1,10 +1,8 @@
 import type { Project } from '@shared/contract/workspace.ts'
-import { createAiBinding, createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
 import type { MenuGroups } from '@/model/app/menu-entry.ts'
 import { useLayoutMode } from '../../app/layout-mode.ts'
 import { isLocalDesktopHost } from '../../app/open-local.ts'
 import { canInitGitRepository } from '../../git/repository-init.ts'
-import { openProjectCommitPane } from '../../git/open-project-commit-pane.ts'
 import { useGitActions } from '../../git/useGitActions.ts'
 import { canManageScripts } from '../../mobile/remote-permissions.ts'
 import { useTaskAccess } from '../../tasks/task-access.ts'
@@ -16,7 +14,6 @@ import {
   findProjectAction,
   type ProjectActionState,
   type ProjectActionType,
-  type ProjectOpeners,
 } from './project-actions.ts'
 
 export interface ProjectMenuOptions {
@@ -40,29 +37,12 @@ export interface ProjectActions {
   runAction: (type: ProjectActionType, projectId: string) => unknown
 }
 
-export function useProjectActions(openers: Partial<ProjectOpeners> = {}): ProjectActions {
+export function useProjectActions(): ProjectActions {
   const store = useVelmora()
   const { locate } = useLocateProjectFolder()
   const tasks = useTaskAccess(store)
   const { isMobile } = useLayoutMode()
-  const context = {
-    store,
-    git: useGitActions(),
-    locate,
-    openers: {
-      openTerminal: (project: Project) =>
-        store.openShellInNewDedicatedTab(createProjectShellBinding(project)),
-      newAiSession: ({ name, path }: Project) =>
-        store.openPane({
-          binding: createAiBinding(store.getPreferredAiPaneAgent(), path, `AI · ${name}`),
-          placement: { mode: 'dedicated' },
-          reuse: { ai: true },
-          aiProjectCwd: path,
-        }),
-      createCommit: (project: Project) => openProjectCommitPane(store, project),
-      ...openers,
-    },
-  }
+  const context = { store, git: useGitActions(), locate }
   const stateOf = (
     { id }: Project,
     { withThreads = false }: ProjectMenuOptions = {},

@@ -58,7 +58,7 @@ export interface ContextRouting {
   /**
    * Sends the text that is selected in the pane to the most likely thread. If there are several, a dialog asks for the thread.
    */
-  captureAndRoute: (paneId: string, options?: RouteOptions) => Promise<ContextRouteResult>
+  captureAndRoute: (paneId: string) => Promise<ContextRouteResult>
   openAiPaneWith: (
     payload: { contexts: PaneContext[]; promptText?: string },
     open: () => Promise<PaneAddress | null>,
@@ -207,9 +207,9 @@ export function createContextRouting(
       const paneId = targetPaneId ?? found!.target.paneId
       return (await routing.routeToSink(context, paneId, { clearSourceSelection })) ? 'sent' : 'none'
     },
-    async captureAndRoute(paneId, options) {
+    async captureAndRoute(paneId) {
       const context = providers.getActive(paneId)?.capture()
-      return context ? routing.routeContext(context, options) : 'none'
+      return context ? routing.routeContext(context) : 'none'
     },
     async openAiPaneWith(payload, open) {
       try {
