@@ -32,7 +32,6 @@ interface Attempt {
 /** Runs an agent's sign-in command in a terminal until the agent confirms the sign-in. */
 export function useAgentSignInSession(options: {
   agentId: () => string
-  methodId: () => string | undefined
   done: (status: AgentAuthStatus) => void
   cancel: () => void
 }): AgentSignInSession {
@@ -195,14 +194,14 @@ export function useAgentSignInSession(options: {
       methods.value = probe.methods.filter(({ kind }) => kind === 'terminal')
       const [first] = methods.value
       if (!first) throw new Error('No terminal sign-in method available')
-      selectedMethod.value = methods.value.find(({ id }) => id === options.methodId())?.id ?? first.id
+      selectedMethod.value = first.id
       if (methods.value.length > 1) phase.value = 'choosing'
       else await start()
     } catch (reason) {
       if (own === generation) fail(reason)
     }
   }
-  watch([options.agentId, options.methodId], loadMethods, { immediate: true })
+  watch(options.agentId, loadMethods, { immediate: true })
   onScopeDispose(() => void leave().catch(() => {}))
 
   return {
