@@ -149,6 +149,13 @@ export class Thread {
   private get view(): AiSessionView {
     return this.record.view
   }
+  /** Setting it also tells the pages. */
+  private get queue(): readonly QueuedPrompt[] {
+    return this.view.queuedPrompts
+  }
+  private set queue(next: readonly QueuedPrompt[]) {
+    this.record.change(view => (view.queuedPrompts = [...next]))
+  }
   private get spentBudget(): AiUsageBudgetBlock | null {
     return this.host.findSpentBudget(this.agent.account)
   }
@@ -186,7 +193,7 @@ export class Thread {
       hasFailed,
       asksPerson: hasPendingInput(this.view),
       isBudgetSpent: this.spentBudget !== null,
-      hasQueue: this.view.queuedPrompts.some(({ dispatchError }) => !dispatchError),
+      hasQueue: this.queue.some(({ dispatchError }) => !dispatchError),
     })
     if (delivery === 'begin') {
       dropPendingInput(this.record)
@@ -200,7 +207,7 @@ export class Thread {
     // After the person has stopped the turn, there is nothing left to steer, so the prompt becomes an ordinary one.
     if (delivery === 'follow' || (this.cut === 'stop' && !interrupts)) prompt.kind = 'queue'
     const held = typeof delivery === 'object' && { dispatchError: delivery.heldBy }
-    this.addToQueue({ ...prompt, ...held }, interrupts)
+    this.queue = enqueue(this.queue, { ...prompt, ...held }, interrupts)
     if (delivery === 'follow') this.continueQueue()
     if (interrupts) this.cutTurn('steer')
     return {
@@ -219,8 +226,8 @@ export class Thread {
     if (mode) this.record.change(view => (view.mode = mode))
     const plain = toQueuedPrompt(request, files => this.host.storeFiles(files))
     const prompt = isAgreed ? { ...plain, mayExceedBudget: true as const } : plain
-    if (this.working)
-      this.addToQueue({ ...prompt, modelText: `${notes}\n\n${prompt.modelText ?? prompt.text}` })
+    const modelText = `${notes}\n\n${prompt.modelText ?? prompt.text}`
+    if (this.working) this.queue = enqueue(this.queue, { ...prompt, modelText })
     else this.begin(prompt, { ...request, notes })
   }
   resumeGoal(goalId: string, isAgreed: boolean): void {
@@ -253,7 +260,7 @@ export class Thread {
     if (!this.working) {
       dropPendingInput(this.record)
       const next = pickForTurn(queue, chosen.id)
-      this.record.change(view => (view.queuedPrompts = next.queue))
+      this.queue = next.queue
       this.begin(next.prompt, { queueKind: 'queue', recordHistory: false })
     }
     // The person sends a queued prompt now, so it interrupts the running turn.
@@ -261,7 +268,7 @@ export class Thread {
   }
   /** Stores the draft of a queued prompt that is being edited. Null cancels the edit. Meanwhile, the prompt keeps its place. */
   correctPrompt(id: string, correction: string | null): void {
-    this.record.change(view => (view.queuedPrompts = correctPrompt(view.queuedPrompts, id, correction)))
+    this.queue = correctPrompt(this.queue, id, correction)
     if (correction === null) this.continueAfterEdit()
   }
   /**
@@ -269,17 +276,16 @@ export class Thread {
    * if it is held back.
    */
   closePrompt(id: string): void {
-    const prompt = this.view.queuedPrompts.find(one => one.id === id)
+    const prompt = this.queue.find(one => one.id === id)
     if (prompt?.correction === '' && !prompt.dispatchError) this.correctPrompt(id, null)
   }
   private continueAfterEdit(): void {
-    if (!this.view.queuedPrompts.some(({ dispatchError }) => dispatchError === UNSAVED)) return
-    this.record.change(view => (view.queuedPrompts = releaseAfterEdit(view.queuedPrompts)))
+    if (!this.queue.some(({ dispatchError }) => dispatchError === UNSAVED)) return
+    this.queue = releaseAfterEdit(this.queue)
     if (!this.working && !hasPendingInput(this.view)) this.continueQueue()
   }
   private releaseQueue(): void {
-    if (this.view.queuedPrompts.some(({ dispatchError }) => dispatchError))
-      this.record.change(view => (view.queuedPrompts = releaseHeld(view.queuedPrompts)))
+    if (this.queue.some(({ dispatchError }) => dispatchError)) this.queue = releaseHeld(this.queue)
   }
   private restorePrompt(id: string): void {
     const { beforeId, prompt } = this.removed.get(id) ?? {}
@@ -287,29 +293,21 @@ export class Thread {
     this.removed.delete(id)
     // Without a running turn, the restored prompt would be sent at once.
     const waiting = this.working ? [prompt] : holdBack([prompt], 'You had taken it back.')
-    const queue = [...this.view.queuedPrompts, ...waiting]
+    const queue = [...this.queue, ...waiting]
     const move = { kind: 'move', id, beforeId: beforeId ?? null } as const
-    this.record.change(view => (view.queuedPrompts = changeQueue(queue, move, () => [])))
+    this.queue = changeQueue(queue, move, () => [])
     this.continueAfterEdit()
-  }
-  private addToQueue(prompt: QueuedPrompt, isNext = false): void {
-    this.record.change(view => (view.queuedPrompts = enqueue(view.queuedPrompts, prompt, isNext)))
   }
   private continueQueue(): void {
     // The budget was spent after these prompts were written. They are held back until the person decides to send them.
     const isOver = (prompt: QueuedPrompt) => !prompt.mayExceedBudget && !prompt.dispatchError
-    if (this.view.queuedPrompts.some(isOver) && this.spentBudget)
-      this.record.change(view => {
-        view.queuedPrompts = view.queuedPrompts.map(prompt =>
-          isOver(prompt) ? { ...prompt, dispatchError: BUDGET_SPENT } : prompt,
-        )
-      })
-    const queue = joinSteers(this.view.queuedPrompts)
-    if (queue !== this.view.queuedPrompts) this.record.change(view => (view.queuedPrompts = [...queue]))
-    const prompt = findNext(this.view.queuedPrompts)
+    if (this.queue.some(isOver) && this.spentBudget)
+      this.queue = this.queue.map(one => (isOver(one) ? { ...one, dispatchError: BUDGET_SPENT } : one))
+    const joined = joinSteers(this.queue)
+    if (joined !== this.queue) this.queue = joined
+    const prompt = findNext(this.queue)
     if (prompt) return this.begin(prompt, { queueKind: prompt.kind, recordHistory: false })
-    if (this.view.queuedPrompts.some(({ dispatchError }) => !dispatchError))
-      this.record.change(view => (view.queuedPrompts = holdBack(view.queuedPrompts, UNSAVED)))
+    if (this.queue.some(({ dispatchError }) => !dispatchError)) this.queue = holdBack(this.queue, UNSAVED)
     this.goal.continue()
   }
 
@@ -351,8 +349,8 @@ export class Thread {
     }
     if (failure?.startsWith('agent-auth-required:')) this.host.noteSignedOut(this.agent.account)
     if (this.isClosing) return
-    // If a prompt is waiting, it is sent instead of trying the failed turn for the goal again.
-    const isWaiting = this.view.queuedPrompts.some(({ dispatchError }) => !dispatchError)
+    // A prompt that was written after the failure is sent instead of a retry.
+    const isWaiting = this.queue.some(({ dispatchError }) => !dispatchError)
     if (failure && !isWaiting) this.goal.retry(failure)
     else this.continueQueue()
     if (!this.working) await this.settings.applyWhenIdle()
@@ -396,9 +394,8 @@ export class Thread {
     const { changes: fileChanges, late } = await this.files.summarize(turnId)
     this.subagents.end(isCut)
     finishTurnItems(this.record, event, { usage, fileChanges, cutBy })
-    if (failure && this.view.queuedPrompts.length)
-      this.record.change(view => (view.queuedPrompts = holdBack(view.queuedPrompts, FAILED)))
-    // Records what the turn has cost before the next prompt is sent, because that may exceed the budget.
+    if (failure && this.queue.length) this.queue = holdBack(this.queue, FAILED)
+    // Record the usage before the next prompt, which may exceed the budget.
     await this.host.noteTurn({ ...this.view, provider: this.agent.account }, turnId, usage)
     this.notify(event)
     this.record.save()
@@ -414,8 +411,7 @@ export class Thread {
   }
   /** Holds back the prompts that are in the queue now. Prompts sent later aren't affected. */
   private holdQueue(): void {
-    if (this.working && this.view.queuedPrompts.length)
-      this.record.change(view => (view.queuedPrompts = holdBack(view.queuedPrompts, STOPPED)))
+    if (this.working && this.queue.length) this.queue = holdBack(this.queue, STOPPED)
   }
   stopSubagent(id: string): void {
     this.send(this.subagents.askToStop(id))
@@ -475,7 +471,7 @@ export class Thread {
       this.notify(event)
     }
     const isStepOver = event.kind === 'tool-complete' && this.agent.session?.isBetweenSteps
-    if (isStepOver && findNext(this.view.queuedPrompts)?.kind === 'steer') this.cutTurn('steer')
+    if (isStepOver && findNext(this.queue)?.kind === 'steer') this.cutTurn('steer')
   }
   /** Answers a request for permission by the person's rules. Returns false if the person has to answer it. */
   private judge(request: PermissionRequest): boolean {
@@ -555,12 +551,12 @@ export class Thread {
   respond(requestId: string, answer: PendingAnswer, feedback?: string): void {
     this.files.refuseOvertaken(requestId, answer)
     const said = feedback?.trim() ? toSteering(feedback) : null
-    if (said) this.addToQueue(said)
+    if (said) this.queue = enqueue(this.queue, said)
     if (this.agent.session?.answerPending(requestId, answer)) return
     const recovered = answerRecovered(this.view, requestId, answer)
     if (!recovered) {
-      // Removes the prompt from the queue. The request fails, so the page still has the text.
-      this.record.change(view => (view.queuedPrompts = view.queuedPrompts.filter(prompt => prompt !== said)))
+      // The page still has the text, because the request fails.
+      this.queue = this.queue.filter(prompt => prompt !== said)
       throw new Error('This was answered already.')
     }
     const { kind: inputKind, shown, told, allowed } = recovered
@@ -580,7 +576,7 @@ export class Thread {
       ? { ...said, modelText: `${said.text}\n\n${told}` }
       : { ...toSteering(shown), modelText: told }
     if (!this.working) this.begin(prompt, { recordHistory: !!said })
-    else if (!said) this.addToQueue(prompt)
+    else if (!said) this.queue = enqueue(this.queue, prompt)
     this.allowedBefore = allowed
   }
   /**
@@ -595,11 +591,11 @@ export class Thread {
   withdraw(): void {
     const isAsking = hasPendingInput(this.view)
     if (this.working || (!isAsking && this.view.status !== 'error')) return
-    if (isAsking) dropPendingInput(this.record)
-    this.record.change(view => {
-      const queuedPrompts = isAsking ? holdBack(view.queuedPrompts, ENDED) : view.queuedPrompts
-      Object.assign(view, { status: 'ready', unreadBadge: null, queuedPrompts })
-    })
+    if (isAsking) {
+      dropPendingInput(this.record)
+      this.queue = holdBack(this.queue, ENDED)
+    }
+    this.record.change(view => Object.assign(view, { status: 'ready', unreadBadge: null }))
     this.record.tellSummary()
   }
   async chooseTarget(place: ThreadPlace): Promise<void> {
