@@ -21,22 +21,34 @@ const replacements: Record<string, string> = {
   UTooltip: path('./ui/components/Common/Kit/UTooltip.ts'),
 }
 const NO_PLUGIN = '\0no-plugin'
-/** Replaces slow parts of the kit, mainly those for icons and class names. */
+/**
+ * Inner files of the kit that ours replace, by the end of the importing file's name and the imported one. Icons and looks are most
+ * of what the kit's own components take their time for.
+ */
+const swaps: Record<string, string> = {
+  '/plugins/icons.js': path('./ui/platform/icons.ts'),
+  '/plugins/colors.js': path('./ui/plugins/kit-colors.ts'),
+  '/plugins/head.js': NO_PLUGIN,
+  '/Icon.vue': replacements.UIcon!,
+  '/components/Button.vue ./Link.vue': path('./ui/components/Common/Kit/ButtonLink.ts'),
+  ' ./Toast.vue': path('./ui/components/Common/Kit/UToast.ts'),
+  '/utils/tv': path('./ui/platform/kit-styles.ts'),
+}
+const unused = new Set(Object.keys(swaps))
 const partsOfTheKit: Plugin = {
   name: 'parts-of-the-kit',
   enforce: 'pre',
   resolveId(id, importer) {
-    if (id.endsWith('/@nuxt/ui/dist/runtime/vue/plugins/icons.js')) return path('./ui/platform/icons.ts')
-    if (id.endsWith('/@nuxt/ui/dist/runtime/plugins/colors.js')) return path('./ui/plugins/kit-colors.ts')
-    if (id.endsWith('/@nuxt/ui/dist/runtime/vue/plugins/head.js')) return NO_PLUGIN
-    if (!id.startsWith('.') || !importer?.includes('/@nuxt/ui/')) return null
-    if (id.endsWith('/Icon.vue')) return replacements.UIcon
-    if (id === './Link.vue' && importer.endsWith('/components/Button.vue'))
-      return path('./ui/components/Common/Kit/ButtonLink.ts')
-    if (id === './Toast.vue') return path('./ui/components/Common/Kit/UToast.ts')
-    return id.endsWith('/utils/tv') ? path('./ui/platform/kit-styles.ts') : null
+    const names = `${importer} ${id}`
+    const end = names.includes('/@nuxt/ui/') && Object.keys(swaps).find(name => names.endsWith(name))
+    if (!end) return null
+    unused.delete(end)
+    return swaps[end]
   },
   load: id => (id === NO_PLUGIN ? 'export default { install() {} }' : null),
+  generateBundle() {
+    if (unused.size) this.error(`The kit no longer imports what these replace: ${[...unused].join(', ')}`)
+  },
 }
 
 /**
