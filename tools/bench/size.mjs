@@ -10,6 +10,8 @@ import { median } from './start.mjs'
 export const title = 'Ten times the data of an ordinary profile'
 const STARTS = Number(process.env.BENCH_STARTS ?? 5)
 
+/** Many enough for the median to leave out what the page still does for an earlier action, such as when a late answer arrives. */
+const NAMES = [1, 2, 3, 4, 5, 6, 7, 8, 9]
 /** Actions and their arguments; the median of the page's work is reported. */
 const ACTS = {
   'switching tabs': [[1, 2, 3, 1, 2, 3, 1, 2, 3], n => window.store.activateTab(`tab-${n}`)],
@@ -18,12 +20,9 @@ const ACTS = {
     [5, null, 7, null, 5, null, 7, null, 5, null, 7, null],
     n => window.store.setActiveSpace(n && window.store.state.data.projects[n].id),
   ],
-  'renaming a tab': [[1, 2, 3, 4], n => void window.store.renameTab('tab-1', `Name ${n}`)],
-  'renaming a dashboard': [
-    [1, 2, 3, 4],
-    n => void window.store.renameDashboard(window.dashboardTab, `Name ${n}`),
-  ],
-  'news of a thread': [[1, 2, 3, 4], n => void window.store.renameAiSession('thread-7', `Name ${n}`)],
+  'renaming a tab': [NAMES, n => void window.store.renameTab('tab-1', `Name ${n}`)],
+  'renaming a dashboard': [NAMES, n => void window.store.renameDashboard(window.dashboardTab, `Name ${n}`)],
+  'news of a thread': [NAMES, n => void window.store.renameAiSession('thread-7', `Name ${n}`)],
   'opening and closing a tab': [
     [1, 2, 3],
     async () => {
