@@ -1,6 +1,7 @@
-import { useElementSize, useEventListener } from '@vueuse/core'
+import { useEventListener } from '@vueuse/core'
 import { computed, type ComputedRef, readonly, type Ref, ref, watch } from 'vue'
 import { useFirstPaint } from '../Common/useFirstPaint.ts'
+import { useObservedSize } from '../Common/useObservedSize.ts'
 
 /** Rows up to this distance outside the view are also rendered, but only after the first paint. */
 const MARGIN_PX = 240
@@ -32,7 +33,7 @@ export function useVirtualRows<T>(
   const scrollTop = ref(0)
   useEventListener(list, 'scroll', () => (scrollTop.value = list.value?.scrollTop ?? 0), { passive: true })
   watch(list, () => (scrollTop.value = 0))
-  const { height: viewHeight } = useElementSize(list)
+  const { height: viewHeight } = useObservedSize(list)
   const isPainted = useFirstPaint()
   const tops = computed(() => {
     const all = [0]
