@@ -91,8 +91,8 @@ const runFilesEarly: Plugin = {
 }
 
 /**
- * Most functions in these files run before the first frame. This comment makes the browser compile the whole file in another
- * thread. It is only recognized in the first line.
+ * Each of these files is compiled whole in a thread of its own. Otherwise the page's thread would compile a thousand functions, one
+ * by one, before the first frame. The browser reads this wish in a file's first line alone.
  */
 const compileWhole: Plugin = {
   name: 'compile-whole',
@@ -101,7 +101,10 @@ const compileWhole: Plugin = {
     order: 'post',
     handler(_, bundle) {
       for (const file of Object.values(bundle))
-        if (file.type === 'chunk' && ['framework', 'kit', 'index'].includes(file.name))
+        if (
+          file.type === 'chunk' &&
+          ['framework', 'kit', 'model', 'store', 'commands', 'index'].includes(file.name)
+        )
           file.code = `//# allFunctionsCalledOnLoad\n${file.code}`
     },
   },
@@ -202,11 +205,13 @@ export default defineConfig({
             },
             { name: 'kit', test: /node_modules|virtual:nuxt-ui/, tags: ['$initial'], priority: 2 },
             {
-              name: 'store',
-              test: /[\\/](shared|ui[\\/](model|settings|store))[\\/]/,
+              name: 'model',
+              test: /[\\/](shared|ui[\\/](model|platform|settings))[\\/]/,
               tags: ['$initial'],
               priority: 1,
             },
+            { name: 'store', test: /[\\/]ui[\\/]store[\\/]/, tags: ['$initial'], priority: 1 },
+            { name: 'commands', test: /[\\/]ui[\\/]commands[\\/]/, tags: ['$initial'], priority: 1 },
             { name: 'shell', tags: ['$initial'] },
             // Code needed by many panes and dialogs. Dozens of small files would delay the first frame with panes.
             {
