@@ -23,10 +23,7 @@ export interface DiskActionRun {
   failure: ComputedRef<string>
   notice: ComputedRef<string>
   totalBytes: ComputedRef<number>
-  anyWork: ComputedRef<boolean>
   canNext: ComputedRef<boolean>
-  managedPending: ComputedRef<boolean>
-  externalPending: ComputedRef<boolean>
   run: () => Promise<void>
   next: () => Promise<void>
   stop: () => Promise<void>
@@ -164,10 +161,7 @@ export function useDiskActionRun(options: {
         external.totalBytes.value +
         toRun.value.reduce((sum, entry) => sum + reclaimableBytes(entry), 0),
     ),
-    anyWork,
     canNext,
-    managedPending,
-    externalPending,
     run,
     async next() {
       if (!canNext.value) return

@@ -57,12 +57,3 @@ export function idleSelections(
     },
   }
 }
-export function idleCleanupSelection(
-  report: DiskReport | null,
-  inUse: DiskInUse,
-  keep: DiskKeepList,
-  groupKey?: string,
-): IdleSelection {
-  const { all, of } = idleSelections(report, inUse, keep)
-  return groupKey === undefined ? all : of(groupKey)
-}

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { DiskReport } from '@shared/contract/disk-space.ts'
-import { idleCleanupSelection } from './idle-selection.ts'
+import { idleSelections } from './idle-selection.ts'
 import { diskUsageTotals } from './volume-bar.ts'
 
 test('the reclaimable total equals the preselected items, with only the build output of active worktrees', () => {
@@ -23,5 +23,5 @@ test('the reclaimable total equals the preselected items, with only the build ou
   const keep = { paths: {} } as never
   const totals = diskUsageTotals(report, new Map(), keep)
   expect(totals).toEqual({ managed: 200, reclaimable: 140, inUse: 0, kept: 60 })
-  expect(idleCleanupSelection(report, new Map(), keep).bytes).toBe(totals.reclaimable)
+  expect(idleSelections(report, new Map(), keep).all.bytes).toBe(totals.reclaimable)
 })

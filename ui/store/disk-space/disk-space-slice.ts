@@ -10,7 +10,6 @@ import type {
   DiskKeepList,
   DiskOutsideCommandResult,
   DiskOutsideEntry,
-  DiskPreflight,
   DiskReport,
   DiskScanProgress,
   DiskSpaceEvents,
@@ -82,7 +81,6 @@ export interface DiskSpaceSlice extends DiskSpaceNotices {
   postponeDiskSweep: (minutes: number) => Promise<void>
   setDiskViewOpen: (open: boolean) => Promise<void>
   fetchDiskLog: (options?: { fromMs?: number | null; limit?: number | null }) => Promise<DiskCleanupLog>
-  getDiskPreflight: (projectId: string) => Promise<DiskPreflight>
   getDiskWorktreeReview: (path: string) => Promise<DiskWorktreeReview>
 }
 
@@ -177,8 +175,7 @@ export function createDiskSpaceSlice(
   }
   watch(isLive, open => open && void loadDiskSnapshots(), { immediate: true, flush: 'sync' })
 
-  const getDiskPreflight = (projectId: string) => ask('get_disk_preflight', { projectId })
-  registerWorktreePreflight(state, getDiskPreflight)
+  registerWorktreePreflight(state, projectId => ask('get_disk_preflight', { projectId }))
 
   return {
     ...createDiskSpaceNotices(state, notifications, {
@@ -241,7 +238,6 @@ export function createDiskSpaceSlice(
       await ask('set_disk_view_open', { open })
     },
     fetchDiskLog: ({ fromMs = null, limit = null } = {}) => ask('get_disk_cleanup_log', { fromMs, limit }),
-    getDiskPreflight,
     getDiskWorktreeReview: path => ask('get_disk_worktree_review', { path }),
   }
 }
