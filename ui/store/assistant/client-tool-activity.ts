@@ -30,13 +30,9 @@ function beginActivity(targets: readonly ActivityTarget[]): () => void {
     setTimeout(remove, Math.max(0, SHOWN_MS - (Date.now() - startedAtMs)))
   }
 }
-const clearActivity = () => {
-  activities.value = []
-}
 
 /** The items that the assistant is working on. The page highlights them. */
 export const useClientToolActivity = (): {
   activeTargets: ComputedRef<readonly ActivityTarget[]>
   beginActivity: (targets: readonly ActivityTarget[]) => () => void
-  clearActivity: () => void
-} => ({ activeTargets, beginActivity, clearActivity })
+} => ({ activeTargets, beginActivity })

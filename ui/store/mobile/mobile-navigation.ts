@@ -7,7 +7,6 @@ import {
   type MobileMorePage,
   type MobileNavigationState,
   type MobilePrimaryTab,
-  type MobileStackKey,
   type MobileSubPageEntry,
   readMobileNavigation,
   resolveMobileSubPageStack,
@@ -32,7 +31,6 @@ export interface MobileNavigation {
   /** Shows a page in the tab "More". Null shows the list of pages. */
   openMorePanel: (page: MobileMorePage | null) => void
   reset: () => void
-  activeStackKey: ComputedRef<MobileStackKey>
   /** How many times the person can go back. */
   depth: ComputedRef<number>
   currentSubPageStack: ComputedRef<readonly MobileSubPageEntry[]>
@@ -107,7 +105,6 @@ export function createMobileNavigation({
       state.morePanel = page
     },
     reset: () => void Object.assign(state, defaultMobileNavigation()),
-    activeStackKey,
     openInnerPage(close) {
       const page = { close, over: currentSubPageStack.value.length }
       innerPages.value = [...innerPages.value, page]

@@ -4,7 +4,7 @@ import { listProjectEnvs } from '@shared/project-envs.ts'
 import type { LayoutNode } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingCwd } from '@shared/workspace/pane-bindings.ts'
-import { computed, type ComputedRef, toRaw } from 'vue'
+import { computed, toRaw } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { dominantPaneBindingKey } from '@/model/workspace/tabs/dominant-key.ts'
 import { type EnvLocation, isSameEnvLocation } from '@/model/workspace/panes/pane-environments.ts'
@@ -17,7 +17,6 @@ export interface WorkspacePlace extends EnvLocation {
 }
 
 export interface ProjectResolvers {
-  allScripts: ComputedRef<ReadonlyMap<string, OwnedScript>>
   getScriptById: (scriptId: string) => OwnedScript | null
   getProjectById: (projectId: string | null | undefined) => Project | null
   getProjectForCwd: (path: string | null | undefined) => Project | null
@@ -48,7 +47,6 @@ export function createProjectResolvers(state: AppState): ProjectResolvers {
     // `toRaw`, because making each of thousands of scripts reactive would be slow. Scripts are always replaced as a whole.
     ownedScripts(projectId, toRaw(scriptGroups)),
   )
-  const allScripts = computed(() => new Map(state.data.projects.flatMap(project => [...scriptsOf(project)])))
   /** Scripts that the user has added. Their ids don't begin with the project's id, so they are found here. */
   const customScripts = computed(
     () =>
@@ -117,7 +115,6 @@ export function createProjectResolvers(state: AppState): ProjectResolvers {
     getProjectById(dominantPaneBindingKey(root, binding => getProjectForBinding(binding)?.id ?? null))
 
   return {
-    allScripts,
     getScriptById,
     getProjectById,
     getProjectForCwd,

@@ -35,7 +35,6 @@ export interface PaneOverlays {
   listOpenHostCandidates: (request: OpenPaneRequest) => OpenHostCandidate[]
   /** Closes a pane that is shown above another one, and all panes above it. With `only`, the panes above it stay open. */
   dismissPaneOverlay: (tabId: string, only?: boolean) => void
-  returnToPaneOverlay: (tabId: string) => void
   /** Moves a pane that is shown above another one into a new tab. Returns null, and shows an error, if that fails. */
   expandPaneOverlay: (tabId: string) => PaneAddress | null
   dismissAllPaneOverlays: () => void
@@ -129,7 +128,6 @@ export function createPaneOverlays(
   return {
     listOpenHostCandidates,
     uncoverPane,
-    returnToPaneOverlay,
     findPaneAddress: paneId => findPaneAddress(state, paneId),
     resolveOverlayRequest(request) {
       const { placement, focus: takesFocus = true } = request

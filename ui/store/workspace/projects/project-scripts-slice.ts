@@ -25,9 +25,6 @@ export interface ProjectScriptsSlice {
   confirmProjectScript: (restart?: boolean) => Promise<void>
   deleteProjectScript: (projectId: string, scriptId: string) => Promise<void>
   isProjectScriptRunning: (projectId: string, scriptId: string) => boolean
-  /** Stops a script, even if no pane shows it. */
-  stopProjectScript: (projectId: string, scriptId: string) => Promise<void>
-  restartProjectScript: (projectId: string, scriptId: string) => Promise<void>
 }
 type Store = Pick<SpaceTabs, 'activeSpace'> &
   Pick<WorkspaceSelectors, 'getFirstOpenScriptPane'> &
@@ -72,6 +69,7 @@ export function createProjectScriptsSlice(state: AppState, store: Store): Projec
   const isProjectScriptRunning = (projectId: string, scriptId: string) =>
     findOwn(projectId, scriptId) !== null && paneDisplayStatus(state, scriptId) === 'running'
 
+  /** Stops a script, even if no pane shows it. */
   async function stopProjectScript(projectId: string, scriptId: string): Promise<void> {
     if (!findOwn(projectId, scriptId)) return
     const pane = store.getFirstOpenScriptPane(scriptId)
@@ -173,7 +171,5 @@ export function createProjectScriptsSlice(state: AppState, store: Store): Projec
       })
     },
     isProjectScriptRunning,
-    stopProjectScript,
-    restartProjectScript,
   }
 }
