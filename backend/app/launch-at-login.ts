@@ -44,7 +44,8 @@ function macLoginFile(name: string, command: readonly string[]): LoginFile {
   }
 }
 
-async function register(wanted: boolean, env = process.env): Promise<void> {
+async function register(wanted: boolean): Promise<void> {
+  const { env } = process
   const command = ownCommand(env)
   if (!command) return
   // Each profile has an entry of its own, so that several can be started.

@@ -1,7 +1,6 @@
 import { computed, type ComputedRef } from 'vue'
 import { state } from '@/store/app/state.ts'
 import {
-  getShortcutPlatform,
   isMacPlatform,
   normalizeShortcutBinding,
   parseShortcutBinding,
@@ -36,14 +35,11 @@ const MAC_KEYS: Readonly<Record<string, string>> = {
 }
 
 /** Returns the keys to show beside a command. Empty if the command has no shortcut. */
-export function getShortcutKeyCaps(
-  binding: string | null | undefined,
-  platform = getShortcutPlatform(),
-): string[] {
+export function getShortcutKeyCaps(binding: string | null | undefined): string[] {
   const parsed = parseShortcutBinding(normalizeShortcutBinding(binding) ?? '')
   if (!parsed) return []
   const { key, modifiers } = parsed
-  if (platform === 'mac') {
+  if (isMacPlatform()) {
     const held = MAC_MODIFIERS.filter(([name]) => modifiers.has(name as 'Mod')).map(([, symbol]) => symbol)
     return [...new Set(held), MAC_KEYS[key] ?? key]
   }

@@ -19,7 +19,7 @@ function closeTopmostDialog(document: Document): boolean {
  * Adds an entry to the browser's history for each page that covers another, so that the phone's back button closes it. Going back
  * inside the app removes the entries.
  */
-export function useMobileHistory(navigation: MobileNavigation, window: Window = globalThis.window): Back {
+export function useMobileHistory(navigation: MobileNavigation): Back {
   const { history } = window
   const { back, closeSubPage, currentSubPageStack, depth, hydrated } = navigation
   const historyDepth = () => mobileHistoryDepth(history.state)

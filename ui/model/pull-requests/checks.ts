@@ -54,7 +54,6 @@ export interface CheckGroup {
   status: ChecksStatus
   runs: CheckRun[]
 }
-export const checkGroupStatus = (runs: readonly Judged[]): ChecksStatus => summarizeChecksStatus(runs)
 
 export function groupChecksByApp(runs: readonly CheckRun[]): CheckGroup[] {
   const groups = new Map<string, CheckGroup>()
@@ -64,7 +63,7 @@ export function groupChecksByApp(runs: readonly CheckRun[]): CheckGroup[] {
     if (group) group.runs.push(run)
     else groups.set(key, { key, label: run.appName || run.appSlug || 'Checks', status: 'none', runs: [run] })
   }
-  for (const group of groups.values()) group.status = checkGroupStatus(group.runs)
+  for (const group of groups.values()) group.status = summarizeChecksStatus(group.runs)
   return [...groups.values()]
 }
 

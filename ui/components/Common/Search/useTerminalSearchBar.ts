@@ -31,7 +31,6 @@ export interface TerminalSearchBar {
   searchTerm: Ref<string>
   searchCaseSensitive: Ref<boolean>
   searchWholeWord: Ref<boolean>
-  openSearch: () => void
   closeSearch: () => void
 }
 
@@ -82,7 +81,6 @@ export function useTerminalSearchBar(options: SearchBarOptions): TerminalSearchB
     searchTerm,
     searchCaseSensitive,
     searchWholeWord,
-    openSearch: () => void useTerminalSearchPanes().get(paneId)?.open(),
     closeSearch,
   }
 }

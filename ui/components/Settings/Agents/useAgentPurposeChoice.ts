@@ -38,7 +38,6 @@ export interface AgentPurposeChoice {
   agentState: ComputedRef<ChoiceState>
   agentUnavailable: ComputedRef<boolean>
   isPersonaSelected: ComputedRef<boolean>
-  selectedAgent: ComputedRef<AgentDefinition | undefined>
   taskAgent: (value: string | undefined) => AgentDefinition | undefined
   fromAgent: ComputedRef<string>
   providerValue: ComputedRef<string | null>
@@ -136,7 +135,6 @@ export function useAgentPurposeChoice({
         options.value.some(({ unavailable, value }) => unavailable && value === providerValue.value),
     ),
     isPersonaSelected,
-    selectedAgent,
     taskAgent,
     fromAgent: computed(() =>
       selectedAgent.value?.model ? `From agent · ${selectedAgent.value.model}` : 'From agent · Default',

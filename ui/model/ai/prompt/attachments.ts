@@ -54,8 +54,8 @@ const PASTED_ENDINGS: Record<AttachmentKind, string> = {
   audio: '.mp3',
   file: '',
 }
-export const pastedFileName = (kind: AttachmentKind, now = new Date()): string =>
-  `pasted-${now.toISOString().replace(/[:.]/g, '-')}${PASTED_ENDINGS[kind]}`
+export const pastedFileName = (kind: AttachmentKind): string =>
+  `pasted-${new Date().toISOString().replace(/[:.]/g, '-')}${PASTED_ENDINGS[kind]}`
 
 /** Maximum size of an attachment without a path, whose content is sent inside the prompt. */
 export const ATTACHMENT_INLINE_LIMIT = 20 * 1024 * 1024

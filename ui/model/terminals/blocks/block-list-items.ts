@@ -135,7 +135,6 @@ export interface StickyHeader {
   /** First visible row below the header, counted from 1, and the number of rows. */
   line: number
   total: number
-  headerOffset: number
   /** Negative offset by which the end of the block pushes its header up. */
   shift: number
 }
@@ -163,8 +162,6 @@ export function stickyHeaderPosition(
   const item = items[at]!
   const isInLive = scrollTop >= end && live.height > 0
   if (item.kind !== 'rows' && !isInLive) return null
-  let first = at
-  while (first > 0 && items[first]!.kind !== 'header') first--
   let last = at
   while (items[last + 1]?.blockId === item.blockId) last++
   const isLast = last === items.length - 1
@@ -180,7 +177,6 @@ export function stickyHeaderPosition(
     blockId: item.blockId,
     line: Math.min(line, total),
     total,
-    headerOffset: offsets[first]!,
     shift: Math.min(0, blockEnd - scrollTop - headerHeight),
   }
 }
