@@ -1,7 +1,6 @@
 import type { AgentsAreaState } from '../agents/state.ts'
 import type { AiAreaState } from '../ai/state.ts'
 import type { AiUsageAreaState } from '../ai-usage/state.ts'
-import type { AssistantAreaState } from '../assistant/state.ts'
 import type { AutomationsAreaState } from '../automations/state.ts'
 import type { DiskSpaceAreaState } from '../disk-space/state.ts'
 import type { ExplorerAreaState } from '../explorer/state.ts'
@@ -9,7 +8,6 @@ import type { ExtensionsAreaState } from '../extensions/state.ts'
 import type { ForgesAreaState } from '../forges/state.ts'
 import type { GitAreaState } from '../git/state.ts'
 import type { InboxAreaState } from '../inbox/state.ts'
-import type { LibraryAreaState } from '../library/state.ts'
 import type { OnboardingAreaState } from '../onboarding/state.ts'
 import type { PullRequestsAreaState } from '../pull-requests/state.ts'
 import type { SettingsAreaState } from '../settings/state.ts'
@@ -34,8 +32,6 @@ export interface AppState
     ForgesAreaState,
     PullRequestsAreaState,
     InboxAreaState,
-    AssistantAreaState,
-    LibraryAreaState,
     DiskSpaceAreaState,
     ExtensionsAreaState,
     AiUsageAreaState {}

@@ -7,7 +7,6 @@ import { defaultAiUsageAreaState } from '@/model/ai-usage/state.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { defaultAppAreaState } from '@/model/app/state.ts'
 import { DEFAULT_PRIMARY_COLOR, primaryColorHex } from '@/model/app/colors/theme-palettes.ts'
-import { defaultAssistantAreaState } from '@/model/assistant/state.ts'
 import { defaultAutomationsAreaState } from '@/model/automations/state.ts'
 import { defaultDiskSpaceAreaState } from '@/model/disk-space/state.ts'
 import { defaultExplorerPaneState } from '@/model/explorer/explorer-pane.ts'
@@ -16,7 +15,6 @@ import { defaultExtensionsAreaState } from '@/model/extensions/state.ts'
 import { defaultForgesAreaState } from '@/model/forges/state.ts'
 import { defaultGitAreaState } from '@/model/git/state.ts'
 import { defaultInboxAreaState } from '@/model/inbox/state.ts'
-import { defaultLibraryAreaState } from '@/model/library/state.ts'
 import { defaultOnboardingAreaState } from '@/model/onboarding/state.ts'
 import { defaultPullRequestsAreaState } from '@/model/pull-requests/state.ts'
 import { defaultSettingsAreaState } from '@/model/settings/state.ts'
@@ -59,8 +57,6 @@ export function createAppState(): AppState {
     ...defaultForgesAreaState(),
     ...defaultPullRequestsAreaState(),
     ...defaultInboxAreaState(),
-    ...defaultAssistantAreaState(),
-    ...defaultLibraryAreaState(),
     ...defaultDiskSpaceAreaState(),
     ...defaultExtensionsAreaState(),
     ...defaultAiUsageAreaState(),

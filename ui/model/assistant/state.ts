@@ -1,5 +1,0 @@
-export interface AssistantAreaState {}
-
-export function defaultAssistantAreaState(): AssistantAreaState {
-  return {}
-}

@@ -1,5 +1,0 @@
-export interface LibraryAreaState {}
-
-export function defaultLibraryAreaState(): LibraryAreaState {
-  return {}
-}
