@@ -9,6 +9,7 @@ const everything = [
   'ui/store',
   'ui/commands',
   'ui/components',
+  'ui/components/Common',
   'ui/pages',
   'ui/plugins',
   'ui/types',
@@ -27,17 +28,16 @@ const allowed = {
   'ui/settings': below,
   'ui/store': below,
   'ui/commands': [...below, 'ui/store'],
-  'ui/components': [...below, 'ui/store', 'ui/commands'],
+  'ui/components': [...below, 'ui/store', 'ui/commands', 'ui/components/Common'],
+  'ui/components/Common': [...below, 'ui/store', 'ui/commands'],
   'ui/pages': everything,
   'ui/plugins': everything,
   'ui/types': [],
   ui: everything,
 }
 
-function areaOf(path) {
-  const [first, second] = path.split('/')
-  return `${first}/${second}` in allowed ? `${first}/${second}` : first
-}
+const areas = Object.keys(allowed).toSorted((a, b) => b.length - a.length)
+const areaOf = path => areas.find(area => path.startsWith(`${area}/`))
 
 export function* sources(folder) {
   for (const entry of readdirSync(join(root, folder), { withFileTypes: true })) {

@@ -1,5 +1,5 @@
 import { computed, nextTick, watch } from 'vue'
-import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { usePaneScope } from '@/components/Common/Panes/pane-scope.ts'
 import { markedUnreadThreads } from '@/store/ai/thread-summaries.ts'
 import { useWindowInUse } from '@/platform/window-in-use.ts'
 import { useVelmora } from '@/store/useVelmora.ts'

@@ -1,7 +1,7 @@
 import { useResizeObserver } from '@vueuse/core'
 import { nextTick, onScopeDispose, shallowRef, watch } from 'vue'
 import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisibility.ts'
-import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { usePaneScope } from '@/components/Common/Panes/pane-scope.ts'
 import { usePaneShell } from '@/components/Workspace/Panes/pane-shell.ts'
 import { cornerRadii } from '@/model/browser-views/corner-radii.ts'
 import { getBrowserViewEntry, UNSEEN } from '@/store/browser-views/browser-views.ts'

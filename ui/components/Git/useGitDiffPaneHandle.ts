@@ -1,6 +1,6 @@
 import { type Ref, ref } from 'vue'
 import { type GitDiffPaneHandle, useDiffPaneHandles } from '@/commands/shortcuts/git-handles.ts'
-import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { usePaneScope } from '@/components/Common/Panes/pane-scope.ts'
 import type { DiffFile, DiffFileEntry } from '@/model/git/diff-types.ts'
 import { provideDiffCommands } from './Diff/diff-commands.ts'
 import type { GitFileContext } from './git-repository.ts'

@@ -1,7 +1,7 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import { shallowRef } from 'vue'
 import { useOpenFileMenuItems } from '@/components/Common/Keyboard/useOpenFileMenuItems.ts'
-import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { usePaneScope } from '@/components/Common/Panes/pane-scope.ts'
 import type { FileLinkTarget } from '@/model/workspace/panes/open-intents.ts'
 import type { FilePlace } from '@/store/app/open-local.ts'
 

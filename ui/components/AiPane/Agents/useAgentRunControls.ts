@@ -1,7 +1,7 @@
 import { toErrorMessage } from '@shared/errors.ts'
 import type { AgentRun } from '@shared/ai/thread-work.ts'
 import { inject, readonly, type Ref, ref } from 'vue'
-import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { usePaneScope } from '@/components/Common/Panes/pane-scope.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { openRunThreadBeside, openThreadInSurface } from '@/store/ai/open-thread.ts'
 import { useVelmora } from '@/store/useVelmora.ts'

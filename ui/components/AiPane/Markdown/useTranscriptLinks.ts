@@ -1,5 +1,5 @@
 import { parseAppLink } from '@shared/app-links.ts'
-import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { usePaneScope } from '@/components/Common/Panes/pane-scope.ts'
 import type { FilePlace } from '@/store/app/open-local.ts'
 import { openPullRequestUrlOrExternal } from '@/store/pull-requests/link-routing.ts'
 import { useVelmora } from '@/store/useVelmora.ts'

@@ -1,6 +1,6 @@
 import { nextTick, onBeforeUnmount, onMounted } from 'vue'
 import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
-import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { usePaneScope } from '@/components/Common/Panes/pane-scope.ts'
 import { state } from '@/store/app/state.ts'
 import { getPaneRevealRequests } from '@/store/workspace/panes/pane-reveal.ts'
 import { countTurnsBefore } from './turn-positions.ts'

@@ -1,5 +1,5 @@
 import { nextTick, watch } from 'vue'
-import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { usePaneScope } from '@/components/Common/Panes/pane-scope.ts'
 import { isKeyboardFree } from './keyboard-return.ts'
 
 export function useFocusAfterEdit(

@@ -1,5 +1,5 @@
 import { computed, onScopeDispose, shallowRef, type WritableComputedRef } from 'vue'
-import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { usePaneScope } from './pane-scope.ts'
 import { onAppStateReset } from '@/store/app/state-reset.ts'
 import { followSent } from '@/store/app/sent-text.ts'
 import { state } from '@/store/app/state.ts'

@@ -1,7 +1,7 @@
 import type { GitWorktreeChange } from '@shared/contract/git.ts'
 import { actOn } from '@/commands/shortcuts/command-offer.ts'
 import { useGitChangeListHandles } from '@/commands/shortcuts/git-handles.ts'
-import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { usePaneScope } from '@/components/Common/Panes/pane-scope.ts'
 import { type GitChangeSectionId, isConflictedChange } from '@/model/git/change-sections.ts'
 import { openPathInEditor } from '@/store/app/open-local.ts'
 

@@ -1,6 +1,6 @@
 import { onBeforeUnmount, onMounted, watch } from 'vue'
 import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
-import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { usePaneScope } from '@/components/Common/Panes/pane-scope.ts'
 import type { DiffPlace, DiffScrollAnchor } from './useDiffScrollAnchor.ts'
 import type { DiffViewerRows } from './useDiffViewerRows.ts'
 

@@ -2,7 +2,7 @@ import { createBoundLeaf } from '@shared/workspace/layout-tree.ts'
 import { mount } from '@vue/test-utils'
 import { defineComponent, h, nextTick } from 'vue'
 import { expect, test, vi } from 'vitest'
-import { type PaneScope, providePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { type PaneScope, providePaneScope } from '@/components/Common/Panes/pane-scope.ts'
 import { createWorkspaceTab, state } from '@/store/app/state.ts'
 import { useGitWorktreeMergeDraft } from './useGitWorktreeMergeDraft.ts'
 

@@ -2,7 +2,7 @@ import { createBoundLeaf } from '@shared/workspace/layout-tree.ts'
 import { mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
 import { defineComponent, h, nextTick } from 'vue'
-import type { PaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import type { PaneScope } from '@/components/Common/Panes/pane-scope.ts'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
 const jumps: unknown[][] = []
@@ -32,7 +32,7 @@ Object.assign(backend.answers, {
 backend.addProject('/shop')
 const page = await backend.openPage()
 await page.init()
-const { providePaneScope } = await import('@/components/Workspace/Panes/pane-scope.ts')
+const { providePaneScope } = await import('@/components/Common/Panes/pane-scope.ts')
 const { installToastQueue } = await import('@/platform/toast-queue.ts')
 const { default: PullRequestChangesTab } = await import('./PullRequestChangesTab.vue')
 

@@ -1,7 +1,7 @@
 import { getRelativePath } from '@shared/paths.ts'
 import type { PullRequestBinding, PullRequestDiffBinding } from '@shared/workspace/pane-binding-types.ts'
 import { onScopeDispose } from 'vue'
-import { requirePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { requirePaneScope } from '@/components/Common/Panes/pane-scope.ts'
 import type { OpenIntent } from '@/model/workspace/panes/open-intents.ts'
 import { findPullRequestEnvId } from '@/store/pull-requests/pull-request-envs.ts'
 import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'

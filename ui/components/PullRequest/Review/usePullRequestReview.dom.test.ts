@@ -3,7 +3,7 @@ import { createBoundLeaf } from '@shared/workspace/layout-tree.ts'
 import { enableAutoUnmount, mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { defineComponent, h, nextTick, ref } from 'vue'
-import type { PaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import type { PaneScope } from '@/components/Common/Panes/pane-scope.ts'
 import { listShownThreads } from '@/model/pull-requests/review/thread-actions.ts'
 import { normalizePaneDrafts } from '@/model/workspace/pane-drafts.ts'
 import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
@@ -35,7 +35,7 @@ vi.mock('@/store/pull-requests/pull-requests-area.ts', () => ({
   }),
 }))
 await new FakeBackend().openPage()
-const { providePaneScope } = await import('@/components/Workspace/Panes/pane-scope.ts')
+const { providePaneScope } = await import('@/components/Common/Panes/pane-scope.ts')
 const { installToastQueue } = await import('@/platform/toast-queue.ts')
 const { createWorkspaceTab, state } = await import('@/store/app/state.ts')
 const { clearWorkspaceDraftsForResource } = await import('@/store/workspace/drafts/shared-drafts.ts')

@@ -8,7 +8,7 @@ import {
   type StepModeRow,
 } from '@shared/tasks/effective-settings.ts'
 import { statusOfRole } from '@shared/tasks/workflow-rules.ts'
-import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { usePaneScope } from '@/components/Common/Panes/pane-scope.ts'
 import { taskStepLabels } from '@/settings/tasks/step-labels.ts'
 import { type TaskCardAction, taskActionForCardAction } from '@/model/tasks/card-actions.ts'
 import { describeTaskSizes } from '@/model/tasks/size-texts.ts'

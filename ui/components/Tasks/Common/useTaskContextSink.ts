@@ -1,6 +1,6 @@
 import { until } from '@vueuse/core'
 import { nextTick, watchEffect } from 'vue'
-import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { usePaneScope } from '@/components/Common/Panes/pane-scope.ts'
 import { quoteContextAsMarkdown } from '@/model/workspace/panes/quote-context.ts'
 import { useContextSinks } from '@/store/workspace/routing/context-sinks.ts'
 import { useVelmora } from '@/store/useVelmora.ts'

@@ -1,7 +1,7 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import type { Task } from '@shared/contract/task-records.ts'
 import { useMenuItems } from '@/components/Common/Keyboard/useMenuItems.ts'
-import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { usePaneScope } from '@/components/Common/Panes/pane-scope.ts'
 import { findTaskByRef, formatTaskRef } from '@/model/tasks/task-display.ts'
 import { copyText } from '@/platform/clipboard.ts'
 import { useVelmora } from '@/store/useVelmora.ts'

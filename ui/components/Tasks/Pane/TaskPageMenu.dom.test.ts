@@ -30,7 +30,7 @@ test('the command palette offers the next step of a task on its page', async () 
   await store.init()
   await store.ensureProjectTasks('id:/shop')
   const { listOfferedMenus } = await import('@/commands/palette/offered-menus.ts')
-  const { providePaneScope } = await import('@/components/Workspace/Panes/pane-scope.ts')
+  const { providePaneScope } = await import('@/components/Common/Panes/pane-scope.ts')
   const { TaskPageMenu } = await import('./TaskPageMenu.ts')
   const task = {
     id: 'a',

@@ -3,7 +3,7 @@ import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { useDebounceFn, watchThrottled } from '@vueuse/core'
 import type { Terminal } from '@xterm/xterm'
 import { computed, type ComputedRef, nextTick, onScopeDispose, ref, shallowRef, watch } from 'vue'
-import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { usePaneScope } from '@/components/Common/Panes/pane-scope.ts'
 import {
   type BlockMatch,
   COMMAND_ROW,

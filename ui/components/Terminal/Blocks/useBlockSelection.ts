@@ -5,7 +5,7 @@ import type { Terminal } from '@xterm/xterm'
 import { useEventListener } from '@vueuse/core'
 import { onScopeDispose, type Ref, shallowRef } from 'vue'
 import { usePointerSelecting } from '@/components/Common/usePointerSelecting.ts'
-import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { usePaneScope } from '@/components/Common/Panes/pane-scope.ts'
 import { createPaneContext, paneContextLabel } from '@/model/ai/prompt/pane-contexts.ts'
 import type { HeldTerminalBlock } from '@/model/terminals/blocks/held-block.ts'
 import {

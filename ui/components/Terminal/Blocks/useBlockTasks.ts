@@ -1,4 +1,4 @@
-import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { usePaneScope } from '@/components/Common/Panes/pane-scope.ts'
 import { findTaskReferences } from '@/model/ai/transcript/task-references.ts'
 import { findTaskByRef } from '@/model/tasks/task-display.ts'
 import type { FoundLink } from '@/model/terminals/blocks/row-segments.ts'

@@ -7,7 +7,7 @@ import { useSharedDrafts } from '@/store/workspace/drafts/shared-drafts.ts'
 import { createPromptComposerModel } from './prompt-composer-model.ts'
 
 const place = vi.hoisted(() => ({ scope: null as { paneId: string } | null }))
-vi.mock('@/components/Workspace/Panes/pane-scope.ts', () => ({ usePaneScope: () => place.scope }))
+vi.mock('@/components/Common/Panes/pane-scope.ts', () => ({ usePaneScope: () => place.scope }))
 beforeEach(() => {
   place.scope = null
   vi.useFakeTimers()

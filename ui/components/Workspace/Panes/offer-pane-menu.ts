@@ -1,7 +1,7 @@
 import { type OfferedMenu, offerMenus } from '@/commands/palette/offered-menus.ts'
 import { isWorkspaceCovered } from '@/commands/shortcuts/shortcut-target.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-import { usePaneScope } from './pane-scope.ts'
+import { usePaneScope } from '@/components/Common/Panes/pane-scope.ts'
 
 export function offerPaneMenu(
   find: () => (Omit<OfferedMenu, 'isInHand'> & { isInHand?: boolean }) | null,

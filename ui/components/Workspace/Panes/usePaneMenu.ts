@@ -6,7 +6,7 @@ import { useMenuItems } from '@/components/Common/Keyboard/useMenuItems.ts'
 import { buildPaneMenu, buildStackTabMenu } from '@/model/workspace/panes/pane-menu.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { listTabs } from '@/store/workspace/tabs/describe-tab.ts'
-import type { PaneScope } from './pane-scope.ts'
+import type { PaneScope } from '@/components/Common/Panes/pane-scope.ts'
 
 export function usePaneMenu(
   scope: PaneScope,
