@@ -255,8 +255,7 @@ export class Thread {
     })
     if (!isSent && action.kind !== 'move') this.continueAfterEdit()
     if (!chosen || !isSent) return
-    // When no turn runs, "steer" just sends the prompt. If an agent has ended with open questions, the prompt replaces the
-    // answers.
+    // Without a running turn, "steer" just sends the prompt, in place of answers to an ended agent's questions.
     if (!this.working) {
       dropPendingInput(this.record)
       const next = pickForTurn(queue, chosen.id)
@@ -409,7 +408,6 @@ export class Thread {
     this.holdQueue()
     this.cutTurn('stop')
   }
-  /** Holds back the prompts that are in the queue now. Prompts sent later aren't affected. */
   private holdQueue(): void {
     if (this.working && this.queue.length) this.queue = holdBack(this.queue, STOPPED)
   }
@@ -425,8 +423,6 @@ export class Thread {
     this.folder.stopWaiting()
     this.agent.cancel()
   }
-
-  // The agent
 
   /** Starts the agent before a prompt needs it. The thread shows why a start fails. */
   async prepareAgent(): Promise<void> {
@@ -516,7 +512,6 @@ export class Thread {
     this.host.emitEvent(this.view.backendSessionId!, event)
   }
 
-  /** Ends the running turn and the agent. No other turn begins. */
   async close(): Promise<void> {
     this.isClosing = true
     this.goal.pause()
@@ -545,8 +540,6 @@ export class Thread {
     this.record.restart({ ...fresh, ...kept, queuedPrompts })
     if (queuedPrompts.length) this.continueQueue()
   }
-
-  // What waits for the person
 
   respond(requestId: string, answer: PendingAnswer, feedback?: string): void {
     this.files.refuseOvertaken(requestId, answer)
