@@ -1,4 +1,5 @@
 import { useEventListener } from '@vueuse/core'
+import { nextTick } from 'vue'
 import { isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
 import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
@@ -118,9 +119,10 @@ export function useKeyboardReturn(): void {
   useEventListener(document, 'focusout', ({ relatedTarget, target }) => {
     if (relatedTarget || !(target instanceof HTMLElement)) return
     const place = describe(target, origins.has(target) ? AREAS : `${AREAS}, [tabindex]`)
-    // If the person presses outside a menu to close it, the focus stays where they pressed. Dialogs don't lose the focus that
-    // way.
-    setTimeout(() => {
+    // Return the focus before the browser handles another key. After a timer, letters typed until then would be lost.
+    void nextTick(() => {
+      // If the person presses outside a menu to close it, the focus stays where they pressed. Dialogs don't lose the focus that
+      // way.
       const isLeft = canHoldFocus(target) && !target.closest(DIALOGS)
       if (isPageLevelTarget(document.activeElement) && !isLeft) returnFrom(place)
     })
