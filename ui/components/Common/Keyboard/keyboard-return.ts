@@ -119,12 +119,15 @@ export function useKeyboardReturn(): void {
   useEventListener(document, 'focusout', ({ relatedTarget, target }) => {
     if (relatedTarget || !(target instanceof HTMLElement)) return
     const place = describe(target, origins.has(target) ? AREAS : `${AREAS}, [tabindex]`)
-    // Return the focus before the browser handles another key. After a timer, letters typed until then would be lost.
-    void nextTick(() => {
+    const returnIfLost = () => {
       // If the person presses outside a menu to close it, the focus stays where they pressed. Dialogs don't lose the focus that
       // way.
       const isLeft = canHoldFocus(target) && !target.closest(DIALOGS)
       if (isPageLevelTarget(document.activeElement) && !isLeft) returnFrom(place)
-    })
+    }
+    // Return the focus before the browser handles another key, because that letter would be lost.
+    void nextTick(returnIfLost)
+    // A press that closes a menu removes the focus once more, if nothing at that place can have it.
+    setTimeout(returnIfLost)
   })
 }
