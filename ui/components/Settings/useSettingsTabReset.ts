@@ -1,17 +1,17 @@
 import { computed, type ComputedRef } from 'vue'
+import { listWords } from '@/model/app/texts/formats.ts'
 import type { SettingsSearchEntry } from '@/settings/search/entry.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import { state } from '@/store/app/state.ts'
 import { modifiedSettingsEntries } from '@/store/settings/settings-entries.ts'
 import { applySettingsEntryResets } from './Fields/useSettingsEntryReset.ts'
 
-const NAMES = new Intl.ListFormat('en', { type: 'conjunction' })
-/** Names the lists that a reset empties, such as accounts or servers. */
+/** Names the lists, such as accounts or servers, whose items a reset deletes. */
 function describeDeletion(entries: readonly SettingsSearchEntry[]): string {
   const isList = (value: unknown) => Array.isArray(value) && typeof value[0] === 'object'
   const lists = entries.filter(({ keys = [] }) => keys.some(key => isList(state.settingsDraft[key])))
   const names = lists.map(({ label }) => `“${label}”`)
-  return names.length ? ` What you added under ${NAMES.format(names)} is deleted.` : ''
+  return names.length ? ` What you added under ${listWords(names)} is deleted.` : ''
 }
 
 export function useSettingsTabReset(

@@ -8,6 +8,7 @@ import { pluralizeCount } from '@shared/count-text.ts'
 import { computed, type ComputedRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { mergeOrder, sameList } from '@/model/app/lists.ts'
+import { listWords } from '@/model/app/texts/formats.ts'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
 import { resolveAiThreadEntry, threadDisplayTitle } from '@/model/ai/threads/thread-entries.ts'
 import {
@@ -45,7 +46,6 @@ interface ThreadList {
   threads: readonly AiThreadSummary[]
   entries: ComputedRef<AiSessionHistoryEntry[]>
 }
-const THREAD_NAMES = new Intl.ListFormat('en', { type: 'conjunction' })
 const MAX_NAMED = 3
 /** Returns the key of a list of threads. `projectId` is null for the list of threads without a project. */
 const placeKey = (isArchived: boolean, projectId: string | null) =>
@@ -134,7 +134,7 @@ export function createThreadHistory(
       return `“${entry ? threadDisplayTitle(entry) : state.aiThreadSummaries[id]?.title}”`
     })
     const unnamed = atWork.length - named.length
-    const who = THREAD_NAMES.format([...named, ...(unnamed ? [pluralizeCount(unnamed, 'other')] : [])])
+    const who = listWords([...named, ...(unnamed ? [pluralizeCount(unnamed, 'other')] : [])])
     const answer = await askConfirmation({
       title: 'Some threads are at work',
       description: `${who} ${atWork.length === 1 ? 'is at work or waits' : 'are at work or wait'} for you. Agents work on when their threads are archived, but you no longer see them.`,

@@ -2,10 +2,10 @@ import type { Task } from '@shared/contract/task-records.ts'
 import { flattenEffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
 import { startsAgent } from '@shared/tasks/workflow-rules.ts'
 import type { AppState } from '@/model/app/app-state.ts'
+import { listWords } from '@/model/app/texts/formats.ts'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { tasksBlockedBy } from '@/model/tasks/task-relations.ts'
 import type { TaskCommands } from './task-commands.ts'
-import { WORD_LIST } from './unsaved-words.ts'
 
 /** Returns the tasks that are only blocked by this one. When this task is done or deleted, agents start working on them. */
 export async function findReleasedTasks(
@@ -25,7 +25,7 @@ export async function findReleasedTasks(
   })
 }
 
-const nameTasks = (tasks: readonly Task[]) => WORD_LIST.format(tasks.map(({ number }) => `#${number}`))
+const nameTasks = (tasks: readonly Task[]) => listWords(tasks.map(({ number }) => `#${number}`))
 export function describeReleasedTasks(released: readonly Task[]): string {
   const [waits, starts] = released.length > 1 ? ['wait', 'start'] : ['waits', 'starts']
   return `${nameTasks(released)} ${waits} for it and ${starts} now`

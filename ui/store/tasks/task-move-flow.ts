@@ -5,6 +5,7 @@ import { missingTaskActionPermissions } from '@shared/tasks/task-permissions.ts'
 import { isCompletion, isDoneStatus, requireStillIn, statusOfRole } from '@shared/tasks/workflow-rules.ts'
 import { shallowReactive } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
+import { listWords } from '@/model/app/texts/formats.ts'
 import { completionLeavesWork, isCompletionAsked } from '@/model/tasks/completion-texts.ts'
 import { agentStartIn } from '@/model/tasks/task-advance.ts'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
@@ -14,7 +15,7 @@ import { askConfirmation } from '../app/confirmation.ts'
 import { resolveTaskAccess } from './task-access.ts'
 import type { TaskCommands, TaskMoveOptions } from './task-commands.ts'
 import { describeReleasedTasks, findReleasedTasks } from './released-tasks.ts'
-import { findWordsSaver, listUnsavedWords, WORD_LIST } from './unsaved-words.ts'
+import { findWordsSaver, listUnsavedWords } from './unsaved-words.ts'
 import { moveWithWayBack } from './way-back.ts'
 
 /** Tasks that were moved to Done, but whose git changes are still being checked. Until that ends, they stay in their column. */
@@ -174,7 +175,7 @@ export function createTaskMoveFlow(
     const parts = childTasksOf(task, tasks.byProject[task.projectId]!.byId).filter(
       ({ status }) => !isDoneStatus(tasks.statuses, status),
     )
-    const names = WORD_LIST.format(parts.map(({ number }) => `#${number}`))
+    const names = listWords(parts.map(({ number }) => `#${number}`))
     const concerns = [
       without.length > 0 && `${describeReleasedTasks(without)}, without what isn't merged.`,
       isAtWork && 'Its agent is still at work, and what it does from now on stays behind.',

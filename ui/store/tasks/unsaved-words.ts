@@ -1,5 +1,6 @@
 import type { Task } from '@shared/contract/task-records.ts'
 import type { AppState } from '@/model/app/app-state.ts'
+import { listWords } from '@/model/app/texts/formats.ts'
 import type { StoredPaneDraft } from '@/model/workspace/pane-drafts.ts'
 import { useSharedDrafts } from '../workspace/drafts/shared-drafts.ts'
 import type { TaskCommands } from './task-commands.ts'
@@ -11,7 +12,6 @@ const FIELDS: readonly (readonly [field: RegExp, words: string])[] = [
   [/^(new-comment\.body|comment\..+\.text)$/, 'comment'],
   [/^fix-instructions$/, 'instructions'],
 ]
-export const WORD_LIST = new Intl.ListFormat('en', { type: 'conjunction' })
 
 const textsOf = ({ body, plan, title }: Task): Record<string, string> => ({
   title,
@@ -30,7 +30,7 @@ function findUnsaved({ paneDrafts }: AppState, task: Task) {
 }
 /** Lists the kinds of unsaved and unsent text about the task, from all panes. Empty if there are none. */
 export const listUnsavedWords = (state: AppState, task: Task): string =>
-  WORD_LIST.format(new Set(findUnsaved(state, task).map(({ words }) => words)))
+  listWords(new Set(findUnsaved(state, task).map(({ words }) => words)))
 
 /**
  * Returns a function that saves the texts, as their own buttons would. Null if a text must be sent instead, or if two panes have

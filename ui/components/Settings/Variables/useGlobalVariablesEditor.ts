@@ -1,6 +1,7 @@
 import { isValidVariableName } from '@shared/automation-templates.ts'
 import type { GlobalVariable } from '@shared/settings/agent-settings.ts'
 import { computed, ref, watch } from 'vue'
+import { listWords } from '@/model/app/texts/formats.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { jsonSafeClone } from '@/settings/values/global-variables.ts'
 import { readsVariable } from '@/model/automations/variable-references.ts'
@@ -8,7 +9,6 @@ import { state } from '@/store/app/state.ts'
 import { createUndoToastManager } from '@/store/app/undo-toasts.ts'
 import { variableLabel } from './useAssistantVariableChanges.ts'
 
-const NAMES = new Intl.ListFormat('en', { type: 'conjunction' })
 const NAME_RULE = 'Use letters, digits and _, not starting with a digit.'
 export const valueText = (value: unknown): string =>
   typeof value === 'string' ? value : (JSON.stringify(value) ?? String(value))
@@ -26,7 +26,7 @@ function isTextOf(text: string | undefined, value: unknown): boolean {
 function describeReaders({ name }: GlobalVariable): string {
   const readers = state.data.automations.filter(({ graph }) => readsVariable(graph.nodes, name))
   const names = readers.map(automation => `"${automation.name}"`)
-  return names.length ? `${NAMES.format(names)} still ${names.length > 1 ? 'read' : 'reads'} it.` : ''
+  return names.length ? `${listWords(names)} still ${names.length > 1 ? 'read' : 'reads'} it.` : ''
 }
 
 /** Texts that aren't valid JSON yet. They aren't lost when another page is shown. */
