@@ -101,10 +101,7 @@ const compileWhole: Plugin = {
     order: 'post',
     handler(_, bundle) {
       for (const file of Object.values(bundle))
-        if (
-          file.type === 'chunk' &&
-          ['framework', 'kit', 'model', 'store', 'commands', 'index'].includes(file.name)
-        )
+        if (file.type === 'chunk' && /^(framework|kit|model|store|commands|index)$/.test(file.name))
           file.code = `//# allFunctionsCalledOnLoad\n${file.code}`
     },
   },
