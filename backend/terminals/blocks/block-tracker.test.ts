@@ -160,6 +160,25 @@ test('an unfinished command of several lines is returned as a whole, without lin
   expect(takenBack).toEqual(['for i in 1 2; do\necho $i'])
 })
 
+test.each([
+  { line: 'for i in 1; do\necho $i\ndone', reported: 'for i in 1; do echo $i; done', command: null },
+  { line: ' secret\n', reported: 'secret', command: null },
+  { line: 'sudo !!', reported: 'sudo make', command: 'sudo make' },
+])('$line: a command has the same text at its start and end', ({ line, reported, command }) => {
+  const told: string[] = []
+  const tell = (block: TerminalBlock) => void told.push(block.command)
+  const tracker = new BlockTracker({ begun: tell, ended: tell })
+  const mark = (letter: string, rest = '') =>
+    tracker.take(Buffer.from(''), [{ letter, rest, start: 0, end: 0 }], 0)
+  mark('P')
+  tracker.take(Buffer.from('$ \x1b]633;B\x07'), [], 0)
+  tracker.submit(line)
+  mark('E', reported.replaceAll(';', '\\x3b'))
+  mark('C')
+  mark('D', '0')
+  expect(told).toEqual([command ?? line, command ?? line])
+})
+
 test('a line is cancelled only while the shell waits for more of it, however long its command takes to start', () => {
   const takenBack: string[] = []
   const tracker = new BlockTracker({ unfinished: text => takenBack.push(text) })

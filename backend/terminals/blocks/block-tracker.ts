@@ -78,7 +78,6 @@ export interface StoredBlocks {
   greeting?: string
 }
 export interface BlockTrackerEvents {
-  /** Called when a command has started. The block's `command` is exactly the line that was submitted. */
   begun?: (block: TerminalBlock, origin: CommandOrigin) => void
   ended?: (block: TerminalBlock, origin: CommandOrigin) => void
   /**
@@ -86,6 +85,12 @@ export interface BlockTrackerEvents {
    * (the app's own command field), and the line in the shell has to be cancelled.
    */
   unfinished?: (text: string) => void
+}
+
+/** Compares commands without spaces, line breaks and ";", because bash joins the lines of a command by "; ". */
+function isSameCommand(first: string, second: string): boolean {
+  const [a, b] = [first, second].map(command => command.replace(/[\s;]+/g, ''))
+  return a === b
 }
 
 /** Reads the time from a mark of the shell. Some shells report microseconds, but the first 13 digits are always milliseconds. */
@@ -420,8 +425,10 @@ export class BlockTracker {
       this.isAccepted = true
       // The shell takes the line from its history. If it wasn't kept there, the shell reports an older line. So the submitted
       // text is used instead.
-      const isUncertain = letter === 'e' || this.submitted?.trim() === unescapeMarkText(rest).trim()
-      this.command = (isUncertain && (this.submitted ?? this.firstTypedLine)) || unescapeMarkText(rest)
+      const reported = unescapeMarkText(rest)
+      const isAsWritten =
+        letter === 'e' || (this.submitted !== null && isSameCommand(this.submitted, reported))
+      this.command = (isAsWritten && (this.submitted ?? this.firstTypedLine)) || reported
     } else if (letter === 'C') this.begin(rest, end)
     else if (letter === 'D') this.end(Number(rest.split(';')[0]), readTime(rest), start, end)
     else if (letter === 'P') this.prepare(start, end)
@@ -468,7 +475,7 @@ export class BlockTracker {
         ...this.size,
         origin: this.submitted !== null ? 'composer' : isTypedAhead || this.isTyped ? 'typed' : 'other',
       })
-      this.events.begun?.({ ...block, command: this.submitted ?? block.command }, block.origin)
+      this.events.begun?.(block, block.origin)
       this.tail = ''
       this.isScreenTaken = false
     }
