@@ -37,8 +37,11 @@ function enterText(field: Element, text: string): void {
   if (field.dispatchEvent(event)) queueMicrotask(() => document.execCommand('insertText', false, text))
 }
 
-/** Gives the focus to the landing field, until a text field for which `isInside` is true takes it. */
-function land(isInside: Place, parent: Element = document.body): void {
+/**
+ * Gives the focus to the landing field, until a text field for which `isInside` is true takes it. An element for which `isWaiting`
+ * is true gives the focus back, because its text field is still loading.
+ */
+function land(isInside: Place, parent: Element = document.body, isWaiting: Place = () => false): void {
   const typed = landing?.field.value ?? ''
   landing?.end()
   const previous = document.activeElement as HTMLElement | null
@@ -58,6 +61,7 @@ function land(isInside: Place, parent: Element = document.body): void {
     if (isLeft) previous?.focus({ preventScroll: true })
   }
   function handOver({ target }: FocusEvent): void {
+    if (isWaiting(target as Element)) return field.focus({ preventScroll: true })
     if (target === field || !(target as Element).matches(FIELDS)) return
     end()
     if (field.value && isInside(target as Element)) enterText(target as Element, field.value)
@@ -93,13 +97,13 @@ export function useLanding(): void {
       if (!request) return
       const { paneId } = request
       // A terminal's pane has the focus itself until the terminal is mounted.
-      const isWaiting = (element: Element) =>
-        element.matches('[data-pane-id]') && getPaneBinding(paneId)?.kind === 'shell'
+      const isWaiting: Place = element =>
+        element.matches(`[data-pane-id="${paneId}"]`) && getPaneBinding(paneId)?.kind === 'shell'
       const isReady: Place = element => isInPane(element, paneId) && !isWaiting(element)
       if (await hasFocusSoon(isReady)) return
       const holder = document.activeElement
       if (request !== state.paneFocusRequest || !visiblePaneIds.value.has(paneId)) return
-      if (!holder?.closest(LAYER)) land(isReady, isInPane(holder, paneId) ? holder! : undefined)
+      if (!holder?.closest(LAYER)) land(isReady, isInPane(holder, paneId) ? holder! : undefined, isWaiting)
     },
     { flush: 'post' },
   )
