@@ -23,6 +23,9 @@ const DIALOG = '[role="dialog"], [role="alertdialog"]'
 /** Menus and dialogs that are closing. They still have the focus, and pass it on themselves. */
 const LAYER = `${DIALOG}, [data-dismissable-layer]`
 
+/** Kinds of panes that always have a text field, which may be mounted later than the pane. */
+const WITH_FIELD = new Set<string | undefined>(['shell', 'gitCommit'])
+
 type Place = (element: Element) => boolean
 interface Landing {
   field: HTMLTextAreaElement
@@ -44,7 +47,7 @@ function enterText(field: Element, text: string): void {
 function land(isInside: Place, parent: Element = document.body, isWaiting: Place = () => false): void {
   const typed = landing?.field.value ?? ''
   landing?.end()
-  const previous = document.activeElement as HTMLElement | null
+  let previous = document.activeElement as HTMLElement | null
   const field = document.createElement('textarea')
   field.className = 'sr-only'
   field.dataset.landing = ''
@@ -61,7 +64,10 @@ function land(isInside: Place, parent: Element = document.body, isWaiting: Place
     if (isLeft) previous?.focus({ preventScroll: true })
   }
   function handOver({ target }: FocusEvent): void {
-    if (isWaiting(target as Element)) return field.focus({ preventScroll: true })
+    if (isWaiting(target as Element)) {
+      previous = target as HTMLElement
+      return field.focus({ preventScroll: true })
+    }
     if (target === field || !(target as Element).matches(FIELDS)) return
     end()
     if (field.value && isInside(target as Element)) enterText(target as Element, field.value)
@@ -96,9 +102,9 @@ export function useLanding(): void {
     async request => {
       if (!request) return
       const { paneId } = request
-      // A terminal's pane has the focus itself until the terminal is mounted.
+      // The pane itself has the focus until its text field is mounted.
       const isWaiting: Place = element =>
-        element.matches(`[data-pane-id="${paneId}"]`) && getPaneBinding(paneId)?.kind === 'shell'
+        element.matches(`[data-pane-id="${paneId}"]`) && WITH_FIELD.has(getPaneBinding(paneId)?.kind)
       const isReady: Place = element => isInPane(element, paneId) && !isWaiting(element)
       if (await hasFocusSoon(isReady)) return
       const holder = document.activeElement

@@ -27,8 +27,7 @@ export function useLateFocus<T>(options: {
       if (now === null || !isWanted) return
       isWanted = false
       // Move the focus only if nothing in the pane has taken it yet.
-      const { activeElement } = document
-      if (activeElement === document.body || activeElement?.id === `pane-${paneId()}`) focus(now)
+      if (document.activeElement?.matches(`body, #pane-${CSS.escape(paneId())}, [data-landing]`)) focus(now)
     },
     { flush: 'post' },
   )
