@@ -1,4 +1,4 @@
-import { effectScope, nextTick, reactive, ref } from 'vue'
+import { effectScope, reactive, ref } from 'vue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useKeyboardReturn } from './keyboard-return.ts'
 
@@ -28,8 +28,7 @@ async function remove(id: string): Promise<void> {
   // Browsers blur a focused element when it is removed; the test's DOM doesn't.
   if (find(id).contains(holder)) holder.blur()
   find(id).remove()
-  // Browsers may handle the next key right after this, so the focus must have returned.
-  await nextTick()
+  await new Promise(done => setTimeout(done))
 }
 let scope = effectScope()
 beforeEach(() => {
@@ -87,7 +86,7 @@ test('a pane that requested the focus meanwhile gets it', async () => {
 test('the focus stays in a dialog after a click outside, and in a pane whose button was removed', async () => {
   go('name')
   find('name').blur()
-  await nextTick()
+  await new Promise(done => setTimeout(done))
   expect(whereIsIt()).toBe('name')
   go('actions')
   await remove('actions')

@@ -1,5 +1,4 @@
 import { useEventListener } from '@vueuse/core'
-import { nextTick } from 'vue'
 import { isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
 import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
@@ -119,15 +118,11 @@ export function useKeyboardReturn(): void {
   useEventListener(document, 'focusout', ({ relatedTarget, target }) => {
     if (relatedTarget || !(target instanceof HTMLElement)) return
     const place = describe(target, origins.has(target) ? AREAS : `${AREAS}, [tabindex]`)
-    const returnIfLost = () => {
-      // If the person presses outside a menu to close it, the focus stays where they pressed. Dialogs don't lose the focus that
-      // way.
+    // If the person presses outside a menu to close it, the focus stays where they pressed. Dialogs don't lose the focus that
+    // way.
+    setTimeout(() => {
       const isLeft = canHoldFocus(target) && !target.closest(DIALOGS)
       if (isPageLevelTarget(document.activeElement) && !isLeft) returnFrom(place)
-    }
-    // Return the focus before the browser handles another key, because that letter would be lost.
-    void nextTick(returnIfLost)
-    // A press that closes a menu removes the focus once more, if nothing at that place can have it.
-    setTimeout(returnIfLost)
+    })
   })
 }
