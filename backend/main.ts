@@ -51,7 +51,7 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
     commandRun: commandHistory.note,
     environmentIn,
   })
-  /** What is known about a terminal when a person types in it. Used to complete what they type. */
+  /** Data about a terminal that is used to complete what a person types in it. */
   const written = {
     history: commandHistory.query,
     async folderOf(sessionId: string | null) {

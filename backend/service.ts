@@ -26,7 +26,7 @@ export type Handlers = { [N in CommandName]?: Handler<N> }
 
 export type TellPage = <N extends EventName>(event: N, payload: EventPayload<N>) => void
 
-/** What every service of the backend gets. */
+/** Context of every backend service. */
 export interface Backend {
   /** Folder with this profile's data. Only the person can read it. */
   readonly folder: string

@@ -45,7 +45,7 @@ interface Tool {
   isRunning: boolean
   /** How much of the turn's length belongs to this call. */
   length: number
-  /** What the command has printed so far. */
+  /** Output of the command so far. */
   printed: string
   /** The changes of files that the agent has named with the call. */
   change?: ToolCallUpdate['content']

@@ -6,7 +6,7 @@ import { billingOf } from './billing.ts'
 const KIND = 'ai-spending'
 const WEEK_DAYS = 7
 
-/** What each agent has cost on one day, in US dollars. */
+/** Cost of each agent on one day, in US dollars. */
 type Spending = Record<string, number>
 
 /** Returns the beginning of a day in the person's time zone. */

@@ -45,7 +45,7 @@ interface PageSession {
   configOptions: AgentConfigOption[]
   commands: AvailableCommand[]
   collected?: string
-  /** What the session has cost so far, as the agent reports it, and how much of that is recorded already. */
+  /** Cost of the session so far, as the agent reports it, and how much of that is recorded already. */
   costUsd: number
   notedUsd: number
   /** Text that waits to be sent to the page with the next frame. */

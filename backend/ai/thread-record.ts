@@ -35,7 +35,7 @@ export interface ThreadReader {
 export class ThreadRecord {
   view: AiSessionView
   details: ThreadDetails
-  /** What the thread had cost when the running turn began. The difference is the cost of the turn. */
+  /** Cost of the thread when the running turn began. The difference is the cost of the turn. */
   costBeforeTurn = 0
   private sent: AiSessionView
   private rows: readonly AiTurn[]

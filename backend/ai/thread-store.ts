@@ -40,7 +40,7 @@ export const threadTables: Migration[] = [
   },
 ]
 
-/** What is stored for a thread, but not sent to the page. */
+/** Data of a thread that is stored, but not sent to the page. */
 export interface ThreadDetails {
   createdAtMs: number
   updatedAtMs: number

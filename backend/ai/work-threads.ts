@@ -60,7 +60,7 @@ export interface WorkEnd {
   /** How many requests for permission were refused without asking the person. */
   refusals?: number
 }
-/** What tasks and automations can do with agents. */
+/** Operations on agents for tasks and automations. */
 export interface AgentWork {
   /** Sends a prompt to a thread, which is created if needed. Resolves when the agent has finished all work there. */
   run(work: ThreadWork, prompt: string): Promise<WorkEnd>

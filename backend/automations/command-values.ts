@@ -3,9 +3,7 @@ import { forEachChild, parse } from 'unbash'
 type Node = Parameters<typeof forEachChild>[0]
 type Command = Extract<Node, { type: 'Command' }>
 type Word = Extract<Node, { type: 'Word' }>
-/**
- * Where a value stands in a shell command, such as in quotation marks or in a calculation. That decides how it has to be written.
- */
+/** Context of a value in a shell command, such as quotation marks or a calculation. It decides how the value is written. */
 type Place = 'ansi' | 'bare' | 'code' | 'double' | 'number' | 'pattern' | 'single' | 'text' | 'word'
 
 export interface CommandValue {

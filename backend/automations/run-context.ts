@@ -43,10 +43,7 @@ export interface Surroundings {
   focus?: boolean
 }
 
-/**
- * What a node gets when it runs: its values, and the services that it can use. An error ends the run, or the current pass of a
- * loop.
- */
+/** Context of a running node: its values and the services it can use. An error ends the run, or the current pass of a loop. */
 export interface NodeContext<Fields extends string = string> extends Surroundings {
   automation: Automation
   /** The node, with only those fields that its type has. */
@@ -145,7 +142,7 @@ export function projectOf(context: NodeContext<'projectId'>): Project {
   if (!project) throw new Error('The project of this step is no longer known.')
   return project
 }
-/** What a step returns: its result, and the name of the output at which the run continues. */
+/** Result of a step, and the name of the output at which the run continues. */
 export interface NodeResult {
   output?: unknown
   way?: string

@@ -5,7 +5,7 @@ import { matchesPattern } from './matches-pattern.ts'
 interface Output {
   ecosystem: DiskEcosystem
   names: Readonly<Record<string, ProjectBuildFolderKind>>
-  /** One of these files has to be beside the folder, because people keep data in ignored folders, too. */
+  /** Files of which one has to be beside the folder, because people keep data in ignored folders, too. */
   marks: readonly string[]
 }
 const OUTPUTS: readonly Output[] = [

@@ -92,7 +92,7 @@ async function findInner({ root, gitDir }: Repository, ask: AskGit): Promise<Rep
   return inner.filter(repository => repository !== null)
 }
 
-/** What was read from repositories. An entry is valid as long as `state`, such as the time of the file, is the same. */
+/** Cache of data from repositories. An entry is valid as long as `state`, such as the time of the file, is the same. */
 const known = new Map<string, { state: string; found: Promise<unknown> }>()
 function readOnce<T>(name: string, state: string, read: () => Promise<T>): Promise<T> {
   const before = known.get(name)

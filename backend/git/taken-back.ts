@@ -20,7 +20,7 @@ async function listGivenUp(root: string, ref: string, had: readonly string[]): P
   return new Set(linesOf(await runGit(root, ['rev-list', '--ignore-missing', '--stdin'], { input })))
 }
 
-/** Where a push goes, which may differ from where pulls come from. Without `remote`, git's settings decide. */
+/** Destination of a push, which may differ from where pulls come from. Without `remote`, git's settings decide. */
 interface Push {
   remote?: string
 }

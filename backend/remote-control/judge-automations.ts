@@ -16,7 +16,7 @@ const NEEDED: Partial<Record<AutomationNodeType, Needed>> = {
   readScriptOutputAction: ['allowScripts'],
   runAiPromptAction: ['allowAiSessions'],
   runAiStructuredOutputAction: ['allowAiSessions'],
-  // Which thread continues is decided only when the step runs, and its agent may have any rights.
+  // The thread is chosen only when the step runs, and its agent may have any rights.
   continueAiThreadAction: ['allowAiSessions', 'allowAiGrantPermissions'],
   stopAiSessionAction: ['allowAiSessions'],
   gitOperationAction: ['allowGitMutations'],

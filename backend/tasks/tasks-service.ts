@@ -293,8 +293,8 @@ export function createTasksService(
             completion.requireReview(edit.get(taskId))
             const fresh = { state: 'idle', step: null, reason: null, completion: null, fixRounds: 0 } as const
             edit.update(taskId, { workflow: { ...workflow, ...fresh, fixes: findings } })
-            // What agents have found is stored in their reviews. The person's own wishes are only in this request, so they are
-            // added as comments.
+            // Findings of agents are stored in their reviews. The person's own wishes are only in this request, so they are added
+            // as comments.
             for (const { body, severity } of findings)
               if (!severity) edit.entry(taskId, 'user', { kind: 'comment', body, attachments: [] })
             putInStatus(edit, taskId, statusOfRole(TASK_STATUSES, 'implementing')!.id, 'user')

@@ -55,7 +55,7 @@ const RUN_MARK = '\x1b]633;C'
  */
 let pausedTerminals = 0
 
-/** What is stored to restore a terminal after a restart of the backend. Its output is stored in a file. */
+/** Data to restore a terminal after a restart of the backend. Its output is stored in a file. */
 export interface StoredSession {
   key: string
   binding: TerminalBinding
@@ -132,7 +132,7 @@ export class TerminalSession {
   private isAtPrompt = false
   /** True if the shell no longer reports its commands, because its hooks were removed. */
   private isSilent = false
-  /** What was printed of the current prompt so far. Null when no prompt is being printed. */
+  /** Output of the current prompt so far. Null when no prompt is being printed. */
   private promptOutput: string | null = null
   /** Events about output that is being read. They are sent after that output was sent to the views. */
   private pendingEvents: (() => void)[] = []

@@ -108,7 +108,7 @@ export function createTerminalsService(
   }
 
   const panesOf = (key: string) => [...panes.of(key)]
-  /** What each terminal showed when its status was last read, as text from `whatShows`. */
+  /** Content of each terminal when its status was last read, as text from `whatShows`. */
   const lastShown = new WeakMap<TerminalSession, string>()
   /**
    * Returns a text that changes when the shown status does. It contains the run's id, so that a script that fails twice counts as

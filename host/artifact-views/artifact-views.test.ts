@@ -160,7 +160,7 @@ describe('a page that listens', () => {
     )
     const stop = page.orvo.collection('to/dos').subscribe(docs => shown.push(docs))
     const changed = () => hub.publish('library:artifact-data-changed', { id: ID, collection: 'to/dos' })
-    // One request at the start and one after "hello".
+    // Two requests: at the start and after "hello".
     await expect.poll(() => answers.length).toBe(2)
     changed()
     await expect.poll(() => answers.length).toBe(3)

@@ -2,7 +2,7 @@ import type { AgentSummary } from '../ai/turn-origins.ts'
 
 /** Whether an agent may do something: without asking, after asking, or not at all. */
 export type AgentToolRule = 'allow' | 'ask' | 'off'
-/** What an agent may do. In the three maps, "*" applies to all keys that aren't listed. */
+/** Rights of an agent. In the three maps, "*" applies to all keys that aren't listed. */
 export interface AgentToolPolicy {
   read: AgentToolRule
   edit: AgentToolRule

@@ -31,9 +31,9 @@ export interface TerminalPaneState {
   /** Number of the output stream. Byte offsets are relative to its start. */
   epoch: number
   stateSeq: number
-  /** Where the process was started. */
+  /** Start folder of the process. */
   cwd: string
-  /** Where the shell is now. */
+  /** Current folder of the shell. */
   liveCwd: string
   detectedLinks: TerminalLink[]
   endOffset: number

@@ -69,8 +69,8 @@ function commandKey({ purpose, program, args, command }: CustomScriptBinding): s
 }
 
 /**
- * What the workspace knows about each kind of pane. If two kinds are equally frequent in a tab, the tab has the icon of the one
- * that comes first here.
+ * Properties of each kind of pane. If two kinds are equally frequent in a tab, the tab has the icon of the one that comes first
+ * here.
  */
 export const PANE_KINDS: { readonly [K in PaneBindingKind]: PaneKind<BindingOf<K>> } = {
   extension: {

@@ -4,9 +4,9 @@
 //   node tests/forge/start.mjs --small    the same with one file and three pull requests, ready at once
 //   node tests/forge/start.mjs --slow     every response is delayed by 150 ms
 //
-// It prints the command that starts Orvo signed in as Bob, and the two folders to add as projects. Commands can be typed while it
-// is running: "slow" (or "slow 2000") and "quick", "down" and "up", "queue" (pull requests wait in a merge queue), "merge" (merges
-// those), "pass" (all checks succeed), "push" (Ann adds a commit to the first pull request), "comment".
+// The script prints the command that starts Orvo signed in as Bob, and the two folders to add as projects. Commands can be typed
+// while it is running: "slow" (or "slow 2000") and "quick", "down" and "up", "queue" (pull requests wait in a merge queue),
+// "merge" (merges those), "pass" (all checks succeed), "push" (Ann adds a commit to the first pull request), "comment".
 // Ctrl+C ends it and deletes its folder. "Connect" works, too: the verification page signs Bob in.
 import { createInterface } from 'node:readline'
 import { runnerImport } from 'vite'

@@ -21,7 +21,7 @@ export interface BrowserViewApi extends Omit<Bridge, 'attach'> {
   ) => { element: HTMLElement; ready: Promise<BrowserViewState> }
 }
 
-/** What events of the `controlledframe` element contain. TypeScript doesn't know it. */
+/** Events of the `controlledframe` element, which TypeScript doesn't know. */
 interface GuestEvent extends Event {
   window?: { attach: (frame: HTMLElement) => void; discard: () => void }
   targetUrl?: string

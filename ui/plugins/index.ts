@@ -12,7 +12,7 @@ import { sayToasts } from './spoken-toasts.ts'
 import { installUpdateNotices } from './update-notices.ts'
 import { installWindowKeys } from './window-keys.ts'
 
-/** What is set up before the page is shown. The order matters, because some of these use earlier ones. */
+/** Plugins that are set up before the page is shown. The order matters, because some use earlier ones. */
 const plugins: ((app: App) => void)[] = [
   installPlatformAdapter,
   installToastQueue,

@@ -8,7 +8,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 type Key = 'available-version' | 'available-notes' | 'last-version' | `notified.${string}`
 
 const address = (key: Key) => `orvo.updates.${key}`
-/** What was already shown. Used if the browser can't store it, so that each notice is still shown only once. */
+/** Notices already shown. Used if the browser can't store them, so that each is still shown only once. */
 const remembered = new Map<Key, string>()
 function read(key: Key): string | null {
   try {

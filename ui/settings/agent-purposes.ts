@@ -11,7 +11,7 @@ export interface AgentPurpose {
   modelKey: Key
   effortKey?: Key
   speedKey?: Key
-  /** What it means if nothing is chosen: that is an error ("required"), the feature is off, or the default agent is used. */
+  /** Meaning of an empty choice: an error ("required"), the feature is off, or the default agent is used. */
   agentMode: 'required' | 'optional-off' | 'optional-default'
 }
 type Name =

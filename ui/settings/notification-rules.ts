@@ -1,7 +1,7 @@
 import type { InboxCategory } from '@shared/settings/notification-settings.ts'
 
 interface RuleRow {
-  /** Where the rule is stored within a project's own settings, as a path of keys. */
+  /** Path of keys to the rule within a project's own settings. */
   id: string
   label: string
 }

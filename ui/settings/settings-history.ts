@@ -24,7 +24,7 @@ export interface SettingsHistory {
   log: Readonly<ShallowRef<readonly SettingsChange[]>>
   undoDepth: ComputedRef<number>
   canRedo: ComputedRef<boolean>
-  /** What the settings would be after the next undo, and after the next redo. */
+  /** Settings after the next undo, and after the next redo. */
   nextUndo: ComputedRef<AppSettings | null>
   nextRedo: ComputedRef<AppSettings | null>
   recordTransition: (before: AppSettings, after: AppSettings, source: SettingsChangeSource) => void

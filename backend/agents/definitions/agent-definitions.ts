@@ -167,7 +167,7 @@ function toFrontMatter(agent: AgentDefinition): FrontMatter {
   return { fields: { ...agent.extraFrontmatter, ...known }, body: agent.instructions.trimEnd() }
 }
 
-/** What is known about agents but isn't stored in their files. */
+/** Data about agents that isn't stored in their files. */
 export interface KnownAgents {
   /** Tells if the person trusts this version of a file. A project's files may come from anybody. */
   isTrusted(version: string): boolean

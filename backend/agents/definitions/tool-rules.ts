@@ -5,7 +5,7 @@ import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 type Request = Extract<AiSessionEvent, { kind: 'permission-request' }>
 
 export type RuntimeTool = 'read' | 'edit' | 'execute' | 'web'
-/** What can be taken from an agent before it starts. "skills" are those that the agent program finds by itself. */
+/** Tools that can be withheld from an agent. "skills" are those that the agent program finds by itself. */
 export type TakenTool = RuntimeTool | 'skills'
 export interface AgentRules extends AgentToolPolicy {
   withoutSkills?: true

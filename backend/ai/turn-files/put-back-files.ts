@@ -17,10 +17,7 @@ export interface OldFile {
   /** The uppermost folder that was created for the file. It is removed again if it is empty. */
   madeFolder?: string
 }
-/**
- * What is being done with one file during an undo. Stored in the database, so that the next start can finish or revert it after a
- * crash.
- */
+/** Undo of one file. Stored in the database, so that the next start can finish or revert it after a crash. */
 export interface UndoStep {
   target: string
   /** Path of a temporary file with the old content. */

@@ -33,7 +33,7 @@ const LAST_WRITE_MS = 200
 
 const unpack = promisify(gunzip)
 
-/** What is stored about a file that the agent edits during a turn. */
+/** Snapshot of a file that the agent edits during a turn. */
 interface Snapshot {
   /** Digest of the file before the agent's first edit. Missing if that can't be told. */
   was?: string
@@ -132,7 +132,7 @@ export async function settleUndos({ documents }: Database): Promise<void> {
 export class TurnFiles {
   private turnId = ''
   private tracked = new Map<string, Tracked>()
-  /** What is known about each tool call. Later events of a call leave out what earlier ones contained. */
+  /** Details of each tool call. Later events of a call leave out what earlier ones contained. */
   private readonly calls = new Map<string, Call>()
   private committed: CommittedFiles | undefined
   private lookups: Promise<void>[] = []

@@ -146,7 +146,7 @@ const packageJson = z.object({
   orvo: described,
 })
 
-/** What a package says about itself. That is its `package.json`, with the fields for Orvo under "orvo". */
+/** Description of a package: its `package.json`, with the fields for Orvo under "orvo". */
 export interface Manifest extends z.output<typeof described> {
   extensionId: string
   version: string

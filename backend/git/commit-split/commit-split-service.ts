@@ -107,7 +107,7 @@ export function createCommitSplitService(
   }
 
   const running = new Map<string, { cwd: string; turns: number; activity: string | null }>()
-  /** What is being done with the commits of a folder ("created", "undone"), for the message that refuses other work. */
+  /** Work in progress on the commits of a folder ("created", "undone"), for the message that refuses other work. */
   const busy = new Map<string, string>()
   function requireStill(cwd: string): void {
     const doing = busy.get(cwd)

@@ -37,7 +37,7 @@ export interface ToldThread extends ReviewThread {
 }
 export type ToldThreads = Omit<Told<ReviewThreadsResult>, 'threads'> & { threads: ToldThread[] }
 
-/** What the signed-in person may do with a pull request, as far as the forge tells. */
+/** Rights of the signed-in person for a pull request, as far as the forge tells. */
 export interface PullRequestRights {
   push: boolean
   /** True if the person may write to the repository that has the pull request's branch. */
@@ -70,7 +70,7 @@ export interface ForgeViewer {
   login: string
   name: string | null
   avatarUrl: string | null
-  /** What the token allows. Null if the forge doesn't say that. */
+  /** Rights of the token. Null if the forge doesn't list them. */
   scopes: string[] | null
 }
 

@@ -159,7 +159,7 @@ export interface ShownFile {
   hunks: {
     oldStart: number
     newStart: number
-    /** One character for each line: "+", "-" or a blank. */
+    /** Marks of the lines, each "+", "-" or a blank. */
     marks: string
   }[]
 }

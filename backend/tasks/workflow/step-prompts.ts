@@ -9,7 +9,7 @@ import type {
 export interface TaskBrief {
   number: number | string
   title: string
-  /** What agents are told about the task: its description, the discussion and the plan. */
+  /** Texts about the task for agents: its description, the discussion and the plan. */
   about: string
   /** Ids of the images that belong to these texts. */
   pictureIds: string[]

@@ -36,7 +36,7 @@ const STEP_NAMES: Record<TaskWorkflowStep, string> = {
   implementation: 'Implement',
   review: 'Review',
 }
-/** What an agent may fail to hand in, in the words of an error message. */
+/** Results that an agent has to hand in, as error messages call them. */
 const RESULTS: Record<keyof StepReports, string> = {
   plan: 'a plan',
   slices: 'a proposal',

@@ -54,7 +54,7 @@ const STOPPED = 'it was stopped'
 /** How long completing a task waits for a remote. If that takes longer, the result is sent later, as a change of the task. */
 const PATIENCE_MS = 1000
 
-/** What is still to be done at a remote, once everything is done here. */
+/** Remaining work at a remote, once all local work is done. */
 interface Delivery {
   reason: 'pushing' | 'openingPullRequest'
   /** A folder of the repository that has the branch. */

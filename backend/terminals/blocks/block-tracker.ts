@@ -61,7 +61,7 @@ const PROMPT_START = '\x1b]633;A'
 const PROMPT_END = '\x1b]633;B'
 
 /**
- * What the shell does: it starts, runs a command, runs its hooks before the prompt, is about to draw the prompt, waits at the
+ * State of the shell: it starts, runs a command, runs its hooks before the prompt, is about to draw the prompt, waits at the
  * prompt, has been sent a line, has accepted that line, or has been told to drop it.
  */
 type Phase = 'starting' | 'running' | 'hooks' | 'ready' | 'waiting' | 'submitted' | 'taken' | 'cancelled'
@@ -118,12 +118,10 @@ export class BlockTracker {
   private gap = ''
   private gapStart = 0
   /**
-   * What the shell's hooks printed before the last prompt. A theme prints the same text each time, so a repetition gets no block.
+   * Output of the shell's hooks before the last prompt. A theme prints the same text each time, so a repetition gets no block.
    */
   private hookText = ''
-  /**
-   * What the shell printed before its first prompt. When it is started again, it prints the same text, which then gets no block.
-   */
+  /** Output of the shell before its first prompt. When it is started again, it prints the same text, which then gets no block. */
   private greeting = ''
   private tail = ''
   private isScreenTaken = false

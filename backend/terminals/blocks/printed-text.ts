@@ -102,7 +102,7 @@ export function findEchoed(typed: string, shown: string): string {
 
 /** Matches the form in which a terminal shows keys that type no character, such as ^C. */
 const SHOWN_KEYS = /(?:\^[@-_](?:\[[\d;]*[A-Z~]|O[A-Z])?)+\s*$/
-/** What a terminal prints to erase a character that it has shown: a step back, a blank, and a step back. */
+/** Output of a terminal that erases a shown character: a step back, a blank, and a step back. */
 const TAKEN_BACK = '\b \b'
 /**
  * Removes typed keys that nobody has read from the end of an output, where the terminal has shown them. A hook may have added an

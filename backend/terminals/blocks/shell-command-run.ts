@@ -2,8 +2,8 @@ import type { TerminalBlock } from '@shared/contract/terminals.ts'
 import type { TerminalBinding } from '../resolve-command.ts'
 
 /**
- * Where a command came from. 'composer' is the app's own command field. 'typed' means typed into the terminal, maybe while the
- * previous command was still running.
+ * Origin of a command. 'composer' is the app's own command field. 'typed' means typed into the terminal, maybe while the previous
+ * command was still running.
  */
 export type CommandOrigin = 'composer' | 'typed' | 'other'
 /** A command that has started or ended in a shell. Listeners, such as the command history, are told about each. */

@@ -163,7 +163,7 @@ const asks =
     return ask(runner, input, task, question)
   }
 
-/** Where the page shows that an agent works on a task: in an open pane with the task or its board. */
+/** Returns the open pane of the task or its board, where the page shows that an agent works on it. */
 const activityTargets: NonNullable<Deed['activityTargets']> = (input, context) => {
   const { runner } = context
   const projectId = textOf(input.project_id)
@@ -176,7 +176,7 @@ const activityTargets: NonNullable<Deed['activityTargets']> = (input, context) =
 }
 const told = (name: string, { number, status, title }: Task) => ({ [name]: { number, title, status } })
 
-/** Which descriptions of tasks agents have read, by agent session and task. */
+/** Task descriptions that agents have read, by agent session and task. */
 const known = new Map<string, string>()
 function noteKnown({ sessionId }: ClientToolContext, { body, id }: Task): void {
   const key = `${sessionId} ${id}`

@@ -46,7 +46,7 @@ export interface PaletteSearchInfo {
 /** An item of the command palette. Automations store its id, which must therefore never change. */
 export interface CommandPaletteItem {
   id: string
-  /** What the item stands for. Items for settings are only shown in search results. */
+  /** Items for settings are only shown in search results. */
   kind: PaletteItemKind
   label: string
   description?: string
@@ -80,7 +80,7 @@ export interface CommandPaletteGroup {
   items: CommandPaletteItem[]
 }
 
-/** What the functions that build items need. */
+/** Input of the functions that build items. */
 export interface PaletteSource {
   store: Velmora
   kbds: (commandId: string) => string[]

@@ -22,7 +22,7 @@ import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 interface PanePaletteGroupRow extends Omit<CommandPaletteGroup, 'items'> {
   build: (source: PaneTargetPaletteContext) => CommandPaletteItem[]
 }
-/** What can be shown in a pane. To add items for a feature, add a group here. */
+/** Groups of items that fill a pane. To add items for a feature, add a group. */
 const panePaletteGroups: readonly PanePaletteGroupRow[] = [
   { id: 'empty-pane-create', label: 'Create', build: buildCreateItems },
   { id: 'empty-pane-scripts', label: 'Scripts', build: buildPaneScriptItems },

@@ -44,7 +44,7 @@ const DEFAULT_LIMIT = 24
 
 export interface RankedItem {
   item: CommandPaletteItem
-  /** Which parts of the displayed texts have matched, to highlight them. */
+  /** Matched parts of the displayed texts, to highlight them. */
   ranges: Record<ShownKey, TextRange[]>
 }
 

@@ -98,7 +98,7 @@ export class NormalizedPaletteText {
   readonly words: readonly SearchWord[]
   readonly letters: number
   readonly acronym: string
-  /** What the text matched last time, for the first typed word, the second one, and so on. */
+  /** Last matches of the text, for the first typed word, the second one, and so on. */
   readonly answers: { asked: AskedWord; match: TextMatch | null }[] = []
 
   constructor(readonly original: string) {

@@ -25,7 +25,7 @@ export const aiPaneShortcutActions = [
   'toggleAiSubagentPane',
 ] as const
 
-/** What the AI thread in a pane does for each command. The functions return false if there is nothing to do. */
+/** Handlers of a pane's AI thread, one for each command. They return false if there is nothing to do. */
 export type AiPaneController = Record<(typeof aiPaneShortcutActions)[number], ShortcutHandler>
 export const useAiPaneRegistry = createKeyedRegistry<AiPaneController>()
 

@@ -1,6 +1,6 @@
 import { createKeyedRegistry } from './registries.ts'
 
-/** What an automation's pane does for each shortcut. The functions return false if there is nothing to do. */
+/** Shortcut handlers of an automation's pane. They return false if there is nothing to do. */
 export interface AutomationPaneHandle {
   fireTrigger: () => boolean
   addNode: () => boolean

@@ -1,4 +1,4 @@
-/** What the command palette shows for a command, which depends on the focus. */
+/** Texts of a command in the command palette, which depend on the focus. */
 export interface CommandOffer {
   /** Says on what the command would act. Shown in place of its general label. */
   label?: string

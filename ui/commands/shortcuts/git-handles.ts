@@ -2,7 +2,7 @@ import type { CommitVerb } from '@/model/git/commit-actions.ts'
 import type { ShortcutHandler } from './command-offer.ts'
 import { createKeyedRegistry } from './registries.ts'
 
-/** What a diff does for each shortcut. The functions return false if there is nothing to do. */
+/** Shortcut handlers of a diff. They return false if there is nothing to do. */
 export interface GitDiffPaneHandle {
   nextFile: () => boolean
   previousFile: () => boolean
@@ -17,7 +17,7 @@ export interface GitDiffPaneHandle {
 }
 export const useDiffPaneHandles = createKeyedRegistry<GitDiffPaneHandle>()
 
-/** What a list of changed files does for each shortcut, mostly with the focused row. */
+/** Shortcut handlers of a list of changed files. Most act on the focused row. */
 export interface GitChangeListHandle {
   toggleStaged: ShortcutHandler
   discard: ShortcutHandler
@@ -28,7 +28,7 @@ export interface GitChangeListHandle {
 }
 export const useGitChangeListHandles = createKeyedRegistry<GitChangeListHandle>()
 
-/** What a pane with commits does for each shortcut. It may show the graph, a single commit or a file's history. */
+/** Shortcut handlers of a pane with commits, which may show the graph, a single commit or a file's history. */
 export interface GitHistoryPaneHandle {
   refresh: () => boolean
   runCommitVerb?: (verb: CommitVerb) => boolean

@@ -1,6 +1,6 @@
 import { createKeyedRegistry } from './registries.ts'
 
-/** What a library pane does with screenshots for each shortcut. The functions return false if there is nothing to do. */
+/** Shortcut handlers for screenshots in a library pane. They return false if there is nothing to do. */
 export interface LibraryPaneHandle {
   copyImage: () => boolean
   saveAs: () => boolean

@@ -13,7 +13,7 @@ export const goToMenuRow = (): void => row?.focus({ preventScroll: true })
 
 export interface RowMenu {
   name: string
-  /** What the row stands for, such as a branch. */
+  /** Kind of the row's item, such as a branch. */
   kind?: string
   items: DropdownMenuItem[][]
 }

@@ -10,7 +10,7 @@ export function isInPane(element: Element | null, paneId: string): boolean {
 /** Dialogs and menus that cover the panes. Panes that are shown above others don't count. */
 const COVERS =
   ':is([role="dialog"], [role="alertdialog"], [role="menu"]):not([inert], [data-glance-host], [data-pane-overlay-type])'
-/** Which element had the focus when a pane was last asked to take it. */
+/** Focused element when a pane was last asked to take the focus. */
 let focusedAtRequest: Element | null = null
 export function noteFocusRequest(): void {
   focusedAtRequest = document.activeElement

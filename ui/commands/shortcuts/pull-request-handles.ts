@@ -53,7 +53,7 @@ export type PullRequestPaneVerbs = Record<keyof typeof pullRequestPaneShortcutAc
 export type PullRequestReviewVerbs = Record<keyof typeof pullRequestReviewShortcutActions, Verb>
 export type PullRequestDiffVerbs = Record<keyof typeof pullRequestDiffShortcutActions, Verb>
 
-/** What a pull request's pane does for each shortcut. The functions return false if there is nothing to do. */
+/** Shortcut handlers of a pull request's pane. They return false if there is nothing to do. */
 export type PullRequestPaneHandle = PullRequestPaneVerbs &
   PullRequestReviewVerbs &
   PullRequestDiffVerbs & { showsDiff: () => boolean }

@@ -26,7 +26,7 @@ export function createKeyedRegistry<T extends object>(): () => KeyedRegistry<T> 
   return () => registry
 }
 
-/** What a terminal does for each shortcut. The functions return false if there is nothing to do. */
+/** Shortcut handlers of a terminal. They return false if there is nothing to do. */
 export interface TerminalPaneHandle {
   clear: () => boolean
   edit: () => boolean

@@ -1,6 +1,6 @@
 import { createKeyedRegistry } from './registries.ts'
 
-/** What the search in a terminal does for each shortcut. The functions return false if there is nothing to do. */
+/** Shortcut handlers of the search in a terminal. They return false if there is nothing to do. */
 export interface TerminalSearchHandle {
   open: () => boolean
   findNext: () => boolean

@@ -21,7 +21,7 @@ export async function openRequest(store: Velmora, threadId: string, surface: str
   if (paneId) requestPaneReveal(store.state, paneId, 'attention', true)
 }
 
-/** Which element had the focus before the shortcut moved it to a request. */
+/** Focused element before the shortcut moved the focus to a request. */
 let origin: { holder: HTMLElement; paneId?: string; threadId?: string } | null = null
 export function noteOrigin(paneId: string | undefined): void {
   const holder = document.activeElement as HTMLElement

@@ -10,8 +10,8 @@ export interface TreeExpansion {
 }
 
 /**
- * Which rows of a tree are expanded: the default, changed by the person. The changes are kept separately for each project until
- * the page is reloaded.
+ * Expanded rows of a tree: the default, changed by the person. The changes are kept separately for each project until the page is
+ * reloaded.
  */
 export function useDefaultTreeExpansion(nodes: () => readonly ExplorerTreeNode[]): TreeExpansion {
   const { activeSpace } = useVelmora()

@@ -63,7 +63,7 @@ export function useOverviewCamera(options: {
     if (x !== next.x || y !== next.y || scale !== next.scale) camera.value = next
   }
 
-  // One animation loop does all movements, and ends when nothing moves.
+  // The animation loop does all movements, and ends when nothing moves.
   let velocity: Point = { x: 0, y: 0 }
   let zoom: { scale: number; anchor: Point } | null = null
   let isGrabbed = false

@@ -29,7 +29,7 @@ export function useExplorerPanelScroller(options: {
   active: () => ExplorerTreeId
   select: (panel: ExplorerTreeId) => void
 }): {
-  /** Where a panel is, in panel widths from the active one. Null while it is hidden. */
+  /** Panel's offset from the active one, in panel widths. Null while it is hidden. */
   placeOf: (panel: ExplorerTreeId) => number | null
 } {
   const isMoving = shallowRef(false)

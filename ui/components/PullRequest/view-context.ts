@@ -13,7 +13,7 @@ import {
 // Data that a pull request's pane provides to its components.
 
 export interface PullRequestForgeCapabilities {
-  /** What the forge supports. Null means everything, and undefined that this isn't known yet. */
+  /** Features of the forge. Null means all, and undefined that they aren't known yet. */
   readonly snapshot: ForgeCapabilities | null | undefined
   can: (key: ForgeCapabilityKey) => boolean
 }

@@ -19,7 +19,7 @@ export interface ScriptTreePin {
   pinnedLabel: string
   toggle: ScriptTreeAction
 }
-/** What is pinned by the row's pin button; null for rows that can't be pinned. */
+/** Returns what the row's pin button pins; null for rows that can't be pinned. */
 export function scriptTreePin(node: ExplorerItem): ScriptTreePin | null {
   if (node.kind !== 'group' && node.kind !== 'script' && node.kind !== 'terminal') return null
   const { id, kind, pinned } = node

@@ -62,7 +62,7 @@ export interface ForgeAccessInput {
   signedOut: boolean
   /** The view still shows an earlier result. */
   hasData: boolean
-  /** What was to be loaded, as the notice calls it. */
+  /** Name of the requested data in the notice. */
   subject: string
   origin: ForgeFields
   githubClientId: string | null

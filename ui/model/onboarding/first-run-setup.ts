@@ -1,7 +1,7 @@
 export const FIRST_RUN_SETUP_STEPS = ['welcome', 'projects', 'agents', 'accounts', 'ready'] as const
 export type SetupStep = (typeof FIRST_RUN_SETUP_STEPS)[number]
 
-/** What the person has set up so far. It is shown in the rail and on the last screen of the setup. */
+/** Result of the setup so far. It is shown in the rail and on the last screen of the setup. */
 export interface SetupSummary {
   /** Includes projects that were removed again. */
   projects: { id: string; name: string }[]

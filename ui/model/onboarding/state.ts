@@ -14,7 +14,7 @@ export interface OnboardingAreaState {
   /** Hints that wait to be shown. The first one is visible. */
   onboardingHintQueue: OnboardingHint[]
   addProject: {
-    /** Where a project is being added: in the dialog, or in the setup after the first start. */
+    /** Place where a project is added: the dialog, or the setup after the first start. */
     host: 'dialog' | 'setup'
     open: boolean
     step: AddProjectStep

@@ -19,7 +19,7 @@ export function shortenPath(path: string, max = 44): string {
 }
 
 type Words = Pick<ForgeCapabilities, 'terminology'> | null | undefined
-/** What the forge calls a pull request, such as "merge request". */
+/** The forge's word for a pull request, such as "merge request". */
 export const formatPullRequestNoun = (forge: Words): string =>
   forge?.terminology?.pullRequestNoun ?? 'pull request'
 /** Refers to a pull request as its forge does, for example "#12" or "acme/tools!12". */

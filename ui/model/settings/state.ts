@@ -3,7 +3,7 @@ import type { AppSettings } from '@shared/settings/app-settings.ts'
 export interface SettingsAreaState {
   /** The settings as the backend has saved them. */
   settings: AppSettings
-  /** What the person sees and edits; saved by itself a moment later. */
+  /** Edited settings, as the person sees them; saved a moment later. */
   settingsDraft: AppSettings
   /** Whether `settings` were loaded from the backend that is connected now. */
   settingsHydrated: boolean

@@ -15,7 +15,7 @@ export type ShortcutFeature =
   | 'appQuit'
   | 'screenshots'
 
-/** What is known about a command. Properties of a scope apply to all its commands. */
+/** Properties of a command. Those of a scope apply to all its commands. */
 export interface ShortcutFacts {
   defaultBinding?: string
   macDefaultBinding?: string

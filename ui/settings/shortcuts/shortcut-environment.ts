@@ -3,7 +3,7 @@ import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
 import { getDesktopWindowBridge } from '../window-controls.ts'
 import type { ShortcutFeatureGating, ShortcutProfile } from './shortcut-commands.ts'
 
-/** What decides which commands exist, and which shortcuts they have by default. */
+/** Conditions that determine the commands and their default shortcuts. */
 export interface ShortcutEnvironment {
   profile: ShortcutProfile
   /** Whether the desktop itself lets the user choose shortcuts that work in all programs. */

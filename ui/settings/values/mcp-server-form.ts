@@ -13,7 +13,7 @@ export interface McpServerForm {
   url: string
   /** HTTP headers as JSON. */
   headers: string
-  /** Where the server is available: "all" projects, or "project:" and a project's id. */
+  /** Projects in which the server is available: "all", or "project:" and a project's id. */
   scope: string
 }
 const PROJECT = 'project:'

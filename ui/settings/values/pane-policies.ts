@@ -23,7 +23,7 @@ export function defaultPaneTemplatePolicies(): Record<string, TemplatePolicy> {
   return { ...DEFAULT_TEMPLATE_POLICIES }
 }
 
-/** What happens if a pane is opened in a project that has a default template. */
+/** Choices for opening a pane in a project that has a default template. */
 export const TEMPLATE_APPLY_MODES = [
   {
     value: 'auto',

@@ -22,7 +22,7 @@ export function appendAppLog({ logs }: Pick<AppState, 'logs'>, entry: NewEntry):
 export const RESTARTING = "Orvo's backend is being restarted. Try again in a moment."
 
 export interface FailureOptions {
-  /** What has failed, such as "Could not stage the changes". Only needed if the error itself doesn't say it. */
+  /** Summary, such as "Could not stage the changes". Only needed if the error itself doesn't say it. */
   what?: string
   silent?: boolean
 }

@@ -7,7 +7,7 @@ export type ProjectChange =
   /** `project` is the record as it was before its removal. */
   | { kind: 'removed'; projectId: string; project: Project }
 
-/** What an area of the application adds to the store. */
+/** Part of the store for one area of the application. */
 export interface StoreArea<Operations extends object = object> {
   operations: Operations
   events?: { [N in EventName]?: (payload: EventPayload<N>) => unknown }

@@ -53,7 +53,7 @@ const toggleIn = (set: Set<string>, value: string) => {
 }
 const sum = (numbers: readonly number[]) => numbers.reduce((total, one) => total + one, 0)
 
-/** What the person has selected for a cleanup. If an item can no longer be deleted, it is deselected. */
+/** Selection of items for a cleanup. If an item can no longer be deleted, it is deselected. */
 export function createDiskCleanupSelection(disk: DiskSpaceOperations): DiskCleanupSelection {
   const selected = reactive(new Set<string>())
   const external = reactive(new Set<string>())

@@ -89,7 +89,7 @@ export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, Atte
   })
   /** Whether it isn't known yet which pull requests of the project need attention. Until then, the seen ones are remembered. */
   const isUnanswered = (key: string) => !(pullRequestKeyBase(key) in signals.value)
-  // Which pull requests need attention is often known long after the panel is opened. They count as seen, too.
+  // Pull requests that need attention are often known long after the panel is opened. They count as seen, too.
   watch(
     () => [store.activeExplorerPanel.value, state.ready, Object.keys(signals.value).join()] as const,
     ([panel]) => {

@@ -1,6 +1,6 @@
 import { shallowReactive } from 'vue'
 
-/** Where the pinned view is shown beside the explorer. Set by the application shell. */
+/** Place of the pinned view beside the explorer. Set by the application shell. */
 export const pinnedRailPlace = shallowReactive({
   slot: null as HTMLElement | null,
   side: 'right' as 'left' | 'right',

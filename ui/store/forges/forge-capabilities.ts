@@ -18,7 +18,7 @@ export interface ForgeCapabilitiesStore {
 const findPath = ({ data }: AppState, projectId: string) =>
   data.projects.find(({ id }) => id === projectId)?.path
 
-/** What the project's forge supports. Undefined until known; null means that nothing is restricted. */
+/** Features of the project's forge. Undefined until known; null means that nothing is restricted. */
 export function getProjectForgeCapabilities(
   state: AppState,
   projectId: string,

@@ -5,7 +5,7 @@ import { createStaleResultGuard } from '../app/stale-results.ts'
 import { whileLoading } from '../app/while-loading.ts'
 import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 
-/** What is remembered when data is requested, to tell later whether the result is still valid. */
+/** State at the time of a request, to tell later whether the result is still valid. */
 export interface GitReadScope {
   path: string
   key: readonly unknown[]

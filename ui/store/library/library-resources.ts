@@ -8,7 +8,7 @@ import { createSupersedingReader } from '../app/superseding-reader.ts'
 
 const DEBOUNCE_MS = 150
 
-/** What happens to loaded data when something changes in the library. */
+/** Rules for loaded data when something changes in the library. */
 export interface LibraryResourcePolicy<T> {
   /**
    * Whether a change affects this resource. Without this function, the resource is affected if it belongs to the same project.

@@ -18,7 +18,7 @@ interface ListDemand {
   count: number
 }
 
-// One registry for the whole page, because the backend gets a single list of the pull requests that all components need.
+// Registry for the whole page, because the backend gets a single list of the pull requests that all components need.
 const panes = new Map<string, PaneDemand>()
 const lists = new Map<string, ListDemand>()
 let published: string | null = null

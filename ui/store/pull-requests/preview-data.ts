@@ -4,7 +4,7 @@ import { hasBackend } from '@/platform/backend-bridge.ts'
 import { state } from '../app/state.ts'
 import { usePullRequests } from './pull-requests-area.ts'
 
-/** What was already requested for previews. Each preview loads its data only once, so that previews don't poll the forge. */
+/** Data already requested for previews. Each preview loads its data only once, so that previews don't poll the forge. */
 const requested = new Set<string>()
 
 export function ensureTinyPanePullRequestData({ binding }: Pick<LayoutLeaf, 'binding'>): void {

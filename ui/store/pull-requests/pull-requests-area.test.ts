@@ -274,7 +274,7 @@ test('posted comments are removed from their fields, also on a page that was rel
   const drafts = (await import('../workspace/drafts/shared-drafts.ts')).useSharedDrafts()
   const read = () => fields.map(({ path }) => drafts.get('', path)?.value)
   expect(read()).toEqual(fields.map(({ value }) => value))
-  // One comment is posted on another device before this page has loaded the unsent comments. The others are posted afterwards.
+  // The first comment is posted on another device before this page has loaded the unsent comments, the others afterwards.
   shared[about] = ''
   ;(await import('./pull-requests-area.ts')).usePullRequests()
   await expect.poll(() => read()[0]).toBeUndefined()

@@ -17,7 +17,7 @@ export interface ScreenshotLibraryTarget {
   origin: LibraryItemOrigin
   onSaved: (item: LibraryItem) => void
 }
-/** Where the screenshot goes. Null for a screenshot that waits for the next composer. */
+/** Destination of a screenshot. Null if it waits for the next composer. */
 type Target =
   | { sessionKey: string }
   | { attach: (attachment: AiAttachment) => void }

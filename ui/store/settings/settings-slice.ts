@@ -64,7 +64,7 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
   const queue = createSettingsSaveQueue(settingsEqual)
   const failure = ref('')
   const retry = createRetryLadder(() => void flushSettingsAutosave())
-  /** Where the change that is being saved was made. Null for undo and redo. */
+  /** Source of the change that is being saved. Null for undo and redo. */
   let savingFor: SettingsChangeSource | null | undefined
 
   const projectIds = () => state.data.projects.map(({ id }) => id)
@@ -87,7 +87,7 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
   const submitted = computed(() =>
     settingsForSubmit(settingsSchema, normalizeAppSettings(state.settingsDraft, projectIds())),
   )
-  /** What the backend has stored, if `state.settings` already has newer changes. Otherwise null. */
+  /** Settings in the backend, if `state.settings` already has newer changes. Otherwise null. */
   const behind = shallowRef<AppSettings | null>(null)
   const stored = computed(() =>
     behind.value ? normalizeAppSettings(behind.value, projectIds()) : toRaw(state.settings),

@@ -1,7 +1,7 @@
 import type { AppState } from '@/model/app/app-state.ts'
 import { onAppStateReset } from '../app/state-reset.ts'
 
-/** What a component needs: the tasks of a project, the history of a task, or an agent's proposals for sub-tasks. */
+/** Data for a component: the tasks of a project, the history of a task, or an agent's proposals for sub-tasks. */
 export type TaskLeaseKind = 'project' | 'timeline' | 'proposals'
 
 /**

@@ -24,7 +24,7 @@ function takeStatuses(held: Record<string, PaneStatus>, listed: ReadonlyMap<stri
 
 /** Keeps the status of each terminal, script and thread, even if no pane shows it. */
 export function createPaneStatusesSlice(state: AppState): PaneStatusesSlice {
-  /** One entry for each running request, with the events received since it began. These are newer than the requested list. */
+  /** Running requests, each with the events received since it began. These events are newer than the requested list. */
   const reported = new Set<Map<string, PaneStatus>>()
   let newest: Map<string, PaneStatus>
   const arePaneStatusesKnown = ref(false)

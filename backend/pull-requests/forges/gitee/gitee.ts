@@ -46,7 +46,7 @@ export function createGitee(origin: ForgeRef, token: string): Forge {
     const { login } = await viewer()
     const fits: Record<PullRequestFilter, (pull: PullRecord) => boolean> = {
       reviewRequested: ({ assignees }) => (assignees ?? []).some(one => one.login === login && !one.accept),
-      // What Gitee calls assignees are reviewers, so the list of assigned pull requests is always empty.
+      // Gitee's assignees are reviewers, so the list of assigned pull requests is always empty.
       assigned: () => false,
       yours: ({ user }) => user?.login === login,
       allOpen: () => true,

@@ -138,7 +138,7 @@ const askAll = (): Offers =>
       return offer === undefined ? [] : [[id, offer] as const]
     }),
   )
-/** Which element had the focus when the palette was opened, and which commands were available there. */
+/** Focused element when the palette was opened, and the commands that were available there. */
 let left: { place: Element | null; offers: Offers } | null = null
 watch(
   () => palette.key,

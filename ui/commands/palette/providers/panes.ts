@@ -27,7 +27,7 @@ import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 import { buildGroupScripts, listPresentProjects, listScriptGroups } from './projects.ts'
 import { listProjectTaskEntries } from './tasks.ts'
 
-/** What is needed to build items that fill a pane: the pane, and the store. */
+/** Input of the functions that build items to fill a pane. */
 export interface PaneTargetPaletteContext extends PaletteSource {
   target: PaneTarget
 }

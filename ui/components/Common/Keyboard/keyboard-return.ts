@@ -27,7 +27,7 @@ interface Place {
   element: HTMLElement | null
   /** The areas around the element, the innermost first. Noted here, as a removed element is no longer inside them. */
   around: HTMLElement[]
-  /** Where the focus was before, if the element is in a menu or dialog or is a pressed button. */
+  /** Previous focus, if the element is in a menu or dialog or is a pressed button. */
   origin: Place | undefined
   isPassing: boolean
   /** The last request to focus a pane when this was noted. If there is a newer one later, another view was opened since. */

@@ -42,7 +42,7 @@ export function useWorkspaceDraft<T>(
   onScopeDispose(() => (isAlive = false))
   onAppStateReset(state, () => (local.value = undefined))
 
-  /** Where the draft is stored now. Functions returned by `capture…` keep using the same place. */
+  /** Returns where the draft is stored now. Functions returned by `capture…` keep using the same place. */
   function locate() {
     const [paneId, parts] = [isOfSubject ? '' : scope?.paneId, path()]
     if (paneId === undefined || !parts)

@@ -20,7 +20,7 @@ interface SearchBarOptions extends SearchEngine {
   focusTerminal: () => unknown
   /** Whether a full-screen program runs in the terminal. Such programs have a search of their own and use the same key. */
   isCovered: () => boolean
-  /** What the terminal shows. If it changes, the search bar is closed. */
+  /** Binding of the terminal. If it changes, the search bar is closed. */
   binding: () => unknown
 }
 export interface TerminalSearchBar {

@@ -26,7 +26,7 @@ export interface ScriptRuns {
   hasEndedWithApp: (scriptId: string) => boolean
   /** Other environments in which the script is running. */
   runningElsewhere: (scriptId: string) => RunElsewhere[]
-  /** Where the script ran last, if it has no state in the current worktree. A click on the row opens this run. */
+  /** Worktree of the last run, if the script has no state in the current one. A click on the row opens this run. */
   lastRunElsewhere: (scriptId: string) => WorktreeEnv | null
   showIn: (scriptId: string, env: WorktreeEnv) => Promise<unknown>
   /** “ in …” with the worktree's name, for button labels. Empty for the project's own folder. */

@@ -20,7 +20,7 @@ export function useCommentPlace(source: {
   diffArea: () => HTMLElement | null
   viewer: () => Viewer | null | undefined
 }): {
-  /** Where the commented line was before a newer commit removed it. Null if the line still exists or the comment is empty. */
+  /** Place of the commented line before a newer commit removed it. Null if the line still exists or the comment is empty. */
   lostLocation: ComputedRef<string | null>
 } {
   const { actions, diffArea, files, findFileKey, headSha, viewer } = source

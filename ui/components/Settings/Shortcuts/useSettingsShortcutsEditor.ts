@@ -15,7 +15,7 @@ import { findSettingsShortcutConflicts } from '@/settings/shortcuts/shortcut-con
 import { getShortcutEnvironment } from '@/settings/shortcuts/shortcut-environment.ts'
 import { state } from '@/store/app/state.ts'
 
-/** What the next pressed shortcut is for: a command that should get it, or the search for the commands that have it. */
+/** Purpose of the next pressed shortcut: a command that should get it, or the search for the commands that have it. */
 export type ShortcutCaptureTarget = { kind: 'command'; id: string } | { kind: 'find' }
 
 export interface ShortcutsEditor {

@@ -66,7 +66,7 @@ export function useTaskCardMenu(
     const run = (action: OwnAction) => () => void actions.runCardAction(make(action))
     const item = (label: string, icon: string, action: OwnAction, more: DropdownMenuItem = {}): Items =>
       allows(action) ? [{ label, icon, onSelect: run(action), ...more }] : []
-    /** One option of a group in which exactly one is checked. */
+    /** Option of a group in which exactly one is checked. */
     const choice = (label: string, checked: boolean, action: OwnAction, more: DropdownMenuItem = {}) => ({
       type: 'checkbox' as const,
       label,

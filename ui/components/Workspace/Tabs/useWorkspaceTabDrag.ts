@@ -79,7 +79,7 @@ export function useWorkspaceTabDrag(
     const { position, tabs } = measure(event)
     return tabHitAt(position, tabs)
   }
-  /** What dropping here would do: nothing, move a tab, or insert something into a tab or between two tabs. */
+  /** Returns what a drop would do: nothing, move a tab, or insert something into a tab or between two tabs. */
   function resolve(event: DragEvent) {
     const drag = workspaceDrag.value
     if (!drag || drag.kind === 'explorer' || !strip.value) return null

@@ -13,7 +13,7 @@ const textIn = (value: unknown) => (typeof value === 'string' && value.trim() ? 
 const scalarIn = (value: unknown) =>
   ['string', 'number', 'boolean'].includes(typeof value) ? String(value) : undefined
 
-/** What the monitor watched. If that was any thread, task or pull request, the id of the one that fired it is added. */
+/** Returns the monitor's source. If any automation, task or pull request could fire it, the one that did is filled in. */
 export function normalizeWakeSource({ payload = {}, source }: MonitorWake): MonitorSource {
   const filled = (own: string | null, fired: unknown) =>
     own ?? (typeof fired === 'string' && fired ? fired : null)

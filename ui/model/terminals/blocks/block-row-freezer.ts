@@ -4,7 +4,7 @@ import type { BlockRows } from './packed-rows.ts'
 const MAX_ROWS = 50_000
 
 interface Entry {
-  /** Where the output ended when the rows were made from it. Output that belongs to no command may still grow after that. */
+  /** End of the output when the rows were made from it. Output that belongs to no command may still grow after that. */
   outputEnd: number | null
   /** The rows to draw. While new ones are made, these are the rows of the shorter output. */
   rows: BlockRows | null

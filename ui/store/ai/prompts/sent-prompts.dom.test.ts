@@ -27,7 +27,7 @@ function fixing(error: string): AiTurn {
 
 test('prompts with the same text are recalled with their own contexts and files', () => {
   const other = { ...fixing('c'), displaySegments: undefined }
-  // One prompt is sent twice in a row (`again`). Another has the same text, but is about another error.
+  // The prompt `again` is sent twice in a row. Another has the same text, but is about another error.
   const again = fixing('b')
   const thread = { turns: [fixing('a'), other, again, again, fixing('d')], queuedPrompts: [] }
   const history = ['Fix now', 'Fix lint now', 'Fix now']

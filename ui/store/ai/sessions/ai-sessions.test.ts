@@ -159,7 +159,7 @@ test('a prompt in place of answers contains those already given, but no default 
   await expect.poll(() => 'revision' in session()).toBe(true)
   expect(await store.redirectPendingInput(KEY, { text: 'Ask Ada.', attachments: [] })).toBe(true)
   const prompt = 'Which colour? Red\nSize: small\n\nAsk Ada.'
-  // One request refuses the question and sends the prompt, so closing the page can't separate them.
+  // A single request refuses the question and sends the prompt, so closing the page can't split them.
   const inPlaceOf = [{ requestId: 'q' }]
   expect(sentPrompts()).toMatchObject([{ prompt, displayText: prompt, historyText: 'Ask Ada.', inPlaceOf }])
 })

@@ -46,7 +46,7 @@ export interface SpaceTabs {
   isTabOfOneProject: (tab: WorkspaceTab, projectId: string) => boolean
   /** Returns all projects for a choice in this tab. The project to which the tab belongs comes first. */
   listProjectsFor: (tab: WorkspaceTab | null) => Project[]
-  /** Where the back button leads after a tab was opened from the inbox, or from among the tabs of another project. */
+  /** Target of the back button after a tab was opened from the inbox, or from among the tabs of another project. */
   spaceBackOrigin: Ref<SpaceBackOrigin | null>
   /** The project whose tabs were listed until another project's tab had to be shown. */
   lastAutoSwitchFrom: Ref<string | null>

@@ -17,7 +17,7 @@ import type { SessionMarks } from '../../ai/sessions/session-marks.ts'
 import type { OpenedPane, OpenPane, PanePlacement } from './open-pane-request.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
-/** Where new panes of a tab work: the folder and its project. */
+/** Folder for new panes of a tab, and its project. */
 export interface WorkspaceOpenContext {
   cwd: string
   project: Project | null
@@ -46,7 +46,7 @@ export interface NewPaneCommands {
 type Needs = Pick<NewPaneCommands, 'createFreshProjectShellBinding'> &
   Pick<SessionMarks, 'getPreferredAiPaneAgent'>
 
-/** What each command for a new pane opens. Null if the command needs a project and there is none. */
+/** Bindings of new panes, by command. Null if the command needs a project and there is none. */
 export const newPaneBindings = {
   terminal: ({ project, cwd }, store) => project && store.createFreshProjectShellBinding(project, cwd),
   ai: ({ cwd, label }, store) => createAiBinding(store.getPreferredAiPaneAgent(), cwd, label),

@@ -5,7 +5,7 @@ import type { OverlayType, PaneAddress } from '@/model/workspace/state.ts'
 import type { PaneActivation } from './pane-activation.ts'
 import type { PullRequestOpenOptions } from './pane-view-state.ts'
 
-/** Where to open a pane: in an existing pane, or in an empty tab. */
+/** Place to open a pane: an existing pane, or an empty tab. */
 export interface PaneTarget {
   tabId: string
   paneId?: string
@@ -25,7 +25,7 @@ export type PanePlacement =
 export interface OpenPaneRequest {
   binding: PaneBinding
   placement: PanePlacement
-  /** Which kinds of open panes may be used instead of a new one. */
+  /** Kinds of open panes that may be used instead of a new one. */
   reuse?: {
     anyOpenPane?: boolean
     dedicated?: boolean

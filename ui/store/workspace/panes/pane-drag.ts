@@ -19,7 +19,7 @@ export type WorkspaceDrag =
 // name a command to run.
 export const workspaceDrag = shallowRef<WorkspaceDrag | null>(null)
 
-/** What can be dropped on a tab. */
+/** Payload of a drop on a tab. */
 export type PaneDropPayload = Extract<WorkspaceDrag, { kind: 'pane' | 'binding' }>
 export function readPaneDropPayload(): PaneDropPayload | null {
   const { value: drag } = workspaceDrag

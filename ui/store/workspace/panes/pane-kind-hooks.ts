@@ -19,7 +19,7 @@ export interface PaneOpening<K extends PaneBindingKind> {
 }
 type PaneHook<K extends PaneBindingKind> = (opening: PaneOpening<K>) => unknown
 
-/** What one kind of pane does differently when it is opened. */
+/** Hooks by which a kind of pane changes how it is opened. */
 export interface PaneKindHooks<K extends PaneBindingKind> {
   /**
    * Returns the key of what the pane would show, such as a terminal, to find an open pane for requests with `anyOpenPane`. If

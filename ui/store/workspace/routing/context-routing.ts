@@ -27,13 +27,10 @@ import { type ContextSinks, useContextSinks } from './context-sinks.ts'
 import { type OpenHandlerRegistry, useOpenHandlerRegistry } from './open-handler-registry.ts'
 import { createRoutingEnvironment } from './routing-environment.ts'
 
-/**
- * What happened to text that was sent to an agent. "opening": a new thread was opened for it. "ambiguous": a dialog asks for the
- * thread.
- */
+/** Result of sending text to an agent. "opening": a new thread was opened for it. "ambiguous": a dialog asks for the thread. */
 export type ContextRouteResult = 'sent' | 'opening' | 'ambiguous' | 'none'
 interface RouteOptions {
-  /** One of the pane's threads that isn't visible. It is shown before it gets the text. */
+  /** Hidden thread of the pane. It is shown before it gets the text. */
   threadId?: string
   /** If false, the text stays selected after it was sent. */
   clearSourceSelection?: boolean

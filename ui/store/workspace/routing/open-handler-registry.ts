@@ -18,7 +18,7 @@ type Kind = OpenIntent['kind']
 type Answer = boolean | Promise<boolean>
 
 /**
- * What a mounted pane can receive, such as a file to open or text for an agent. `label`, `detail` and the address may be getters.
+ * Handler of a mounted pane, such as for a file to open or text for an agent. `label`, `detail` and the address may be getters.
  */
 export interface OpenHandler extends PaneAddress, RouteOptions {
   handlerId: string

@@ -29,7 +29,7 @@ import type { WorkspaceContext } from '../base/workspace-context.ts'
 
 const CYCLE_MS = 1500
 
-/** Where a new tab is inserted. Without a position, it is added at the end. */
+/** Position of a new tab. Without one, the tab is added at the end. */
 export interface TabPosition {
   targetTabId: string
   placement: 'before' | 'after'

@@ -20,7 +20,7 @@ export interface AgentEditorAutosave {
   nameError: ComputedRef<string | null>
   handleError: ComputedRef<string | null>
   saveError: Readonly<Ref<string | null>>
-  /** What has happened to the file elsewhere while the editor has unsaved changes; null if nothing. */
+  /** Change of the file elsewhere while the editor has unsaved changes; null if there is none. */
   conflict: ComputedRef<'changed' | 'deleted' | null>
   /** Resolves the conflict by keeping either the draft or the file. */
   settle: (keep: 'draft' | 'file') => Promise<boolean>
