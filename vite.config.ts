@@ -90,23 +90,6 @@ const runFilesEarly: Plugin = {
   },
 }
 
-/**
- * Each of these files is compiled whole in a thread of its own. Otherwise the page's thread would compile a thousand functions, one
- * by one, before the first frame. The browser reads this wish in a file's first line alone.
- */
-const compileWhole: Plugin = {
-  name: 'compile-whole',
-  apply: 'build',
-  generateBundle: {
-    order: 'post',
-    handler(_, bundle) {
-      for (const file of Object.values(bundle))
-        if (file.type === 'chunk' && /^(framework|kit|model|store|commands|index)$/.test(file.name))
-          file.code = `//# allFunctionsCalledOnLoad\n${file.code}`
-    },
-  },
-}
-
 /** Removes the size and attributes that nearly all icons have in common; `ui/platform/icons.ts` restores them. */
 const packIcons: Plugin = {
   name: 'pack-icons',
@@ -229,7 +212,6 @@ export default defineConfig({
     partsOfTheKit,
     calmToasts,
     runFilesEarly,
-    compileWhole,
     packIcons,
     unwrapColors,
     limitFirstWindow,
