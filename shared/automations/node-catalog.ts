@@ -1,5 +1,5 @@
 import { aiNodes } from './nodes/ai.ts'
-import { contextNodes } from './nodes/context.ts'
+import { contextNodes } from './nodes/context-gathering.ts'
 import { controlNodes } from './nodes/control.ts'
 import type { NodeRecord } from './nodes/define-nodes.ts'
 import { networkNodes } from './nodes/network.ts'

@@ -65,6 +65,7 @@ export type GitConflictResolution =
 export interface GitRepoSummary {
   /** Null if no branch is checked out. */
   branch: string | null
+  /** Says the same: true if `branch` is null. */
   detached: boolean
   /** Null before the first commit. */
   headSha: string | null

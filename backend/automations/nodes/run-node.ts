@@ -1,7 +1,7 @@
 import type { AutomationStepType } from '@shared/automations/node-catalog.ts'
 import type { RunNode } from '../run-context.ts'
 import { aiNodes } from './ai.ts'
-import { contextNodes } from './context.ts'
+import { contextNodes } from './context-gathering.ts'
 import { controlNodes } from './control.ts'
 import { networkNodes } from './network.ts'
 import { scriptNodes } from './scripts.ts'

@@ -8,9 +8,13 @@ interface Check<K> {
 /** A type of node. The backend implements what it does. */
 export interface NodeRecord<K extends string = string> {
   label: string
+  /** A name of https://lucide.dev/icons. The build includes it by itself. */
   icon: string
   description: string
-  /** In the order in which they are edited. */
+  /**
+   * In the order in which they are edited. A phone can fill fields called `command` or `path` only if it may use terminals, as such
+   * a step can do whatever a terminal can.
+   */
   fields: Readonly<Record<K, NodeField>>
   /** Fields that are stored first, in this order. */
   stored?: readonly K[]

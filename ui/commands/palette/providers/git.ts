@@ -14,7 +14,7 @@ import { findWorkspaceRepository, resolveGitPaneProjectId } from '../../shortcut
 import { createShortcutTarget } from '../../shortcuts/shortcut-target.ts'
 import { getPaletteProjectId, palette } from '../palette-store.ts'
 import type { CommandPaletteItem, PaletteFieldKey, PaletteSource } from '../palette-item.ts'
-import { type GitCommandRow, useGitCommandRows } from './git-commands.ts'
+import { type GitCommandRow, useGitCommandRows } from './repository-commands.ts'
 import { buildPullRequestCreation } from './pull-requests.ts'
 import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'

@@ -54,7 +54,10 @@ const inPane = ([key, label, description, icon, words, run, command, onlyFor]: R
   ...(command && { keys: { command, scope: 'gitPane' } }),
 })
 
-/** Returns functions that list the git commands of a repository, in the order in which they are shown. */
+/**
+ * Returns functions that list the git commands of a repository, in the order in which they are shown. The palette offers them for
+ * each repository; commands for the active project alone are in `git.ts`.
+ */
 export function useGitCommandRows(store: Velmora): {
   listCommands: (
     project: Project,

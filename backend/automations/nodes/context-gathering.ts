@@ -1,6 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import type { contextNodes as known } from '@shared/automations/nodes/context.ts'
+import type { contextNodes as known } from '@shared/automations/nodes/context-gathering.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { gitClient } from '../../git/git-client.ts'
 import { resolveInside } from '../../agents/resolve-inside.ts'

@@ -2,10 +2,10 @@ import { newAutomation } from '@shared/automations/new-automation.ts'
 import { createBrowserBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { expect, test } from 'vitest'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
-import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
-import { searchPaletteItems } from '../search-ranking.ts'
-import { buildAutomationItems } from './automations.ts'
-import { buildWorkspaceItems } from './workspaces.ts'
+import type { CommandPaletteItem, PaletteSource } from './palette-item.ts'
+import { searchPaletteItems } from './search-ranking.ts'
+import { buildAutomationItems } from './providers/automations.ts'
+import { buildWorkspaceItems } from './providers/workspaces.ts'
 
 test('a description finds its item, and "disable" finds no "Duplicate"', async () => {
   const backend = new FakeBackend()
