@@ -2,8 +2,8 @@ import type { CommandName, EventName } from '../contract/index.ts'
 import type { RemoteControlPermission } from './permissions.ts'
 
 /**
- * A paired device's requirements for a command: nothing ("read"), the named permissions, or those that the arguments require
- * ("payload"). "desktop" commands work only in the program's own window.
+ * A paired device's requirements for a command: nothing ("read", for what every device may see, such as projects), the named
+ * permissions, or those that the arguments require ("payload"). "desktop" commands work only in the program's own window.
  */
 export type Right =
   | 'read'

@@ -1,4 +1,7 @@
-export const appToolLabels: Readonly<Record<string, string>> = {
+import type { ClientToolName } from '@shared/assistant/client-tools.ts'
+
+/** The labels of the assistant's tools. Tools without one here aren't recognised as Orvo's own. */
+export const appToolLabels: Readonly<Record<string, string> & Record<ClientToolName, string>> = {
   activate_command_palette_item: 'Run Command',
   activate_workspace_tab: 'Switch Tab',
   add_ai_pane_to_active_tab: 'Add AI Pane',
