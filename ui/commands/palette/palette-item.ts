@@ -96,7 +96,7 @@ interface SystemItem extends Pick<
   onlyFor?: string
   projectId?: string
 }
-/** Builds an item for a command that needs no project, such as opening the settings. */
+/** Builds an item for a command of the application or, with `projectId`, of a project. */
 export function buildSystemPaletteItem({
   id,
   icon,

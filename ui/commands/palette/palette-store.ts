@@ -39,8 +39,8 @@ export const palette = reactive({
 })
 
 /**
- * Returns the project whose items come first among equally good matches: that of the focused explorer row, of the active pane, or
- * the one whose tabs are shown. In the inbox, it is the project of the selected item, because the panes are hidden.
+ * Returns the active project, on which entries of the palette act: that of the focused explorer row, of the active pane, or the one
+ * whose tabs are shown. In the inbox, it is the project of the selected item, because the panes are hidden.
  */
 export function getPaletteProjectId(store: Velmora): string | null {
   const { inboxPaneId, inboxPreview } = store.state

@@ -4,8 +4,8 @@ import { findFocusedExplorerTree } from './registries.ts'
 import type { ShortcutTarget } from './shortcut-target.ts'
 
 /**
- * Returns the project on which a command acts. It is that of the focused explorer row, of the active pane, the one whose tabs are
- * shown, or the only one for which `fits` is true.
+ * Returns the active project for a keyboard command; `getPaletteProjectId` does so for the palette. It is that of the focused
+ * explorer row, of the active pane, the one whose tabs are shown, or the only one for which `fits` is true.
  */
 export function resolveProjectFromCandidates(
   { activeSpace, state: { data } }: Velmora,
