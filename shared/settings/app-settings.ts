@@ -225,7 +225,7 @@ interface GitSettings {
   remoteControlPermissions: RemoteControlPermissions
 }
 
-/** All user-editable configuration: one flat record. */
+/** All user-editable configuration: one flat record, but for `tasks`. */
 export interface AppSettings
   extends
     AppearanceSettings,
