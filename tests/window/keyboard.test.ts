@@ -73,6 +73,21 @@ test('text that is typed right after a shortcut arrives complete in the opened f
   }
 })
 
+test('a click on the title bar or below the explorer rows takes no letters from a prompt', async () => {
+  const { page } = await openWindow()
+  const rows = page.getByRole('tree').first()
+  await rows.getByRole('treeitem').first().waitFor()
+  await typeByHand(page, 'Control+t', 'a', ...'one ')
+  const { height } = (await rows.boundingBox())!
+  await rows.click({ position: { x: 100, y: height - 10 } })
+  await typeByHand(page, ...'two ')
+  const titleBar = page.locator('.app-drag-region').last()
+  const { width } = (await titleBar.boundingBox())!
+  await titleBar.click({ position: { x: width - 2, y: 2 } })
+  await typeByHand(page, ...'three')
+  await expect.poll(() => page.getByRole('textbox', { name: 'Prompt' }).innerText()).toBe('one two three')
+})
+
 test('a question that appears while typing takes no letters, and Enter queues the text', async () => {
   const { page, thread } = await openThread('json hi', { stepMs: 400 })
   await thread.click()
