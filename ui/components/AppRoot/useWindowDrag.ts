@@ -13,15 +13,11 @@ export function useWindowDrag({ isMaximized, isFullscreen, handleToggleMaximize 
   if (!getDesktopWindowBridge()?.frame.movedByPage) return
   document.documentElement.dataset.movedByPage = ''
 
-  const findRegion = ({ target }: Event) =>
-    target instanceof Element && !isNoDragElement(target) ? target.closest('.app-drag-region') : null
-  // A title bar never takes the focus. Otherwise the next letters typed would be lost.
-  useEventListener(document, 'mousedown', event => findRegion(event) && event.preventDefault())
-
   let drag: { region: Element; x: number; y: number; isMoving: boolean } | null = null
   useEventListener(document, 'pointerdown', event => {
-    const region = findRegion(event)
-    if (event.button !== 0 || !region || event.defaultPrevented || isFullscreen.value) return
+    const region = event.target instanceof Element ? event.target.closest('.app-drag-region') : null
+    if (event.button !== 0 || !region || isNoDragElement(event.target)) return
+    if (event.defaultPrevented || isFullscreen.value) return
     drag = { region, x: event.screenX - screenX, y: event.screenY - screenY, isMoving: false }
   })
   useEventListener(document, 'pointermove', async event => {

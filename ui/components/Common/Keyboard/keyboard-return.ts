@@ -1,5 +1,5 @@
 import { useEventListener } from '@vueuse/core'
-import { isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
+import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
 import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
 import { canHoldFocus, isInSight } from '@/platform/editor-focus.ts'
@@ -103,12 +103,26 @@ function returnFrom(lost: Place): void {
   focusArea(area)
 }
 
+const TAKES_FOCUS =
+  ':is(a[href], button, input, textarea, select, [tabindex], [contenteditable], [draggable="true"]):not([data-explorer-tree-scroll])'
+/**
+ * A press on an empty place of the window takes the focus from no text field, because the next letters would be lost or, in the
+ * explorer, open the row that begins with them. Only a name that is being edited loses it, which ends the editing.
+ */
+function keepWriting(event: MouseEvent): void {
+  const { activeElement } = document
+  const isEmptyPlace = !(event.target as Element).closest(TAKES_FOCUS)
+  if (isEmptyPlace && isEditableElement(activeElement) && !activeElement!.closest('[data-name-field]'))
+    event.preventDefault()
+}
+
 /** Moves the focus back when it is lost. While the page's body has it, few shortcuts work. */
 export function useKeyboardReturn(): void {
   // Disable the UI library's own way of returning the focus.
   useEventListener(document, 'focusScope.autoFocusOnUnmount', event => event.preventDefault(), {
     capture: true,
   })
+  useEventListener(document, 'mousedown', keepWriting)
   useEventListener(document, 'focusin', event => {
     const target = event.target as HTMLElement
     noteOrigin(target, event.relatedTarget as HTMLElement | null)
