@@ -7,7 +7,7 @@ import { removeFolder } from '../support/remove-folder.ts'
 /** Milliseconds between keys, as a person types. */
 const delay = 110
 
-test('after creating a sub-task, text goes to the next title, and holding Enter opens "Delete" without confirming it', async () => {
+test('text goes to the comment after editing a title, and to the next title after a sub-task', async () => {
   const folder = makeTestFolder()
   const path = join(folder, 'home', 'shop')
   mkdirSync(path)
@@ -36,12 +36,18 @@ test('after creating a sub-task, text goes to the next title, and holding Enter 
   const comment = page.getByRole('textbox', { name: /^Leave a comment/ })
   await comment.click()
   await keyboard.type('Half a thought', { delay })
+  await page.getByRole('button', { name: 'Edit title' }).click()
+  await keyboard.type('Parent', { delay })
+  await keyboard.press('Enter')
+  await page.waitForTimeout(delay)
+  await keyboard.type(', and more', { delay })
+  expect(await comment.innerText()).toBe('Half a thought, and more')
   const add = page.getByRole('button', { name: 'Add sub-task' })
   await add.click()
   await write('First')
   await expect.poll(() => add.evaluate(button => button === document.activeElement)).toBe(true)
   await keyboard.type('Second', { delay })
-  expect(await comment.innerText()).toBe('Half a thought')
+  expect(await comment.innerText()).toBe('Half a thought, and more')
 
   await keyboard.press('Escape')
   await card.focus()

@@ -71,7 +71,7 @@ export function useThreadKeys(options: {
     // prompt.
     if (key === ' ' && (isPromptEmpty() || place.closest(BUTTONS))) return false
     if (isOnRequest(place)) return !/\d/.test(key)
-    return surface() === 'pane' && (place === root() || place.closest(READ) !== null)
+    return place === root() || place.closest(READ) !== null
   }
 
   /**
