@@ -118,14 +118,16 @@ test.each(['bash', 'zsh', 'fish'].filter(findProgram))(
     expect(await complete('make te')).toEqual([])
     expect(await complete('shop-s')).toEqual([])
     expect(existsSync(join(shop, 'ran'))).toBe(false)
-    expect(await complete('shop-s', true)).toEqual(['shop-start'])
-    expect(await complete('git chec', true)).toContain('checkout')
-    expect(await complete('git --no-pa', true)).toEqual(['--no-pager'])
-    expect(await complete('cat te', true)).toEqual(['tests/'])
-    expect(await complete('make -f $(touch typed) te', true)).toEqual(['tests/'])
+    // A request gets no names from a shell that is still starting, so each one is repeated, as a person presses Tab again.
+    const onRequest = (prefix: string) => expect.poll(() => complete(prefix, true))
+    await onRequest('shop-s').toEqual(['shop-start'])
+    await onRequest('git chec').toContain('checkout')
+    await onRequest('git --no-pa').toEqual(['--no-pager'])
+    await onRequest('cat te').toEqual(['tests/'])
+    await onRequest('make -f $(touch typed) te').toEqual(['tests/'])
     await complete('git che&touch${IFS}typed', true)
     expect(existsSync(join(shop, 'typed'))).toBe(false)
-    expect((await complete('make te', true))[0]).toBe('tell')
+    await expect.poll(async () => (await complete('make te', true))[0]).toBe('tell')
     // zsh reads the Makefile itself, and doesn't run make for it.
     expect(existsSync(join(shop, 'ran'))).toBe(shell !== 'zsh')
   },
