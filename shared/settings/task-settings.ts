@@ -32,7 +32,7 @@ interface TaskRules {
   pullRequestBodyTemplate: boolean
   pullRequestBodyTask: boolean
   pullRequestBodyAiSummary: boolean
-  /** Tasks in the project's own folder use the following settings. */
+  /** Whether the following settings replace the usual ones for tasks in the project's own folder. */
   noEnvOverrides: boolean
   noEnvPostCompletionAction: 'nothing' | 'commitToBranch' | 'openPullRequest'
   noEnvBranchCheckout: 'returnToCurrentBranch' | 'stayOnNewBranch'

@@ -16,7 +16,7 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { findGraphIssues, modifyAutomationGraphWithAi } from '@/store/automations/modify-graph.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import type { ClientToolContext, Deed } from '@/store/assistant/client-tool-context.ts'
-import { activeTab, explorerPanel, findProject, requireText } from './shared.ts'
+import { targetActiveTab, explorerPanel, findProject, requireText } from './shared.ts'
 import { placementOf } from './tabs.ts'
 
 type Editor = Extract<AppAiContext, { kind: 'automationModify' }>
@@ -172,7 +172,7 @@ const inPanel = explorerPanel('automations')
 
 export const automationTools = {
   create_automation: {
-    activityTargets: activeTab,
+    activityTargets: targetActiveTab,
     async handler(input, { runner }) {
       const openIn = placementOf(input) === 'active_tab' ? 'activeTab' : 'dedicatedTab'
       const name = textOf(input.name) || undefined
@@ -303,7 +303,7 @@ export const automationTools = {
     },
   },
   fire_automation_trigger: {
-    activityTargets: activeTab,
+    activityTargets: targetActiveTab,
     describeConfirmation(input, { runner }) {
       const automation = findAutomation(runner, input)
       const triggerNodeId = findTrigger(automation, input)
@@ -325,7 +325,7 @@ export const automationTools = {
     },
   },
   write_automation_storage: {
-    activityTargets: activeTab,
+    activityTargets: targetActiveTab,
     describeConfirmation: async input => {
       const question = await invokeBackend('describe_automation_storage_write', { input })
       return question && withTechnicalInput(question, input)

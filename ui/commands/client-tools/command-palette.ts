@@ -10,7 +10,7 @@ import { confirmationDetails, withTechnicalInput } from '@/model/assistant/clien
 import { doByItself } from '@/platform/hand.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import type { Deed } from '@/store/assistant/client-tool-context.ts'
-import { activeTab, requireText } from './shared.ts'
+import { targetActiveTab, requireText } from './shared.ts'
 
 const USUAL_LIMIT = 20
 const MAX_LIMIT = 50
@@ -60,7 +60,7 @@ export const paletteTools = {
     },
   },
   activate_command_palette_item: {
-    activityTargets: activeTab,
+    activityTargets: targetActiveTab,
     describeConfirmation(input, { runner }) {
       const { group, item } = findEntry(runner, requireText(input, 'item_id'))
       const label = item.label || item.id

@@ -1,7 +1,14 @@
 import { textOf } from '@/model/ai/tool-values.ts'
 import { DEFAULT_DASHBOARD_ICON } from '@/model/workspace/state.ts'
 import type { Deed } from '@/store/assistant/client-tool-context.ts'
-import { activeTab, findInputTab, inputTab, requireText, settingsTab, tabTargets } from './shared.ts'
+import {
+  targetActiveTab,
+  findInputTab,
+  targetInputTab,
+  requireText,
+  settingsTab,
+  tabTargets,
+} from './shared.ts'
 
 export const dashboardTools = {
   list_dashboards: {
@@ -15,7 +22,7 @@ export const dashboardTools = {
     }),
   },
   open_dashboard: {
-    activityTargets: activeTab,
+    activityTargets: targetActiveTab,
     handler(input, { runner }) {
       const id = requireText(input, 'dashboard_id')
       if (!runner.state.data.dashboards.some(known => known.id === id))
@@ -24,14 +31,14 @@ export const dashboardTools = {
     },
   },
   prompt_save_dashboard: {
-    activityTargets: activeTab,
+    activityTargets: targetActiveTab,
     handler(_, { runner }) {
       runner.promptSaveDashboard()
       return { prompted: true }
     },
   },
   save_dashboard: {
-    activityTargets: activeTab,
+    activityTargets: targetActiveTab,
     async handler(input, { runner }) {
       const name = requireText(input, 'name')
       const { dashboardId } = findInputTab(runner, {})
@@ -47,7 +54,7 @@ export const dashboardTools = {
 
 export const templateTools = {
   open_save_template_prompt: {
-    activityTargets: inputTab,
+    activityTargets: targetInputTab,
     handler(input, { runner }) {
       const { id: tabId } = findInputTab(runner, input)
       runner.promptSaveTemplate(tabId)

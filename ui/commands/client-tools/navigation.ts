@@ -7,7 +7,7 @@ import { isOffered } from '@/settings/offered.ts'
 import { resolveSettingsSectionAlias } from '@/settings/settings-section-alias.ts'
 import { settingsTabs } from '@/settings/settings-tabs.ts'
 import type { Deed } from '@/store/assistant/client-tool-context.ts'
-import { activeTab, findInputTab, isRunning, paneTargets, requireOneOf, tabTargets } from './shared.ts'
+import { targetActiveTab, findInputTab, isRunning, paneTargets, requireOneOf, tabTargets } from './shared.ts'
 
 /** Finds a settings page by its id or its label, because agents use either. */
 function findSettingsTab(wanted: string): string | null {
@@ -37,7 +37,7 @@ export const navigationTools = {
     },
   },
   open_command_palette: {
-    activityTargets: activeTab,
+    activityTargets: targetActiveTab,
     handler(input) {
       const query = textOf(input.query)
       palette.openPalette(query)
@@ -45,7 +45,7 @@ export const navigationTools = {
     },
   },
   focus_pane_direction: {
-    activityTargets: activeTab,
+    activityTargets: targetActiveTab,
     handler(input, { runner }) {
       const direction = requireOneOf(input, 'direction', ['left', 'right', 'up', 'down'])
       runner.focusPaneInDirection(direction)
@@ -53,14 +53,14 @@ export const navigationTools = {
     },
   },
   new_ai_pane_in_active_tab: {
-    activityTargets: activeTab,
+    activityTargets: targetActiveTab,
     async handler(_, { runner }) {
       const pane = await runner.newAiPaneInActiveTab()
       return { created: !!pane, targets: paneTargets(pane) }
     },
   },
   new_terminal_in_active_tab: {
-    activityTargets: activeTab,
+    activityTargets: targetActiveTab,
     async handler(_, { runner }) {
       const pane = await runner.newTerminalInActiveTab()
       if (!pane) throw new Error('There is no project here for a terminal. Call list_projects first.')
@@ -68,11 +68,11 @@ export const navigationTools = {
     },
   },
   new_workspace: {
-    activityTargets: activeTab,
+    activityTargets: targetActiveTab,
     handler: (_, { runner }) => ({ created: true, targets: tabTargets(runner.newWorkspace()) }),
   },
   close_current_tab: {
-    activityTargets: activeTab,
+    activityTargets: targetActiveTab,
     describeConfirmation(input, { runner }) {
       const tab = findInputTab(runner, {})
       const panes = listLayoutPanes(tab.root).map(({ binding, id: paneId }) => ({
@@ -101,7 +101,7 @@ export const navigationTools = {
     },
   },
   run_all_in_active_tab: {
-    activityTargets: activeTab,
+    activityTargets: targetActiveTab,
     async handler(_, { runner }) {
       await runner.runAllInActiveTab()
       return { started: true }

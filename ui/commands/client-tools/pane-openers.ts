@@ -3,7 +3,14 @@ import { textOf } from '@/model/ai/tool-values.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import type { Deed } from '@/store/assistant/client-tool-context.ts'
-import { activeTab, findInputPane, findProject, gitAndTab, inputPane, paneTargets } from './shared.ts'
+import {
+  targetActiveTab,
+  findInputPane,
+  findProject,
+  gitAndTab,
+  targetInputPane,
+  paneTargets,
+} from './shared.ts'
 
 type Kind = 'ai' | 'gitCommit' | 'gitCommitGraph'
 type Opened = Promise<PaneAddress | null>
@@ -14,7 +21,7 @@ const forProject = (
   kind: Kind,
   open: (runner: Velmora, project: Project) => Opened,
 ): Deed => ({
-  activityTargets: kind === 'ai' ? activeTab : gitAndTab,
+  activityTargets: kind === 'ai' ? targetActiveTab : gitAndTab,
   async handler(input, { runner }) {
     const project = findProject(runner, input)
     const pane = await open(runner, project)
@@ -22,7 +29,7 @@ const forProject = (
   },
 })
 const inActiveTab = (kind: Kind, open: (runner: Velmora) => Opened): Deed => ({
-  activityTargets: activeTab,
+  activityTargets: targetActiveTab,
   handler: async (_, { runner }) => ({ created: { kind }, targets: paneTargets(await open(runner)) }),
 })
 
@@ -49,7 +56,7 @@ export const projectPaneTools = {
 export const newPaneTools = {
   new_custom_script_prompt: {
     activityTargets: (input, context) =>
-      textOf(input.pane_id) ? inputPane(input, context) : activeTab(input, context),
+      textOf(input.pane_id) ? targetInputPane(input, context) : targetActiveTab(input, context),
     handler(input, { runner }) {
       if (!textOf(input.pane_id)) {
         runner.createCustomScriptInActiveTab()

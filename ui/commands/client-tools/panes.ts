@@ -1,7 +1,14 @@
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import type { Deed } from '@/store/assistant/client-tool-context.ts'
-import { activeTab, findInputPane, findInputTab, inputPane, requireOneOf, runsSomething } from './shared.ts'
+import {
+  targetActiveTab,
+  findInputPane,
+  findInputTab,
+  targetInputPane,
+  requireOneOf,
+  runsSomething,
+} from './shared.ts'
 import { confirmPanes, confirmedPanes } from './pane-consent.ts'
 
 const place = ({ paneId, tabId }: { tabId: string; paneId: string }) => ({ tabId, paneId })
@@ -26,7 +33,7 @@ export const paneTools = {
     },
   },
   focus_pane: {
-    activityTargets: inputPane,
+    activityTargets: targetInputPane,
     handler(input, { runner }) {
       const pane = findInputPane(runner, input)
       if (pane.tabId !== runner.state.activeTabId) runner.activateTab(pane.tabId)
@@ -35,7 +42,7 @@ export const paneTools = {
     },
   },
   toggle_pane_fullscreen: {
-    activityTargets: inputPane,
+    activityTargets: targetInputPane,
     handler(input, { runner }) {
       const pane = findInputPane(runner, input)
       runner.togglePaneFullscreen(pane.tabId, pane.paneId)
@@ -46,7 +53,7 @@ export const paneTools = {
   exit_pane_fullscreen: {
     activityTargets(input, context) {
       const shown = context.runner.state.fullscreenPane
-      return shown ? [{ kind: 'pane', ...place(shown) }] : activeTab(input, context)
+      return shown ? [{ kind: 'pane', ...place(shown) }] : targetActiveTab(input, context)
     },
     handler(_, { runner }) {
       runner.exitPaneFullscreen()
@@ -54,7 +61,7 @@ export const paneTools = {
     },
   },
   split_pane: {
-    activityTargets: inputPane,
+    activityTargets: targetInputPane,
     handler(input, { runner }) {
       const pane = findInputPane(runner, input)
       const direction = requireOneOf(input, 'direction', ['horizontal', 'vertical'])
@@ -63,7 +70,7 @@ export const paneTools = {
     },
   },
   close_pane: {
-    activityTargets: inputPane,
+    activityTargets: targetInputPane,
     describeConfirmation: (input, { runner }) =>
       confirmPanes(runner, input, [findInputPane(runner, input)], {
         verb: 'Close',

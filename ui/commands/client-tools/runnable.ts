@@ -6,10 +6,10 @@ import type { Velmora } from '@/store/useVelmora.ts'
 import type { ClientToolContext, Deed } from '@/store/assistant/client-tool-context.ts'
 import { confirmedPanes, confirmPanes } from './pane-consent.ts'
 import {
-  activeTab,
+  targetActiveTab,
   findInputPane,
   findInputTab,
-  inputPane,
+  targetInputPane,
   isRunning,
   type PaneOfTab,
   requireText,
@@ -99,7 +99,7 @@ const findScriptPanes: Find = (runner, input) => {
 
 export const runnableTools = {
   run_pane: {
-    activityTargets: inputPane,
+    activityTargets: targetInputPane,
     async handler(input, { runner }) {
       const { paneId } = resolveRunnablePaneTarget(runner, input)
       await runner.runScript(paneId)
@@ -107,7 +107,7 @@ export const runnableTools = {
     },
   },
   restart_pane: {
-    activityTargets: inputPane,
+    activityTargets: targetInputPane,
     describeConfirmation: asks(findPane, RESTARTS),
     async handler(input, context) {
       const [pane] = agreedPanes(context, () => findPane(context.runner, input))
@@ -116,7 +116,7 @@ export const runnableTools = {
     },
   },
   stop_pane: {
-    activityTargets: inputPane,
+    activityTargets: targetInputPane,
     describeConfirmation: asks(findPane, STOPS),
     async handler(input, context) {
       const [pane] = agreedPanes(context, () => findPane(context.runner, input))
@@ -125,7 +125,7 @@ export const runnableTools = {
     },
   },
   run_script: {
-    activityTargets: activeTab,
+    activityTargets: targetActiveTab,
     async handler(input, { runner }) {
       const scriptId = findScript(runner, input)
       const pane = await openScriptPane(runner, scriptId)
@@ -134,7 +134,7 @@ export const runnableTools = {
     },
   },
   restart_script: {
-    activityTargets: activeTab,
+    activityTargets: targetActiveTab,
     describeConfirmation: asks(findScriptPanes, RESTARTS),
     async handler(input, context) {
       const { runner } = context
@@ -147,7 +147,7 @@ export const runnableTools = {
     },
   },
   stop_script: {
-    activityTargets: activeTab,
+    activityTargets: targetActiveTab,
     describeConfirmation: asks(
       (runner, input) => [findOpenScriptPane(runner, findScript(runner, input))],
       STOPS,
@@ -161,7 +161,7 @@ export const runnableTools = {
     },
   },
   restart_all_in_active_tab: {
-    activityTargets: activeTab,
+    activityTargets: targetActiveTab,
     describeConfirmation: asks(listScripts, RESTARTS),
     async handler(_, context) {
       const { isWanted, runner } = context
@@ -171,7 +171,7 @@ export const runnableTools = {
     },
   },
   stop_all_in_active_tab: {
-    activityTargets: activeTab,
+    activityTargets: targetActiveTab,
     describeConfirmation: asks(listScripts, STOPS),
     async handler(_, context) {
       const { isWanted, runner } = context

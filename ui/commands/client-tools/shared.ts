@@ -15,13 +15,13 @@ import type { ClientToolContext } from '@/store/assistant/client-tool-context.ts
 
 type Targets = (input: Fields, context: ClientToolContext) => ActivityTarget[]
 
-export const activeTab: Targets = (_, { runner }) => [
+export const targetActiveTab: Targets = (_, { runner }) => [
   { kind: 'workspace', tabId: runner.state.activeTabId || null },
 ]
-export const inputTab: Targets = ({ tab_id: tabId }, { runner }) => [
+export const targetInputTab: Targets = ({ tab_id: tabId }, { runner }) => [
   { kind: 'workspace', tabId: textOf(tabId) || runner.state.activeTabId || null },
 ]
-export const inputPane: Targets = (input, { runner }) => {
+export const targetInputPane: Targets = (input, { runner }) => {
   const paneId = textOf(input.pane_id)
   const tabId = textOf(input.tab_id) || runner.state.activeTabId
   return paneId && tabId ? [{ kind: 'pane', tabId, paneId }] : []
@@ -33,7 +33,7 @@ export const explorerPanel =
   ]
 export const gitAndTab: Targets = (input, context) => [
   ...explorerPanel('git')(input, context),
-  ...activeTab(input, context),
+  ...targetActiveTab(input, context),
 ]
 export const settingsTab =
   (tab: string | null): Targets =>
@@ -71,6 +71,7 @@ export function findProjectOrActive(runner: Velmora, input: Fields): Project {
   if (!project) throw new Error('project_id is required. Call list_projects first.')
   return project
 }
+/** Without a tab id, the active tab is used. */
 export function findInputTab({ state }: Velmora, input: Fields): WorkspaceTab {
   const id = textOf(input.tab_id) || state.activeTabId
   const tab = findWorkspaceTab(state, id)

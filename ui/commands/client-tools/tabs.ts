@@ -6,11 +6,11 @@ import { listAvailableWorkspaceTemplates } from '@/model/workspace/templates.ts'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import type { Deed } from '@/store/assistant/client-tool-context.ts'
 import {
-  activeTab,
+  targetActiveTab,
   findInputTab,
   findProject,
   gitAndTab,
-  inputTab,
+  targetInputTab,
   paneTargets,
   requireOneOf,
   requireText,
@@ -48,7 +48,7 @@ export const tabTools = {
     }),
   },
   activate_workspace_tab: {
-    activityTargets: inputTab,
+    activityTargets: targetInputTab,
     handler(input, { runner }) {
       requireText(input, 'tab_id')
       const { id } = findInputTab(runner, input)
@@ -57,7 +57,7 @@ export const tabTools = {
     },
   },
   switch_stack_tab: {
-    activityTargets: activeTab,
+    activityTargets: targetActiveTab,
     handler(input, { runner }) {
       const direction = requireOneOf(input, 'direction', ['left', 'right'])
       runner.switchStackTab(direction)
@@ -85,7 +85,7 @@ export const tabTools = {
     },
   },
   open_script: {
-    activityTargets: activeTab,
+    activityTargets: targetActiveTab,
     async handler(input, { runner }) {
       const id = requireText(input, 'script_id')
       if (!runner.getScriptById(id)) throw new Error(`Unknown script: ${id}. Call list_scripts first.`)
@@ -114,7 +114,7 @@ export const tabTools = {
     },
   },
   open_automation: {
-    activityTargets: activeTab,
+    activityTargets: targetActiveTab,
     async handler(input, { runner }) {
       const automationId = requireText(input, 'automation_id')
       const openTarget = placementOf(input) === 'active_tab' ? 'activeTab' : 'dedicated'
@@ -131,7 +131,7 @@ export const tabTools = {
     }),
   },
   open_apply_template_prompt: {
-    activityTargets: activeTab,
+    activityTargets: targetActiveTab,
     handler(input, { runner }) {
       const templateId = textOf(input.template_id) || null
       const known = listAvailableWorkspaceTemplates(runner.state, isRemoteControlClient())
@@ -204,7 +204,7 @@ export const tabTools = {
     },
   },
   new_ai_worktree_pane: {
-    activityTargets: activeTab,
+    activityTargets: targetActiveTab,
     async handler(input, { runner }) {
       const placement = placementOf(input)
       const pane = await (placement === 'active_tab'

@@ -12,7 +12,7 @@ import { isStepRunningError } from '@/store/tasks/task-move-flow.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { useOpenTaskRouting } from '@/store/workspace/routing/open-task-routing.ts'
 import type { ClientToolContext, Deed } from '@/store/assistant/client-tool-context.ts'
-import { activeTab, findProject, paneTargets, requireText } from './shared.ts'
+import { targetActiveTab, findProject, paneTargets, requireText } from './shared.ts'
 
 const MAX_LISTED = 200
 const MAX_ENTRIES = 20
@@ -172,7 +172,7 @@ const activityTargets: NonNullable<Deed['activityTargets']> = (input, context) =
   const pane =
     (task && runner.getFirstOpenScriptPane(`task:${task.id}`)) ??
     (projectId ? runner.getFirstOpenScriptPane(`task-board:${projectId}`) : null)
-  return pane ? [{ kind: 'pane', tabId: pane.tabId, paneId: pane.paneId }] : activeTab(input, context)
+  return pane ? [{ kind: 'pane', tabId: pane.tabId, paneId: pane.paneId }] : targetActiveTab(input, context)
 }
 const told = (name: string, { number, status, title }: Task) => ({ [name]: { number, title, status } })
 

@@ -41,7 +41,9 @@ export interface ShortcutFacts {
   onlyByKey?: true
 }
 interface CommandsOfScope extends ShortcutFacts {
+  /** The heading under which the settings list the commands. */
   group: ShortcutGroup
+  /** The part of the page in which their shortcuts work. */
   scope: ShortcutScopeName
   commands: readonly (ShortcutFacts & { id: string })[]
 }

@@ -54,14 +54,14 @@ export interface TaskSettingsFieldGroup {
 
 type Details = Omit<TaskSettingsField, 'id' | 'key' | 'label' | 'kind'>
 const range = ([min, max]: readonly [number, number]) => ({ min, max })
-const own = (
+const perProject = (
   key: TaskSettingsField['key'],
   label: string,
   kind: TaskFieldKind,
   details: Details = {},
 ): TaskSettingsField => ({ id: key, key, label, kind, project: true, ...details })
-const everywhere = (...args: Parameters<typeof own>): TaskSettingsField => {
-  const { project: _project, ...field } = own(...args)
+const forAllProjects = (...args: Parameters<typeof perProject>): TaskSettingsField => {
+  const { project: _project, ...field } = perProject(...args)
   return field
 }
 const stepMode = (step: TaskWorkflowPhase, label = taskStepLabels[step]): TaskSettingsField => ({
@@ -72,7 +72,7 @@ const stepMode = (step: TaskWorkflowPhase, label = taskStepLabels[step]): TaskSe
   kind: 'stepMode',
   project: true,
 })
-const maxReviewIterations = own('maxReviewIterations', 'AI fix rounds', 'number', {
+const maxReviewIterations = perProject('maxReviewIterations', 'AI fix rounds', 'number', {
   ...range(taskWorkflowLimits.maxReviewIterations),
   description:
     'How many times AI review may send work back to implementation before the task goes to human review anyway.',
@@ -98,7 +98,7 @@ export const taskSettingsFieldGroups: readonly TaskSettingsFieldGroup[] = [
           ...range(taskWorkflowLimits.maxParallel),
         },
       ]),
-      own('implementationPermissionMode', 'Implementation permissions', 'permissionMode', {
+      perProject('implementationPermissionMode', 'Implementation permissions', 'permissionMode', {
         description:
           'Full access lets implementation agents edit files and run commands without asking. Planning and review agents are always read-only.',
       }),
@@ -109,11 +109,11 @@ export const taskSettingsFieldGroups: readonly TaskSettingsFieldGroup[] = [
     label: 'Agents',
     description: 'Limits on how many AI agents task workflows run at the same time.',
     fields: [
-      everywhere('maxConcurrentAgents', 'Max concurrent agents', 'number', {
+      forAllProjects('maxConcurrentAgents', 'Max concurrent agents', 'number', {
         ...range(taskWorkflowLimits.maxConcurrentAgents),
         description: 'Across every project. Steps that would go over it stay queued until an agent finishes.',
       }),
-      own('maxAgentsPerStep', 'Parallel agents per step', 'number', {
+      perProject('maxAgentsPerStep', 'Parallel agents per step', 'number', {
         ...range(taskWorkflowLimits.maxAgentsPerStep),
         description:
           'Read-only agents a single step may run side by side, such as reviewers or slice planners.',
@@ -126,12 +126,12 @@ export const taskSettingsFieldGroups: readonly TaskSettingsFieldGroup[] = [
     description:
       "How a task's size shapes its workflow, whether you review plans, and how slice plans become sub-tasks.",
     fields: [
-      own('defaultSize', 'Default size', 'size', { description: 'Used for tasks without a size.' }),
-      own('reviewPlans', 'Review plans', 'boolean', {
+      perProject('defaultSize', 'Default size', 'size', { description: 'Used for tasks without a size.' }),
+      perProject('reviewPlans', 'Review plans', 'boolean', {
         description:
           'Tasks AI planned wait in Planned for you to start their implementation, so you can read the plan first. When off, implementation starts as soon as planning finishes.',
       }),
-      own('autoAcceptSlicePlans', 'Auto-accept slice plans', 'boolean', {
+      perProject('autoAcceptSlicePlans', 'Auto-accept slice plans', 'boolean', {
         description:
           'Create the sub-tasks of a slice plan right away instead of waiting for you to accept the plan.',
       }),
@@ -143,19 +143,19 @@ export const taskSettingsFieldGroups: readonly TaskSettingsFieldGroup[] = [
     description: 'What happens between AI review and your own review.',
     fields: [
       maxReviewIterations,
-      own('sliceHumanReview', 'Human review for each slice', 'boolean', {
+      perProject('sliceHumanReview', 'Human review for each slice', 'boolean', {
         description:
           'Stop every slice at Human review. When off, a slice is done once AI review approves it, and you review the whole change on the parent.',
       }),
-      own('autoCompleteOnApproval', 'Complete when approved', 'boolean', {
+      perProject('autoCompleteOnApproval', 'Complete when approved', 'boolean', {
         description:
           'Approving a task in Human review also completes it, running the After completion action and moving it to Done right away. When off, an approved task waits in Human review until you press Complete task, which first shows what the action will do.',
       }),
-      own('generateReviewRecap', 'Recap in Human review', 'boolean', {
+      perProject('generateReviewRecap', 'Recap in Human review', 'boolean', {
         description:
           'When a task enters Human review, AI posts a comment recapping the outcome, with the Approve button.',
       }),
-      own('autoArchivePreviousStepThreads', 'Archive previous step threads', 'boolean', {
+      perProject('autoArchivePreviousStepThreads', 'Archive previous step threads', 'boolean', {
         description: 'When a step starts, archive the AI threads of the steps before it.',
       }),
     ],
@@ -165,11 +165,11 @@ export const taskSettingsFieldGroups: readonly TaskSettingsFieldGroup[] = [
     label: 'Environment & commits',
     description: 'Where agents work, and how their commits point back to the task.',
     fields: [
-      own('autoCreateEnv', 'Auto-create environment', 'boolean', {
+      perProject('autoCreateEnv', 'Auto-create environment', 'boolean', {
         description:
           'Create a worktree for a task when its first planning or implementation step starts. When off, agents work in the environment assigned to the task, or in the project folder.',
       }),
-      everywhere('commitReference', 'Commit trailer', 'commitReference', {
+      forAllProjects('commitReference', 'Commit trailer', 'commitReference', {
         description:
           "Added to commit messages generated in a task's worktree, by agents and by Generate commit message.",
       }),
@@ -181,27 +181,27 @@ export const taskSettingsFieldGroups: readonly TaskSettingsFieldGroup[] = [
     description:
       'What completing a task does with its worktree. Runs when you complete the task from Human review, before it moves to Done; a failure keeps the task in Human review.',
     fields: [
-      own('postCompletionAction', 'After completion', 'postCompletionAction'),
-      own('migrateMode', 'Migrate as', 'migrateMode'),
-      own('branchPrefix', 'Branch prefix', 'branchPrefix', {
+      perProject('postCompletionAction', 'After completion', 'postCompletionAction'),
+      perProject('migrateMode', 'Migrate as', 'migrateMode'),
+      perProject('branchPrefix', 'Branch prefix', 'branchPrefix', {
         description:
           "Put in front of every task branch. Can't start with `velmora/`, which the app keeps for branches it deletes with their worktree.",
       }),
-      own('branchPush', 'Push the branch', 'branchPush'),
-      own('pullRequestState', 'Pull request', 'pullRequestState'),
-      own('pullRequestTemplate', 'Template', 'pullRequestTemplate', {
+      perProject('branchPush', 'Push the branch', 'branchPush'),
+      perProject('pullRequestState', 'Pull request', 'pullRequestState'),
+      perProject('pullRequestTemplate', 'Template', 'pullRequestTemplate', {
         global: false,
         description:
           "Automatic picks the repository's default template; set one when the repository has several.",
       }),
-      own('pullRequestBodyTemplate', 'Description: repository template', 'boolean', {
+      perProject('pullRequestBodyTemplate', 'Description: repository template', 'boolean', {
         description: 'The template file the repository provides for pull requests.',
       }),
-      own('pullRequestBodyTask', 'Description: task description', 'boolean', {
+      perProject('pullRequestBodyTask', 'Description: task description', 'boolean', {
         description:
           "Copies the task's description into the public pull request. Local task text becomes visible to everyone who can see the repository. References and mentions in it (`#3`, `Fixes #3`, `@name`) are wrapped in code so they don't close issues or notify people.",
       }),
-      own('pullRequestBodyAiSummary', 'Description: AI-written summary', 'boolean', {
+      perProject('pullRequestBodyAiSummary', 'Description: AI-written summary', 'boolean', {
         description:
           "An agent summarizes the branch's commits and changes (with the task's title and plan as context), using the commit message generation agent. With the template on, it follows the template's headings. Neutralized like the task description. If the agent fails, the pull request opens without it.",
       }),
@@ -213,13 +213,18 @@ export const taskSettingsFieldGroups: readonly TaskSettingsFieldGroup[] = [
     description:
       'Tasks that worked in the project folder. Branch prefix and pull request settings come from After completion.',
     fields: [
-      own('noEnvOverrides', 'Overrides for no-env tasks', 'boolean', {
+      perProject('noEnvOverrides', 'Overrides for no-env tasks', 'boolean', {
         description:
           'Tasks that worked in the project folder have no worktree or branch; their changes are uncommitted in the folder. Turn this on to commit those changes after completion. When off, completing them changes nothing in git.',
       }),
-      own('noEnvPostCompletionAction', 'After completion (no env)', 'noEnvPostCompletionAction', withNoEnv),
-      own('noEnvBranchCheckout', 'Project folder afterwards', 'noEnvBranchCheckout', withNoEnv),
-      own('noEnvBranchPush', 'Push the branch (no env)', 'branchPush', withNoEnv),
+      perProject(
+        'noEnvPostCompletionAction',
+        'After completion (no env)',
+        'noEnvPostCompletionAction',
+        withNoEnv,
+      ),
+      perProject('noEnvBranchCheckout', 'Project folder afterwards', 'noEnvBranchCheckout', withNoEnv),
+      perProject('noEnvBranchPush', 'Push the branch (no env)', 'branchPush', withNoEnv),
     ],
   },
 ]
@@ -261,12 +266,12 @@ const slices: Details = { ...range(TASK_SIZE_LIMITS.slices), shape: 'slices' }
 export const taskSizeFields: readonly TaskSettingsField[] = [
   ...TASK_WORKFLOW_PHASES.map(step => stepMode(step, `${taskStepLabels[step]} mode`)),
   maxReviewIterations,
-  own('minWorkstreams', 'Min workstreams', 'number', workstreams),
-  own('maxWorkstreams', 'Max workstreams', 'number', workstreams),
-  own('reviewFocuses', 'Review focuses', 'stringList', { max: 8, shape: 'workstreams' }),
-  own('minSlices', 'Min slices', 'number', slices),
-  own('maxSlices', 'Max slices', 'number', slices),
-  own('childSizes', 'Child sizes', 'sizeList', { shape: 'slices' }),
+  perProject('minWorkstreams', 'Min workstreams', 'number', workstreams),
+  perProject('maxWorkstreams', 'Max workstreams', 'number', workstreams),
+  perProject('reviewFocuses', 'Review focuses', 'stringList', { max: 8, shape: 'workstreams' }),
+  perProject('minSlices', 'Min slices', 'number', slices),
+  perProject('maxSlices', 'Max slices', 'number', slices),
+  perProject('childSizes', 'Child sizes', 'sizeList', { shape: 'slices' }),
 ]
 
 export function findTaskSettingsField(id: string): TaskSettingsField | undefined {

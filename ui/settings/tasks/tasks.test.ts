@@ -42,12 +42,18 @@ it("removing a step's last value removes the step", () => {
   expect(setTaskSettingsFieldValue(record, field, null)).toEqual({ reviewPlans: true })
 })
 
-it('each visible field has a row, in the section that shows it', () => {
+it('fields that another setting reveals get rows, and each row is in the section that shows it', () => {
   const list = (noEnvOverrides: boolean) => {
     const defaults = getSettingsDefaults()
     const settings = { ...defaults, tasks: { ...defaults.tasks, noEnvOverrides } }
     return taskSettingsSearchEntries(createSettingsSearchContext(settings))
   }
-  expect([list(false).length, list(true).length]).toEqual([26, 29])
+  const before = new Set(list(false).map(({ id }) => id))
+  const revealed = list(true).flatMap(({ id }) => (before.has(id) ? [] : id))
+  expect(revealed).toEqual([
+    'tasks.no-env-post-completion-action',
+    'tasks.no-env-branch-checkout',
+    'tasks.no-env-branch-push',
+  ])
   expect(list(true).every(({ id, subTab }) => subTab === taskSettingsSubtabOfFieldId(id))).toBe(true)
 })

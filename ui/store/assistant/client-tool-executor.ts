@@ -10,7 +10,10 @@ import { createBackgroundStore } from './background-store.ts'
 import { useClientToolActivity } from './client-tool-activity.ts'
 import { type ClientToolContext, createClientToolContext } from './client-tool-context.ts'
 
-/** Names of tools that only read. They may run twice, so they needn't be reserved for one page. */
+/**
+ * Names of tools that only read. They may run twice, so they needn't be reserved for one page. Reading a global variable is
+ * excluded, because it opens the settings.
+ */
 const READS = /^(?:get|list|search)_(?!global_variable)/
 /** Names of tools that move the focus on purpose. */
 const TAKES_KEYBOARD = /^(?:focus_|toggle_pane_fullscreen$|open_command_palette$)/

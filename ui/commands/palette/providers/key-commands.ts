@@ -55,7 +55,10 @@ interface Anywhere extends Look {
   /** Explains what has to be done before the command is available. */
   first?: string
 }
-/** Lists the commands that are always shown. They are disabled if there is nothing to act on. */
+/**
+ * Lists the commands that are always shown, and disabled if there is nothing to act on. Other commands are shown while their
+ * shortcut would do something.
+ */
 function listAnywhere(store: Velmora): Record<string, Anywhere> {
   const target = createShortcutTarget(store)
   const hasNoPane = !target.getWorkspacePane()
