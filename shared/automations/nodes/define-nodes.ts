@@ -16,7 +16,7 @@ export interface NodeRecord<K extends string = string> {
    * a step can do whatever a terminal can.
    */
   fields: Readonly<Record<K, NodeField>>
-  /** Fields that are stored first, in this order. */
+  /** Fields in the order in which existing graphs store them, if it differs from `fields`. New steps need none. */
   stored?: readonly K[]
   /** Checks in addition to missing fields. A field inside another one is written with a dot. */
   checks?: readonly Check<K | `${K}.${string}`>[]
@@ -24,7 +24,7 @@ export interface NodeRecord<K extends string = string> {
   gives?: Readonly<Partial<Record<K, string>>>
   /** Variables that a trigger provides to all steps of its run. */
   seeds?: Readonly<Record<string, string>>
-  /** The step only computes values for others, so it doesn't need the person's consent. */
+  /** The step only reads, computes or waits, so the assistant may run it without asking the person. */
   changesNothing?: true
   /** The program that prints the step's output, if there is any. */
   printedBy?: 'script' | 'shell'
