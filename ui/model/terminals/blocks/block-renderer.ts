@@ -4,7 +4,7 @@ import type { DrawnSize } from './block-worker-messages.ts'
 import type { PackedRows } from './packed-rows.ts'
 import { countUsedRows, readRows } from './read-rows.ts'
 
-/** Screen height for output that never moves the cursor up. */
+/** Screen height for output that doesn't depend on the terminal's size. */
 const ROWS = 24
 const SCROLLBACK = 100_000
 /** Number of the OSC sequence after each command's output. The output may contain one too, so a random token identifies ours. */
@@ -13,7 +13,7 @@ const END_COMMAND = 7777
 interface Job {
   id: number
   cols: number
-  /** The terminal size for which the output was printed. Set only if it moves the cursor up. */
+  /** The terminal size for which the output was printed. Set only if the output depends on it. */
   drawn: Required<DrawnSize> | null
   output: Uint8Array
 }
@@ -21,18 +21,23 @@ export interface BlockRenderer {
   render: (id: number, cols: number, output: Uint8Array, drawn?: DrawnSize) => void
 }
 
-const UPWARDS = new Set(Array.from('AFHdf', letter => letter.charCodeAt(0)))
-/**
- * Whether the output moves the cursor up, as programs do to redraw lines. In a smaller terminal, these lines would already have
- * scrolled off the screen.
- */
-function movesUp(output: Uint8Array): boolean {
+/** Sequences that move the cursor up. In a smaller terminal, the lines above would already have scrolled off the screen. */
+const UPWARDS = 'AFHdf'
+/** Sequences that move the cursor within a line. In a terminal of another width, the line breaks elsewhere. */
+const SIDEWAYS = 'CDG'
+function holdsSequence(output: Uint8Array, letters: string): boolean {
   for (let at = output.indexOf(27); at >= 0; at = output.indexOf(27, at + 1)) {
     if (output[at + 1] !== 91) continue
     let end = at + 2
     while (output[end]! < 64) end++
-    if (UPWARDS.has(output[end]!)) return true
+    if (letters.includes(String.fromCharCode(output[end]!))) return true
   }
+  return false
+}
+/** Whether the output goes back to the start of a line and writes there again, as progress bars and line editors do. */
+function overwritesLine(output: Uint8Array): boolean {
+  for (let at = output.indexOf(13); at >= 0; at = output.indexOf(13, at + 1))
+    if (output[at + 1]! > 13) return true
   return false
 }
 
@@ -111,7 +116,10 @@ export function createBlockRenderer(
   }
   return {
     render(id, cols, output, { cols: drawnCols = cols, rows = ROWS } = {}) {
-      waiting.push({ id, cols, drawn: movesUp(output) ? { cols: drawnCols, rows } : null, output })
+      const needsSize =
+        holdsSequence(output, UPWARDS) ||
+        (cols !== drawnCols && (holdsSequence(output, SIDEWAYS) || overwritesLine(output)))
+      waiting.push({ id, cols, drawn: needsSize ? { cols: drawnCols, rows } : null, output })
       writeNext()
     },
   }

@@ -41,6 +41,14 @@ test('a picture that was redrawn several times appears once, in the height of it
   expect([before, after].map(rows => textsOf(rows!))).toEqual([['before'], ['after']])
 })
 
+test.each([
+  ['a line editor that returns to column one', 'name? a long ans \rwer\r\n'],
+  ['a line editor that names the column', 'name? a long ans \x1b[1Gwer\r\n'],
+])('a line that was typed in a narrower terminal is whole: %s', async (_, output) => {
+  const [typed] = await render([output], 40, { cols: 16, rows: 10 })
+  expect(textsOf(typed!)).toEqual(['name? a long answer'])
+})
+
 test('lines padded with spaces for a wider terminal take one row each', async () => {
   const [filled, barred] = await render(
     ['a'.padEnd(30), 'b\x1b[7m'.padEnd(30)].map(line => `${line}\r\n`.repeat(2)),
