@@ -49,7 +49,16 @@ test('text goes to the comment after editing a title, and to the next title afte
   await keyboard.type('Second', { delay })
   expect(await comment.innerText()).toBe('Half a thought, and more')
 
-  await keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Edit description' }).click()
+  await keyboard.type('Half a reason', { delay })
+  await page.getByRole('button', { name: /^Back/ }).click()
+  await card.focus()
+  await keyboard.press('Enter')
+  const description = page.getByRole('textbox', { name: 'Description' })
+  await description.waitFor()
+  expect(await description.innerText()).toBe('Half a reason')
+  await page.getByRole('button', { name: /^Back/ }).click()
+
   await card.focus()
   await keyboard.press('Shift+F10')
   await page.getByRole('menuitem', { name: 'Delete…' }).focus()
