@@ -30,8 +30,9 @@ export function useToastClock(): void {
   let distance = Infinity
   let timer: ReturnType<typeof setTimeout> | undefined
   function look(event: PointerEvent): void {
-    const { clientX: x, clientY: y, pointerType, timeStamp } = event
-    if (!toasts.value.length || pointerType === 'touch' || timeStamp - lookedAt < LOOK_MS) return
+    const { buttons, clientX: x, clientY: y, pointerType, timeStamp } = event
+    // A drag isn't meant for a toast, and would end at the event that is made below.
+    if (!toasts.value.length || buttons || pointerType === 'touch' || timeStamp - lookedAt < LOOK_MS) return
     const list = findList()
     const box = list?.querySelector('li')?.getBoundingClientRect()
     if (!list || !box) return
