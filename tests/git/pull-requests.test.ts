@@ -38,6 +38,8 @@ beforeAll(async () => {
   await page.keyboard.press('Control+k')
   await page.getByRole('combobox', { name: 'Search' }).fill('Review')
   await page.getByRole('option', { name: 'Review' }).first().click()
+  // The pane's shortcuts work once it has the focus.
+  await page.locator('#pane-p:focus').waitFor()
 })
 afterAll(async () => {
   await app.quit()

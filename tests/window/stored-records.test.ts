@@ -93,10 +93,10 @@ test('a read-only folder can be opened, and a change is refused with a clear mes
   await backend.end('SIGKILL')
   for (const name of readdirSync(data)) chmodSync(join(data, name), 0o444)
   chmodSync(data, 0o555)
-  chmodSync(folder, 0o755)
+  chmodSync(folder, 0o777)
   // Root can write everywhere, so another user is needed.
   const uid = process.getuid?.() === 0 ? 65534 : undefined
-  backend = new BackendClient(data, {}, uid)
+  backend = new BackendClient(data, { TMPDIR: folder }, uid)
   const state = await backend.invoke('get_app_state', null)
   expect(state.settings).toEqual({ colorScheme: 'light' })
   const refused = backend.invoke('save_settings', { settings: settings({}) })
