@@ -2,7 +2,7 @@ import type { Backend, Service } from '../service.ts'
 import { ArtifactData } from './artifact-data.ts'
 import { type ArtifactAsker, createArtifactTools } from './artifact-tools.ts'
 import { Artifacts } from './artifacts.ts'
-import { createScreenshotHandlers } from './screenshots.ts'
+import { createItemHandlers } from './library-items.ts'
 import type { AgentTool } from '../ai/tools/tool-server.ts'
 
 export function createLibraryService(backend: Backend): Service & {
@@ -16,7 +16,7 @@ export function createLibraryService(backend: Backend): Service & {
         backend.emit('library:artifact-open-requested', { artifactId }),
       ),
     handlers: {
-      ...createScreenshotHandlers(backend),
+      ...createItemHandlers(backend),
       list_library_artifacts: ({ scope }) => artifacts.list(scope),
       get_library_artifact_overview: ({ recentLimit, scope }) => artifacts.overview(scope, recentLimit),
       get_library_artifact: ({ id }) => artifacts.get(id),

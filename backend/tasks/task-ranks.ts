@@ -6,6 +6,7 @@ import type { Task } from '@shared/contract/task-records.ts'
  */
 const MIN_GAP = 1e-6
 
+/** Column of a task, and its neighbours there. Without neighbours, the task comes last. */
 interface Place {
   status: string
   beforeTaskId?: string | null

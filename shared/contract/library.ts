@@ -59,6 +59,7 @@ export interface LibraryCommands {
     { draft: ScreenshotDraft; projectId: string | null; origin: LibraryItemOrigin },
     AppDataChange
   >
+  /** Items are images. The commands for artifacts follow below. */
   list_library_items: Command<{ projectId: string | null; filter?: { type?: string } | null }, LibraryItem[]>
   export_library_item_file: Command<{ itemId: string; destinationPath: string }, null>
   /** Items of projects that don't exist any more. */

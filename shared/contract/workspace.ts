@@ -6,13 +6,15 @@ import type { Command } from './define.ts'
 export interface ProjectScript {
   id: string
   label: string
+  /** Command line for the terminal, such as `npm run dev`. */
   command: string
   cwd: string
   sourceType: string
   /** The name of the script's package, or else of its file. */
   sourceName?: string
-  /** The file that defines the script, and its text there. */
+  /** The file that defines the script. */
   sourcePath?: string
+  /** Text of the script in that file. */
   scriptContent?: string
 }
 export interface ScriptGroup {

@@ -23,6 +23,7 @@ export interface ShortcutFacts {
   webDefaultBinding?: string
   /** "app" means that the shortcut also works in a terminal, although terminals usually get keys with Ctrl. */
   terminal?: 'app'
+  /** Without a label, one is made from the id. */
   label?: string
   /** The command is hidden if this feature isn't available. */
   feature?: ShortcutFeature

@@ -9,8 +9,8 @@ import { changeAppData, listProjects, putPart, readPart } from '../workspace/app
 
 const MAX_BYTES = 50 * 1024 * 1024
 
-/** Commands for the images of a project, such as those in its tasks. */
-export function createScreenshotHandlers(backend: Backend): Handlers {
+/** Commands for the images in the library. Artifacts have their own (`artifacts.ts`). */
+export function createItemHandlers(backend: Backend): Handlers {
   const folder = () => join(backend.folder, 'library')
   const isOurs = (path: unknown): path is string => typeof path === 'string' && dirname(path) === folder()
   const listItems = () => readPart(backend.database.documents, 'libraryItems')
