@@ -157,6 +157,7 @@ export type StepsOf<Room> = {
   >
 }
 
+/** Writes the result of a step to its output variable. */
 export function keep(context: NodeContext<'outputVariable'>, output: unknown): NodeResult {
   context.set(context.node.data.outputVariable, output)
   return { output }

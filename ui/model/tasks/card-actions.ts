@@ -22,7 +22,8 @@ export type TaskCardAction = { taskId: string } & (
   | WorkflowChange
   | { type: 'resetWorkflow'; size: string; steps: TaskWorkflowStep[] }
 )
-const GATES: Partial<Record<TaskCardAction['type'], TaskAction>> = {
+type ComputedGate = 'advance' | 'move' | 'setSize' | 'setStepMode'
+const GATES: Record<Exclude<TaskCardAction['type'], ComputedGate>, TaskAction> = {
   open: 'open',
   openIn: 'open',
   copyReference: 'open',
@@ -41,7 +42,7 @@ export function taskActionForCardAction(action: TaskCardAction, task: Task): Tas
   if (action.type === 'setSize') return ['edit', { task, size: action.size }]
   if (action.type === 'setStepMode')
     return ['overrides', { task, overrides: withStepMode(task.overrides, action.step, action.mode) }]
-  return [GATES[action.type]!, { task }]
+  return [GATES[action.type], { task }]
 }
 
 /** An action from a column's header. */

@@ -6,8 +6,9 @@ import { closeInbox } from '../inbox/triage.ts'
 import type { SettingsSlice } from './settings-slice.ts'
 
 export interface SettingsDialogSlice {
+  /** Opens the settings anew, without the unsaved changes of settings that are open. */
   openSettings: (tab?: string | null) => void
-  /** Opens the settings at a field. If the field doesn't exist on this device, opens only its tab, and resolves with false. */
+  /** Opens the settings at a field or tab, also while they are open. If the field doesn't exist on this device, opens only its tab, and resolves with false. */
   openSettingsAt: (field: string, options?: { projectId?: string }) => Promise<boolean>
   closeSettings: () => Promise<void>
 }

@@ -23,7 +23,7 @@ import {
 import { forwardTo } from '../command-offer.ts'
 import { forgetOrigin, goBack, isOnRequest, noteOrigin, openRequest } from '../way-to-request.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
-import { handledActionOutsideModal, openingAction, type ShortcutHandlerGroup } from './types.ts'
+import { handledActionOutsideModal, handledAction, type ShortcutHandlerGroup } from './types.ts'
 
 const NO_REQUEST = 'no-request'
 
@@ -97,9 +97,9 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     newAiThreadInActivePane() {
       const pane = target.getVisiblePane()
       if (!pane || target.getActiveBinding()?.kind !== 'ai')
-        return store.state.data.projects.length > 0 && openingAction(store, store.newAiPaneInActiveTab)()
+        return store.state.data.projects.length > 0 && handledAction(store, store.newAiPaneInActiveTab)()
       const { paneId, tab } = pane
-      return openingAction(store, () => store.addAiThreadTab(tab.id, paneId))()
+      return handledAction(store, () => store.addAiThreadTab(tab.id, paneId))()
     },
     newAiThreadInPlace() {
       const pane = target.getVisiblePane()
@@ -108,7 +108,7 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       const session = store.state.aiSessions[aiThreadSessionKey(binding.threadId ?? pane.paneId)]
       if (session && isSessionBusy(session)) return false
       const { paneId, tab } = pane
-      return openingAction(store, () => store.newAiThreadInPane(tab.id, paneId))()
+      return handledAction(store, () => store.newAiThreadInPane(tab.id, paneId))()
     },
     createTaskFromSelection: () =>
       target.withActivePane(paneId => {
@@ -137,6 +137,6 @@ export const createAiRailShortcutHandlers: ShortcutHandlerGroup = store => ({
     if (areShortcutsBlockedByModal()) return false
     const { threadId, view } = store.state.aiRail
     if (view !== 'thread' || !threadId || !store.getAiThreadSummary(threadId)) return false
-    return openingAction(store, () => store.openRailThreadInPane(threadId))()
+    return handledAction(store, () => store.openRailThreadInPane(threadId))()
   },
 })

@@ -7,7 +7,6 @@ import { useTabRenameHandles } from '../registries.ts'
 import { isWorkspaceCovered, showWorkspace } from '../shortcut-target.ts'
 import {
   handledAction,
-  openingAction,
   workspaceAction,
   type ShortcutHandlerGroup,
   type ShortcutHandlerMap,
@@ -43,7 +42,7 @@ export const createWorkspaceTabShortcutHandlers: ShortcutHandlerGroup = store =>
   }
   /** Creates a handler that opens a pane. It does nothing while a dialog is open, because nobody would see the new pane. */
   const newPane = (open: () => unknown) => () =>
-    !areShortcutsBlockedByModal() && state.data.projects.length > 0 && openingAction(store, open)()
+    !areShortcutsBlockedByModal() && state.data.projects.length > 0 && handledAction(store, open)()
   const numbered: ShortcutHandlerMap = {}
   for (const n of [1, 2, 3, 4, 5, 6, 7, 8] as const) numbered[`goToWorkspaceTab${n}`] = goTo(n - 1)
 

@@ -2,13 +2,13 @@ import { canReadTasks } from '@/store/tasks/task-access.ts'
 import { forwardTo } from '../command-offer.ts'
 import { resolveProjectFromCandidates } from '../project-target.ts'
 import { useTaskPaneHandles } from '../registries.ts'
-import { openingAction, type ShortcutHandlerGroup } from './types.ts'
+import { handledAction, type ShortcutHandlerGroup } from './types.ts'
 
 export const createTaskShortcutHandlers: ShortcutHandlerGroup = (store, target) => ({
   openTaskBoard() {
     const project = resolveProjectFromCandidates(store, target)
     if (!project || !canReadTasks(store.state.settings)) return false
-    return openingAction(store, () => store.openTaskBoardPane(project.id))()
+    return handledAction(store, () => store.openTaskBoardPane(project.id))()
   },
   advanceTask: forwardTo(() => {
     const task = useTaskPaneHandles().get(target.getVisiblePane()?.paneId)

@@ -10,7 +10,10 @@ export type { ShortcutHandler }
 export type ShortcutHandlerMap = Partial<Record<ShortcutCommandId, ShortcutHandler>>
 export type ShortcutHandlerGroup = (store: Velmora, target: ShortcutTarget) => ShortcutHandlerMap
 
-/** Creates a handler for an action that is always possible. If the action fails, an error is shown. */
+/**
+ * Creates a handler for an action that is always possible. If the action fails, an error is shown. The palette lists such commands
+ * only by items of its own (`ui/commands/palette/providers/`).
+ */
 export function handledAction(store: Velmora, act: () => unknown): ShortcutHandler {
   return () => {
     void attempt(store.state, act)
@@ -24,13 +27,6 @@ export const workspaceAction = (store: Velmora, act: () => unknown): ShortcutHan
     showWorkspace(store)
     return act()
   })
-
-export function openingAction(store: Velmora, open: () => unknown): ShortcutHandler {
-  return () => {
-    void attempt(store.state, open)
-    return true
-  }
-}
 
 /** Creates a handler that does nothing while a dialog is open. The dialog then gets the key. */
 export function handledActionOutsideModal(act: () => void): ShortcutHandler {
