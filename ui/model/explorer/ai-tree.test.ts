@@ -33,7 +33,7 @@ test.each([
   const nodes = buildAiTreeNodes(groups, {
     limit: 5,
     shownWhole: new Set(whole),
-    isAtWork: id => id === 't6',
+    listRunning: () => ['t6'],
     isMissing: () => false,
     inSpace,
   })

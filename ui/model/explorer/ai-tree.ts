@@ -31,18 +31,19 @@ export function buildAiTreeNodes(
     limit: number
     /** Keys of the groups that show all threads. */
     shownWhole: ReadonlySet<string>
-    /** Running threads are shown even beyond the limit. */
-    isAtWork: (threadId: string) => boolean
+    /** Ids of the running threads among these. They are shown even beyond the limit. */
+    listRunning: (threads: readonly AiSessionHistoryEntry[]) => readonly string[]
     isMissing: (projectId: string) => boolean
     inSpace: boolean
   },
 ): readonly AiTreeNode[] {
-  const { inSpace, isAtWork, isMissing, limit, shownWhole } = options
+  const { inSpace, listRunning, isMissing, limit, shownWhole } = options
   const nodes = groups.map((group): AiTreeNode => {
     const { entries, project } = group
     const key = aiTreeGroupKey(group)
     const base = { project, projectId: project?.id ?? null }
-    const first = entries.filter(({ id }, index) => index < limit || isAtWork(id))
+    const running = listRunning(entries)
+    const first = entries.filter(({ id }, index) => index < limit || running.includes(id))
     const isCut = groups.length > 1 && entries.length > first.length
     const isWhole = shownWhole.has(key)
     const children: AiTreeNode[] = (isCut && !isWhole ? first : entries).map(entry => ({
