@@ -34,9 +34,13 @@ export function createPullRequestPaneKeyboardActions(source: {
   shortcuts: () => PullRequestTabShortcuts
 }): PullRequestPaneHandle {
   const { activeTab, setTab, shortcuts } = source
-  function diffTab(): DiffTabShortcuts | null {
+  function diffTabName(): 'changes' | 'semanticChanges' | null {
     const tab = activeTab()
-    return (tab === 'changes' || tab === 'semanticChanges' ? shortcuts()[tab] : null) ?? null
+    return tab === 'changes' || tab === 'semanticChanges' ? tab : null
+  }
+  function diffTab(): DiffTabShortcuts | null {
+    const name = diffTabName()
+    return (name && shortcuts()[name]) ?? null
   }
   const onTab = (verb: TabVerb) => () =>
     (activeTab() === 'comments' ? shortcuts().conversation : diffTab())?.[verb]?.() ?? false
@@ -58,7 +62,8 @@ export function createPullRequestPaneKeyboardActions(source: {
 
   return {
     ...(Object.fromEntries(diffVerbs) as DiffTabShortcuts['diff']),
-    showsDiff: () => diffTab() !== null,
+    // The layout of the diff can be changed while its lines are still loading.
+    showsDiff: () => diffTabName() !== null,
     nextTab: stepTab(1),
     previousTab: stepTab(-1),
     refresh: onTab('refresh'),
