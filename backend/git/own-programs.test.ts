@@ -18,8 +18,8 @@ let cwd: string
 const ran = () => join(repo.folder, 'ran')
 const readRan = () =>
   existsSync(ran()) ? [...new Set(readFileSync(ran(), 'utf8').trim().split('\n'))].toSorted() : []
-/** Returns a shell command that records its run in a file and then runs `deed`. */
-const program = (name: string, deed = 'false') => `echo ${name} >> '${ran()}'; ${deed}`
+/** Returns a shell command that records its run in a file and then runs `command`. */
+const program = (name: string, command = 'false') => `echo ${name} >> '${ran()}'; ${command}`
 beforeEach(() => {
   repo = new TestRepository()
   cwd = repo.cwd

@@ -15,7 +15,7 @@ import { selectedOrSoleManualTrigger } from '@/model/automations/automation-menu
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { findGraphIssues, modifyAutomationGraphWithAi } from '@/store/automations/modify-graph.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
-import type { ClientToolContext, Deed } from '@/store/assistant/client-tool-context.ts'
+import type { ClientToolContext, ToolAction } from '@/store/assistant/client-tool-context.ts'
 import { targetActiveTab, explorerPanel, findProject, requireText } from './shared.ts'
 import { placementOf } from './tabs.ts'
 
@@ -122,7 +122,7 @@ function readGraph(
   }
 }
 
-const askForGraph: NonNullable<Deed['describeConfirmation']> = (input, context) => {
+const askForGraph: NonNullable<ToolAction['describeConfirmation']> = (input, context) => {
   const { runner } = context
   const automation = findAutomation(runner, input)
   const { editors, graph: current } = currentGraph(context, input, automation.id)
@@ -158,7 +158,7 @@ function findTrigger(automation: Automation, input: Fields): string {
   throw new Error('trigger_node_id must name a trigger of this automation. Call get_automation to see them.')
 }
 
-const inEditor: Deed['activityTargets'] = (input, context) => {
+const inEditor: ToolAction['activityTargets'] = (input, context) => {
   const contextId = textOf(input.context_id)
   if (!contextId) return explorerPanel('automations')({}, context)
   const editor = context.appAiPrompt.resolveContext(contextId)
@@ -336,4 +336,4 @@ export const automationTools = {
         precondition: confirmation?.precondition ?? null,
       }),
   },
-} satisfies Record<string, Deed>
+} satisfies Record<string, ToolAction>

@@ -9,7 +9,7 @@ import { textOf } from '@/model/ai/tool-values.ts'
 import { confirmationDetails, withTechnicalInput } from '@/model/assistant/client-tool.ts'
 import { doByItself } from '@/platform/hand.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
-import type { Deed } from '@/store/assistant/client-tool-context.ts'
+import type { ToolAction } from '@/store/assistant/client-tool-context.ts'
 import { targetActiveTab, requireText } from './shared.ts'
 
 const USUAL_LIMIT = 20
@@ -91,4 +91,4 @@ export const paletteTools = {
       return { activated: toRecord(entry) }
     },
   },
-} satisfies Record<string, Deed>
+} satisfies Record<string, ToolAction>

@@ -2,7 +2,7 @@ import type { WorktreeCopyPatterns } from '@shared/settings/app-settings.ts'
 import { type Fields, textOf } from '@/model/ai/tool-values.ts'
 import type { AppAiContext, CopyPatternScope } from '@/model/assistant/app-ai-contexts.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
-import type { ClientToolContext, Deed } from '@/store/assistant/client-tool-context.ts'
+import type { ClientToolContext, ToolAction } from '@/store/assistant/client-tool-context.ts'
 import { currentSettings, savePersonsEdits, saveSetting } from './settings.ts'
 import { findProject } from './shared.ts'
 
@@ -62,7 +62,7 @@ function readScope(input: Fields, { runner }: ClientToolContext, chosen: CopyPat
   throw new Error('project_id is required for the scope "project". Call list_projects first.')
 }
 
-const activityTargets: Deed['activityTargets'] = ({ context_id: id }) =>
+const activityTargets: ToolAction['activityTargets'] = ({ context_id: id }) =>
   textOf(id)
     ? [
         { kind: 'context', contextId: textOf(id) },
@@ -115,4 +115,4 @@ export const copyPatternTools = {
       return { projectId: project.id, patterns, files }
     },
   },
-} satisfies Record<string, Deed>
+} satisfies Record<string, ToolAction>

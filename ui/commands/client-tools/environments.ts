@@ -6,7 +6,7 @@ import { confirmationDetails, withTechnicalInput } from '@/model/assistant/clien
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import type { WorktreeEnv } from '@/store/workspace/base/project-envs.ts'
-import type { ClientToolContext, Deed } from '@/store/assistant/client-tool-context.ts'
+import type { ClientToolContext, ToolAction } from '@/store/assistant/client-tool-context.ts'
 import { findProject, requireText } from './shared.ts'
 
 interface Place {
@@ -263,4 +263,4 @@ export const environmentTools = {
       return { merged: true, projectId: project.id, path: worktree.path, targetBranch, kept, keptFor }
     },
   },
-} satisfies Record<string, Deed>
+} satisfies Record<string, ToolAction>

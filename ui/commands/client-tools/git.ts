@@ -6,13 +6,13 @@ import { checkoutPullRequestEnv } from '@/store/pull-requests/pull-request-envs.
 import { createProjectPullRequestBinding } from '@/store/pull-requests/link-routing.ts'
 import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
-import type { Deed } from '@/store/assistant/client-tool-context.ts'
+import type { ToolAction } from '@/store/assistant/client-tool-context.ts'
 import { explorerPanel, findProject, findProjectOrActive, paneTargets, requireOneOf } from './shared.ts'
 import { findPullRequestSummary, unwrapPullRequestSummary } from '@/model/pull-requests/summaries.ts'
 import { placementOf } from './tabs.ts'
 
 const inGit = explorerPanel('git')
-const opens = (kind: string, open: (runner: Velmora, projectId: string) => unknown): Deed => ({
+const opens = (kind: string, open: (runner: Velmora, projectId: string) => unknown): ToolAction => ({
   activityTargets: inGit,
   async handler(input, { runner }) {
     const { id: projectId } = findProjectOrActive(runner, input)
@@ -34,7 +34,7 @@ export const gitTools = {
   open_git_branch_picker: opens('branchPicker', (runner, id) => runner.openGitBranchPicker(id)),
   open_git_stash_dialog: opens('stashDialog', (runner, id) => runner.openGitStashDialog(id)),
   open_git_stash_palette: opens('stashPalette', (runner, id) => runner.openGitStashPalette(id)),
-} satisfies Record<string, Deed>
+} satisfies Record<string, ToolAction>
 
 function readNumber(input: Fields): number {
   const number = Number(input.number)
@@ -129,4 +129,4 @@ export const pullRequestTools = {
       return { checkedOut: { projectId, number, envId } }
     },
   },
-} satisfies Record<string, Deed>
+} satisfies Record<string, ToolAction>

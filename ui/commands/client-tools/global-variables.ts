@@ -3,7 +3,7 @@ import type { GlobalVariable } from '@shared/settings/agent-settings.ts'
 import { type Fields, formatToolValue, textOf } from '@/model/ai/tool-values.ts'
 import { confirmationDetails, withTechnicalInput } from '@/model/assistant/client-tool.ts'
 import { cloneGlobalVariables, jsonSafeClone } from '@/settings/values/global-variables.ts'
-import type { ClientToolContext, Deed } from '@/store/assistant/client-tool-context.ts'
+import type { ClientToolContext, ToolAction } from '@/store/assistant/client-tool-context.ts'
 import { currentSettings, savePersonsEdits, saveSetting, showSettingsTab } from './settings.ts'
 import { requireText, settingsTab } from './shared.ts'
 
@@ -54,7 +54,7 @@ function checkNewName(variables: readonly GlobalVariable[], name: string): strin
  * that shells, editors and build tools run, and a complete list of those isn't possible.
  */
 const asks =
-  (verb: 'Create' | 'Change' | 'Delete'): NonNullable<Deed['describeConfirmation']> =>
+  (verb: 'Create' | 'Change' | 'Delete'): NonNullable<ToolAction['describeConfirmation']> =>
   (input, context) => {
     const name = requireText(input, 'name')
     const newName = textOf(input.new_name)
@@ -90,7 +90,7 @@ async function openForChange(
   return { ...source, variables: source.read() }
 }
 
-const activityTargets: Deed['activityTargets'] = (input, context) => [
+const activityTargets: ToolAction['activityTargets'] = (input, context) => [
   ...(textOf(input.context_id) ? [{ kind: 'context' as const, contextId: textOf(input.context_id) }] : []),
   ...settingsTab('global-variables')(input, context),
 ]
@@ -150,4 +150,4 @@ export const variableTools = {
       return { deleted, variables: rest }
     },
   },
-} satisfies Record<string, Deed>
+} satisfies Record<string, ToolAction>

@@ -1,6 +1,6 @@
 import { CLIENT_TOOLS, type ClientToolName } from '@shared/assistant/client-tools.ts'
 import type { ClientTool } from '@/model/assistant/client-tool.ts'
-import type { ClientToolContext, Deed } from '@/store/assistant/client-tool-context.ts'
+import type { ClientToolContext, ToolAction } from '@/store/assistant/client-tool-context.ts'
 import { wrapClientTools } from '@/store/assistant/client-tool-targets.ts'
 import { automationTools } from './automations.ts'
 import { paletteTools } from './command-palette.ts'
@@ -18,7 +18,7 @@ import { shortcutTools } from './shortcuts.ts'
 import { tabTools } from './tabs.ts'
 import { taskTools } from './tasks.ts'
 
-const deeds: Readonly<Record<ClientToolName, Deed>> = {
+const actions: Readonly<Record<ClientToolName, ToolAction>> = {
   ...navigationTools,
   ...dashboardTools,
   ...projectPaneTools,
@@ -40,7 +40,7 @@ const deeds: Readonly<Record<ClientToolName, Deed>> = {
 }
 
 export const appAiClientToolCatalog: readonly ClientTool<ClientToolContext>[] = wrapClientTools(
-  CLIENT_TOOLS.map(tool => ({ ...tool, ...deeds[tool.name] })),
+  CLIENT_TOOLS.map(tool => ({ ...tool, ...actions[tool.name] })),
 )
 const byName = new Map(appAiClientToolCatalog.map(tool => [tool.name, tool]))
 export const findClientTool = (name: string): ClientTool<ClientToolContext> | null => byName.get(name) ?? null

@@ -1,6 +1,6 @@
 import { textOf } from '@/model/ai/tool-values.ts'
 import { DEFAULT_DASHBOARD_ICON } from '@/model/workspace/state.ts'
-import type { Deed } from '@/store/assistant/client-tool-context.ts'
+import type { ToolAction } from '@/store/assistant/client-tool-context.ts'
 import {
   targetActiveTab,
   findInputTab,
@@ -50,7 +50,7 @@ export const dashboardTools = {
       return { saved: { name, icon } }
     },
   },
-} satisfies Record<string, Deed>
+} satisfies Record<string, ToolAction>
 
 export const templateTools = {
   open_save_template_prompt: {
@@ -68,4 +68,4 @@ export const templateTools = {
       return { opened: true }
     },
   },
-} satisfies Record<string, Deed>
+} satisfies Record<string, ToolAction>

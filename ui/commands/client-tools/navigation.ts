@@ -6,7 +6,7 @@ import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { isOffered } from '@/settings/offered.ts'
 import { resolveSettingsSectionAlias } from '@/settings/settings-section-alias.ts'
 import { settingsTabs } from '@/settings/settings-tabs.ts'
-import type { Deed } from '@/store/assistant/client-tool-context.ts'
+import type { ToolAction } from '@/store/assistant/client-tool-context.ts'
 import { targetActiveTab, findInputTab, isRunning, paneTargets, requireOneOf, tabTargets } from './shared.ts'
 
 /** Finds a settings page by its id or its label, because agents use either. */
@@ -112,4 +112,4 @@ export const navigationTools = {
       projects: runner.state.data.projects.map(({ id, name, path }) => ({ id, name, path })),
     }),
   },
-} satisfies Record<string, Deed>
+} satisfies Record<string, ToolAction>

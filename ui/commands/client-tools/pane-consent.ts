@@ -7,7 +7,7 @@ import type { Velmora } from '@/store/useVelmora.ts'
 import type { ClientToolContext } from '@/store/assistant/client-tool-context.ts'
 import { isRunning, type PaneOfTab } from './shared.ts'
 
-interface Deed {
+interface ToolAction {
   /** First word of the question's title, such as "Stop". */
   verb: string
   /** Returns the text that explains the effect. `running` has the titles of panes in which something runs. */
@@ -34,7 +34,7 @@ export function confirmPanes(
   runner: Velmora,
   input: Fields,
   panes: readonly PaneOfTab[],
-  { effect, verb }: Deed,
+  { effect, verb }: ToolAction,
 ): ClientToolConfirmation {
   const titles = panes.map(({ paneId }) => runner.getPaneTitle(paneId))
   const running = titles.filter((_, index) => isRunning(runner, panes[index]!))

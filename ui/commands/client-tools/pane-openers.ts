@@ -2,7 +2,7 @@ import type { Project } from '@shared/contract/workspace.ts'
 import { textOf } from '@/model/ai/tool-values.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
-import type { Deed } from '@/store/assistant/client-tool-context.ts'
+import type { ToolAction } from '@/store/assistant/client-tool-context.ts'
 import {
   targetActiveTab,
   findInputPane,
@@ -20,7 +20,7 @@ const forProject = (
   field: 'opened' | 'added',
   kind: Kind,
   open: (runner: Velmora, project: Project) => Opened,
-): Deed => ({
+): ToolAction => ({
   activityTargets: kind === 'ai' ? targetActiveTab : gitAndTab,
   async handler(input, { runner }) {
     const project = findProject(runner, input)
@@ -28,7 +28,7 @@ const forProject = (
     return { targets: paneTargets(pane), [field]: { projectId: project.id, kind } }
   },
 })
-const inActiveTab = (kind: Kind, open: (runner: Velmora) => Opened): Deed => ({
+const inActiveTab = (kind: Kind, open: (runner: Velmora) => Opened): ToolAction => ({
   activityTargets: targetActiveTab,
   handler: async (_, { runner }) => ({ created: { kind }, targets: paneTargets(await open(runner)) }),
 })
@@ -51,7 +51,7 @@ export const projectPaneTools = {
   open_git_commit_graph_for_project: forProject('opened', 'gitCommitGraph', (runner, { id, name, path }) =>
     runner.openGitCommitGraphPaneInDedicatedTab(id, path, `Git Tree · ${name}`),
   ),
-} satisfies Record<string, Deed>
+} satisfies Record<string, ToolAction>
 
 export const newPaneTools = {
   new_custom_script_prompt: {
@@ -71,4 +71,4 @@ export const newPaneTools = {
   new_git_commit_graph_pane_in_active_tab: inActiveTab('gitCommitGraph', runner =>
     runner.newGitCommitGraphPaneInActiveTab(),
   ),
-} satisfies Record<string, Deed>
+} satisfies Record<string, ToolAction>

@@ -1,6 +1,6 @@
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
-import type { Deed } from '@/store/assistant/client-tool-context.ts'
+import type { ToolAction } from '@/store/assistant/client-tool-context.ts'
 import {
   targetActiveTab,
   findInputPane,
@@ -84,4 +84,4 @@ export const paneTools = {
       return { closed: place(pane) }
     },
   },
-} satisfies Record<string, Deed>
+} satisfies Record<string, ToolAction>

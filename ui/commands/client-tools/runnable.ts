@@ -3,7 +3,7 @@ import { getBindingScriptId } from '@shared/workspace/pane-bindings.ts'
 import type { Fields } from '@/model/ai/tool-values.ts'
 import { listRunnablePanes } from '@/model/workspace/panes/pane-lookups.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
-import type { ClientToolContext, Deed } from '@/store/assistant/client-tool-context.ts'
+import type { ClientToolContext, ToolAction } from '@/store/assistant/client-tool-context.ts'
 import { confirmedPanes, confirmPanes } from './pane-consent.ts'
 import {
   targetActiveTab,
@@ -72,11 +72,11 @@ const listScripts = (runner: Velmora): PaneOfTab[] => {
 type Find = (runner: Velmora, input: Fields) => PaneOfTab[]
 /** Creates the question before an action that ends something. If nothing is running, there is no question. */
 const asks =
-  (find: Find, deed: typeof STOPS): NonNullable<Deed['describeConfirmation']> =>
+  (find: Find, action: typeof STOPS): NonNullable<ToolAction['describeConfirmation']> =>
   (input, { runner }) => {
     const panes = find(runner, input)
     const running = panes.filter(pane => isRunning(runner, pane))
-    return running.length ? confirmPanes(runner, input, deed === STOPS ? running : panes, deed) : null
+    return running.length ? confirmPanes(runner, input, action === STOPS ? running : panes, action) : null
   }
 /**
  * Returns the panes that the person has confirmed. If there was no question, because nothing was running, that must still be so.
@@ -180,4 +180,4 @@ export const runnableTools = {
       return { stopped: true }
     },
   },
-} satisfies Record<string, Deed>
+} satisfies Record<string, ToolAction>

@@ -17,7 +17,7 @@ import { settingsSchema } from '@/settings/settings-schema.ts'
 import { validateSettings } from '@/settings/validate-settings.ts'
 import { useLayoutMode } from '@/store/app/layout-mode.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
-import type { ClientToolContext, Deed } from '@/store/assistant/client-tool-context.ts'
+import type { ClientToolContext, ToolAction } from '@/store/assistant/client-tool-context.ts'
 
 const SHORTCUTS = 'keyboardShortcuts'
 const VARIABLES = 'globalVariables'
@@ -189,12 +189,12 @@ function checkAgreed({ confirmation, runner }: ClientToolContext, key: SettingsK
 const readInput = (runner: Velmora, key: SettingsKey, input: Fields) => readValue(runner, key, input.value)
 const defaultOf = (_: Velmora, key: SettingsKey) => createSettingsDefaults(settingsSchema)[key]
 
-const sectionOfKey: Deed['activityTargets'] = ({ key }) => {
+const sectionOfKey: ToolAction['activityTargets'] = ({ key }) => {
   const isKnown = typeof key === 'string' && Object.hasOwn(settingsSchema.entries, key)
   const tab = isKnown ? resolveSettingsSectionAlias(entryOf(key as SettingsKey).section) : null
   return [{ kind: 'settings', tab }]
 }
-const changes = (valueOf: typeof readInput, verb: 'set' | 'reset'): Deed => ({
+const changes = (valueOf: typeof readInput, verb: 'set' | 'reset'): ToolAction => ({
   activityTargets: sectionOfKey,
   describeConfirmation: asks(valueOf, verb),
   async handler(input, context) {
@@ -241,4 +241,4 @@ export const settingsTools = {
   },
   set_setting: changes(readInput, 'set'),
   reset_setting: changes(defaultOf, 'reset'),
-} satisfies Record<string, Deed>
+} satisfies Record<string, ToolAction>

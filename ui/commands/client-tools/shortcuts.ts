@@ -11,7 +11,7 @@ import {
 import { findSettingsShortcutConflicts } from '@/settings/shortcuts/shortcut-conflicts.ts'
 import { getShortcutEnvironment } from '@/settings/shortcuts/shortcut-environment.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
-import type { Deed } from '@/store/assistant/client-tool-context.ts'
+import type { ToolAction } from '@/store/assistant/client-tool-context.ts'
 import { currentSettings, savePersonsEdits, saveSetting, showSettingsTab } from './settings.ts'
 import { settingsTab } from './shared.ts'
 
@@ -101,4 +101,4 @@ export const shortcutTools = {
       return { shortcut: describe(runner)(command) }
     },
   },
-} satisfies Record<string, Deed>
+} satisfies Record<string, ToolAction>

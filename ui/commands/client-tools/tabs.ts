@@ -4,7 +4,7 @@ import { textOf } from '@/model/ai/tool-values.ts'
 import { EXPLORER_TREES, isExplorerTreeAvailable } from '@/model/explorer/explorer-trees.ts'
 import { listAvailableWorkspaceTemplates } from '@/model/workspace/templates.ts'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
-import type { Deed } from '@/store/assistant/client-tool-context.ts'
+import type { ToolAction } from '@/store/assistant/client-tool-context.ts'
 import {
   targetActiveTab,
   findInputTab,
@@ -213,4 +213,4 @@ export const tabTools = {
       return { created: { kind: 'aiWorktree', placement }, targets: paneTargets(pane) }
     },
   },
-} satisfies Record<string, Deed>
+} satisfies Record<string, ToolAction>

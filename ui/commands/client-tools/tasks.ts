@@ -11,7 +11,7 @@ import { canReadTasks } from '@/store/tasks/task-access.ts'
 import { isStepRunningError } from '@/store/tasks/task-move-flow.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { useOpenTaskRouting } from '@/store/workspace/routing/open-task-routing.ts'
-import type { ClientToolContext, Deed } from '@/store/assistant/client-tool-context.ts'
+import type { ClientToolContext, ToolAction } from '@/store/assistant/client-tool-context.ts'
 import { targetActiveTab, findProject, paneTargets, requireText } from './shared.ts'
 
 const MAX_LISTED = 200
@@ -156,7 +156,7 @@ async function findAgreedTask({ confirmation, runner }: ClientToolContext, input
 const asks =
   (
     question: Question & { states: readonly Task['workflow']['state'][]; otherwise: string },
-  ): NonNullable<Deed['describeConfirmation']> =>
+  ): NonNullable<ToolAction['describeConfirmation']> =>
   async (input, { runner }) => {
     const { task } = await findTask(runner, input)
     if (!question.states.includes(task.workflow.state)) throw new Error(question.otherwise)
@@ -164,7 +164,7 @@ const asks =
   }
 
 /** Returns the open pane of the task or its board, where the page shows that an agent works on it. */
-const activityTargets: NonNullable<Deed['activityTargets']> = (input, context) => {
+const activityTargets: NonNullable<ToolAction['activityTargets']> = (input, context) => {
   const { runner } = context
   const projectId = textOf(input.project_id)
   const known = Object.values(runner.state.tasks.byProject[projectId]?.byId ?? {})
@@ -442,4 +442,4 @@ export const taskTools = {
       return told('retried', await context.runner.retryTaskStep(task.id))
     },
   },
-} satisfies Record<string, Deed>
+} satisfies Record<string, ToolAction>

@@ -15,7 +15,7 @@ export type ActivityTarget =
   | { kind: 'task'; projectId: string; number: number }
 
 /** How the page runs a tool. Its errors are written for the agent and name the tool to call next. */
-export interface ClientToolDeed<Context> {
+export interface ClientToolAction<Context> {
   activityTargets?: (input: Fields, context: Context) => ActivityTarget[]
   /** The question to the person before the tool runs; null if this call needs no confirmation. */
   describeConfirmation?: (
@@ -24,7 +24,7 @@ export interface ClientToolDeed<Context> {
   ) => ClientToolConfirmation | null | Promise<ClientToolConfirmation | null>
   handler: (input: Fields, context: Context) => unknown
 }
-export interface ClientTool<Context> extends ClientToolSpec, ClientToolDeed<Context> {}
+export interface ClientTool<Context> extends ClientToolSpec, ClientToolAction<Context> {}
 
 export function activityTargetKey(target: ActivityTarget): string {
   switch (target.kind) {

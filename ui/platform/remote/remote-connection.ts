@@ -29,12 +29,12 @@ const DOUBT_MS = 1000
  * Commands that a person waits for, and would repeat after a failure. Each is sent with a receipt. After a reconnection, the
  * device can ask for the result with it.
  */
-const DEEDS = [
+const CHANGES = [
   'git|pull_request|task|automation|terminal_panes|tunnel|add_project|remove_project|project_script',
   'session_(?:archived|generated_title|history_entry|pinned)|turn_files|library|data_write',
 ]
-const isDeed = (name: string) =>
-  new RegExp(DEEDS.join('|')).test(name) && !READS.test(name) && !/_(?:demand|interest)$/.test(name)
+const needsReceipt = (name: string) =>
+  new RegExp(CHANGES.join('|')).test(name) && !READS.test(name) && !/_(?:demand|interest)$/.test(name)
 const READS = /^(?:get|list|find|preview|prepare|normalize|resolve|describe|refresh|watch|unwatch)_/
 
 export type Admission =
@@ -124,7 +124,7 @@ export class RemoteConnection {
   }
   invoke(name: string, payload?: unknown): Promise<unknown> {
     const id = ++this.lastId
-    const receipt = isDeed(name) ? crypto.randomUUID() : undefined
+    const receipt = needsReceipt(name) ? crypto.randomUUID() : undefined
     return new Promise((resolve, reject) => {
       const send = () => {
         this.waiting.set(id, { resolve, reject, receipt })

@@ -17,6 +17,7 @@ export type ShortcutFeature =
 
 /** Properties of a command. Those of a scope apply to all its commands. */
 export interface ShortcutFacts {
+  /** The default shortcut. Mod means Cmd on a Mac and Ctrl elsewhere. */
   defaultBinding?: string
   macDefaultBinding?: string
   /** The default shortcut in a browser, which needs some keys for itself. */
@@ -49,7 +50,10 @@ interface CommandsOfScope extends ShortcutFacts {
   commands: readonly (ShortcutFacts & { id: string })[]
 }
 
-/** All commands that can have a shortcut, in the order of the settings page. Properties of a scope apply to all its commands. */
+/**
+ * All commands that can have a shortcut, in the order of the settings page, so a new one stands beside those like it. Properties of a
+ * scope apply to all its commands.
+ */
 export const commandTable = [
   {
     group: 'global',

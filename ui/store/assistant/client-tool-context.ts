@@ -1,5 +1,5 @@
 import type { ClientToolConfirmation } from '@shared/contract/assistant.ts'
-import type { ClientToolDeed } from '@/model/assistant/client-tool.ts'
+import type { ClientToolAction } from '@/model/assistant/client-tool.ts'
 import type { Velmora } from '../useVelmora.ts'
 import { type AppAiContexts, useAppAiContexts } from './app-ai-context-registry.ts'
 
@@ -12,7 +12,7 @@ export interface ClientToolContext {
   /** False once the agent no longer waits for the result. Check it before acting after a long wait. */
   isWanted: () => boolean
 }
-export type Deed = ClientToolDeed<ClientToolContext>
+export type ToolAction = ClientToolAction<ClientToolContext>
 
 export function createClientToolContext(
   sessionId: string,

@@ -23,11 +23,11 @@ export const commandNews = reactive<CommandNews[]>([])
 
 const EXCHANGES = ['Push', 'Pull', 'Pull (rebase)', 'Sync']
 /** Whether both commands count as the same. A later pull, push or sync replaces the failure of an earlier one. */
-const isSameDeed = (one: string, other: string) =>
+const isSameAction = (one: string, other: string) =>
   one === other || (EXCHANGES.includes(one) && EXCHANGES.includes(other))
 
 export function dismissCommandNews(cwd: string, name: string): void {
-  const left = commandNews.filter(news => news.cwd !== cwd || !isSameDeed(news.name, name))
+  const left = commandNews.filter(news => news.cwd !== cwd || !isSameAction(news.name, name))
   if (left.length < commandNews.length) commandNews.splice(0, Infinity, ...left)
 }
 

@@ -10,6 +10,7 @@ import { type PaintedScheme, useSystemColorScheme } from './useSystemColorScheme
 export interface ColorSchemeState {
   system: ComputedRef<PaintedScheme | null>
   preference: WritableComputedRef<ColorScheme>
+  /** The scheme that the window shows now. */
   resolved: ComputedRef<PaintedScheme>
   isDark: ComputedRef<boolean>
 }
