@@ -48,6 +48,7 @@ export interface PlatformAdapter {
     readonly backendCapabilities: string[] | null
     waitForBackendCapabilities: () => Promise<void>
     readonly hasBackend: boolean
+    /** Orvo's version. On a phone, this is the computer's. */
     getVersion: () => Promise<string>
   }
   readonly backend: {

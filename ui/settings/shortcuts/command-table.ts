@@ -45,7 +45,7 @@ export interface ShortcutFacts {
 interface CommandsOfScope extends ShortcutFacts {
   /** The heading under which the settings list the commands. */
   group: ShortcutGroup
-  /** The part of the page in which their shortcuts work. */
+  /** The part of the page in which their shortcuts work: `global` is everywhere, `workspace` everywhere but in text fields. */
   scope: ShortcutScopeName
   commands: readonly (ShortcutFacts & { id: string })[]
 }
