@@ -12,6 +12,7 @@ export interface ClientToolContext {
   /** False once the agent no longer waits for the result. Check it before acting after a long wait. */
   isWanted: () => boolean
 }
+/** How the page runs a tool; only its `handler` is needed. The fields are in `ui/model/assistant/client-tool.ts`. */
 export type ToolAction = ClientToolAction<ClientToolContext>
 
 export function createClientToolContext(
