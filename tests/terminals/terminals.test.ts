@@ -221,8 +221,8 @@ test('after a kill at the end of a run, its result never appears with the output
     await backend.end('SIGKILL')
     start()
     const { state, seedBase64 } = await show('p', binding)
-    // If the kill came before the end was stored, the output may be stored or not.
-    const own = state.exitCode === null ? ['', `${code}`] : [`${state.exitCode}`]
+    // If the kill came before the end was stored, so may it have come before the output, or before anything of this run.
+    const own = state.exitCode === null ? ['', `${code}`, `${code - 1}`] : [`${state.exitCode}`]
     // The stored output of earlier runs comes first.
     const printed = Buffer.from(seedBase64, 'base64').toString().split('\x1b]633;R\x07').at(-1)
     expect(own).toContain(printed)
