@@ -1,5 +1,6 @@
+import type { TomlTable } from 'smol-toml'
+import { nameIn, readToml, tableAt } from './read-toml.ts'
 import { namedScripts, type ScriptSource, type SourceFolder } from './script-source.ts'
-import { readTomlTables, tomlText } from './toml-tables.ts'
 
 /** Finds the programs of a Rust package. Some are named in its manifest, and others are found in the usual places. */
 async function findPrograms(
@@ -17,11 +18,11 @@ export const cargoScripts: ScriptSource = {
   type: 'cargo',
   files: ['Cargo.toml'],
   async read(text, folder) {
-    const tables = readTomlTables(text)
-    const names = (table: string) =>
-      tables.filter(({ name }) => name === table).flatMap(({ values }) => tomlText(values.get('name')) ?? [])
-    const [label] = names('package')
-    const programs = await findPrograms(names('bin'), label, folder)
+    const file = readToml(text)
+    const label = nameIn(tableAt(file, 'package'))
+    const { bin } = file
+    const named = Array.isArray(bin) ? bin.flatMap(program => nameIn(program as TomlTable) ?? []) : []
+    const programs = await findPrograms(named, label, folder)
     const runs =
       programs.length === 1
         ? [{ name: 'run', command: 'cargo run' }]

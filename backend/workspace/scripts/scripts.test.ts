@@ -91,6 +91,13 @@ test.each<Case>([
     ['hatch run test', 'hatch run docs:build'],
   ],
   [
+    'Python scripts in inline and dotted tables',
+    pythonScripts,
+    'project = { name = "x", scripts = { serve = "x:main" } }\ntool.poe.tasks.lint = "ruff"\ntool.pdm.scripts = { all = "y", _ = {} }\ntool.large = 12345678901234567890',
+    ['uv run serve', 'uv run poe lint', 'pdm run all'],
+    { '.': ['uv.lock'] },
+  ],
+  [
     'tasks between comments',
     denoScripts,
     '{ // "x": {\n "tasks": { "dev": "deno run http://a", /* } */ "ci": { "command": "a,}" }, }, }',
