@@ -78,6 +78,9 @@ export type FailureReason =
   | 'unfinishedAtTarget'
   /** Git failed in the folder in which the target branch is checked out. */
   | 'failedAtTarget'
+  /** The file of an agent was changed since it was read. */
+  | 'agentFileChanged'
+  | 'wrongAgentHandle'
 
 /** An error as plain data, for places where no `Error` can be passed. */
 export interface Failure {

@@ -2,8 +2,6 @@ import { slugify } from '../agent-ids.ts'
 import type { AgentDefinition, AgentScope } from './agent-definition.ts'
 
 const MAX_LENGTH = 32
-/** Error when the agent's file was changed since it was read. */
-export const AGENT_FILE_CHANGED = 'The file of this agent was changed outside Orvo.'
 
 export const agentHandleFromName = (name: string): string => slugify(name).slice(0, MAX_LENGTH)
 

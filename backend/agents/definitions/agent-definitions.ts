@@ -11,9 +11,10 @@ import type {
   AgentToolRule,
 } from '@shared/agents/agent-definition.ts'
 import { usualAgentCalling, usualAgentRun, usualAgentTools } from '@shared/agents/agent-defaults.ts'
-import { AGENT_FILE_CHANGED, isSameAgentScope, validateAgentHandle } from '@shared/agents/agent-handle.ts'
+import { isSameAgentScope, validateAgentHandle } from '@shared/agents/agent-handle.ts'
 import { withoutTrust } from '@shared/agents/tool-rules.ts'
 import type { Project } from '@shared/contract/workspace.ts'
+import { KnownError } from '@shared/errors.ts'
 import { isPathInside } from '@shared/paths.ts'
 import { readPlainFileSync } from '../../read-plain-file.ts'
 import { requireInside } from '../resolve-inside.ts'
@@ -327,8 +328,9 @@ export class AgentDefinitions {
     if (given.source === 'builtin') throw new Error('Built-in agents can’t be changed.')
     if (!given.name.trim()) throw new Error('Name is required')
     const wrong = validateAgentHandle(given.handle, given.scope, agents, given.id)
-    if (wrong) throw new Error(wrong)
-    if (given.version && given.version !== before?.version) throw new Error(AGENT_FILE_CHANGED)
+    if (wrong) throw new KnownError(wrong, 'wrongAgentHandle')
+    if (given.version && given.version !== before?.version)
+      throw new KnownError('The file of this agent was changed outside Orvo.', 'agentFileChanged')
     const id = given.id || randomUUID()
     const folder = this.folderOf(given.scope)
     for (const { scope } of before ? [given, before] : [given]) this.requireOwnFolder(scope)
@@ -340,7 +342,10 @@ export class AgentDefinitions {
     if (before?.path !== path) delete old.fields.id
     // A file that couldn't be read isn't listed as an agent, but it mustn't be overwritten either.
     if (before?.path !== path && existsSync(path))
-      throw new Error(`The handle '${given.handle}' belongs to ${path}, which could not be read.`)
+      throw new KnownError(
+        `The handle '${given.handle}' belongs to ${path}, which could not be read.`,
+        'wrongAgentHandle',
+      )
     const text = changeFrontMatter(
       before?.path ? readText(before.path) : '',
       old,

@@ -87,6 +87,11 @@ export interface GitActions {
   fetch: (projectId: string) => Promise<boolean>
 }
 
+const WORKTREE_EXCHANGES = {
+  pull: { name: 'Pull', icon: 'download' },
+  push: { name: 'Push', icon: 'upload' },
+}
+
 export function useGitActions(): GitActions {
   const store = useVelmora()
   const { tell, tellLatest, tellConflicts } = useGitOutcomeToasts()
@@ -135,6 +140,7 @@ export function useGitActions(): GitActions {
     const { asked, news = newsFor(projectId) } = texts
     const withRebase = command === store.pullGitProjectRebase
     const takesIn = withRebase || command === store.pullGitProject || command === store.syncGitProject
+    const onlyPushes = command === store.pushGitProject
     const isBusy = store.state.git.loadingRemoteProjectIds.has(projectId)
     if (takesIn && !isBusy && isKnownToWait(path, before, { asked, news })) {
       if (!(await askOnce(path, () => mayTakeIn(projectId, null, withRebase)))) return false
@@ -202,7 +208,8 @@ export function useGitActions(): GitActions {
     }
     if (outcome.status === 'unsent') return false
     if (outcome.status === 'failed' && isStopped) {
-      if (/^(Push|Sync)/.test(name)) tell('neutral', icon, `${name} stopped`, STOPPED_AT_REMOTE)
+      if (onlyPushes || command === store.syncGitProject)
+        tell('neutral', icon, `${name} stopped`, STOPPED_AT_REMOTE)
       return false
     }
     if (outcome.status === 'failed') {
@@ -216,7 +223,7 @@ export function useGitActions(): GitActions {
       ? { ...done, description: ofProject(done.description) }
       : texts.nothing
     // A push changes no files. Files that changed at the same time aren't its result.
-    const hasNewFiles = name !== 'Push' && hasMoved(before, after)
+    const hasNewFiles = !onlyPushes && hasMoved(before, after)
     const description = hasNewFiles ? addAgentAtWork(projectId, told) : told
     const next = done ? texts.actions?.() : texts.nothing.actions
     tellLatest(path, done ? 'success' : 'neutral', icon, title, description, next)
@@ -236,11 +243,11 @@ export function useGitActions(): GitActions {
   /** Runs a command in a linked worktree, and reports the result. Resolves to whether the command succeeded. */
   async function runInWorktree(
     [projectId, path]: readonly [projectId: string, path: string],
-    icon: string,
-    name: string,
+    exchange: keyof typeof WORKTREE_EXCHANGES,
     run: () => Promise<boolean>,
     again: (how?: ExchangeHow) => unknown,
   ): Promise<boolean> {
+    const { icon, name } = WORKTREE_EXCHANGES[exchange]
     const end = followCommand(path, name)
     try {
       await untilDone(path)
@@ -263,7 +270,7 @@ export function useGitActions(): GitActions {
       })
       end(reason === 'unanswered' || isStopped || isPaused ? null : failure, remedies)
       if (isStopped) {
-        if (name === 'Push') tellLatest(path, 'neutral', icon, `${name} stopped`, STOPPED_AT_REMOTE)
+        if (exchange === 'push') tellLatest(path, 'neutral', icon, `${name} stopped`, STOPPED_AT_REMOTE)
       } else if (isPaused)
         tellLatest(path, 'warning', 'git-merge', `${name} paused on conflicts`, CONFLICTS_HINT)
       else tellFailed(path, icon, name, failure, remedies)
@@ -368,7 +375,7 @@ export function useGitActions(): GitActions {
       const { ahead = 0, branch, upstream } = before ?? {}
       const push = () => store.pushGitWorktree(projectId, path, { rethrow: true, ...how })
       const again = (options = how) => actions.pushWorktree(projectId, path, options)
-      if (!(await runInWorktree([projectId, path], 'upload', 'Push', push, again))) return false
+      if (!(await runInWorktree([projectId, path], 'push', push, again))) return false
       const isNew = !upstream || isPublishedAnew(before, summaryNow())
       const isNothing = !isNew && !ahead
       const count = isNew ? 'Published ' : `${pluralizeCount(ahead, 'commit')} pushed from `
@@ -405,7 +412,7 @@ export function useGitActions(): GitActions {
         })
       const again = (options: typeof how = { ...how, asked: undefined, news: undefined }) =>
         actions.pullWorktree(projectId, path, options)
-      if (!(await runInWorktree([projectId, path], 'download', 'Pull', pull, again))) {
+      if (!(await runInWorktree([projectId, path], 'pull', pull, again))) {
         // The branch about which the person is asked. Another one may be checked out before the answer.
         const asked = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary.branch
         const isSure =

@@ -74,11 +74,11 @@ export function useAppActionStepActions(): AppActionStepActions {
     error: readonly(error),
     pending: readonly(pending),
     available(action) {
-      if (action.label !== 'Undo') return true
+      if (action.kind !== 'undo') return true
       const change = findChange(action)
       return !!change && Object.keys(undoPatch(change)).length > 0
     },
-    run: action => attempt(() => (action.label === 'Undo' ? undo(action) : show(action))),
+    run: action => attempt(() => (action.kind === 'undo' ? undo(action) : show(action))),
     canStop: part => paneToStop(part) !== null,
     async stop(part) {
       const paneId = paneToStop(part)

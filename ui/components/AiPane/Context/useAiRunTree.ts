@@ -1,7 +1,6 @@
 import type { PendingPermission, PendingQuestion } from '@shared/ai/session-records.ts'
 import type { AiSubagent } from '@shared/ai/session-records.ts'
 import { computed, type ComputedRef, type Ref } from 'vue'
-import { subagentStateStatus } from '@/model/ai/runs/run-labels.ts'
 import {
   agentRunEntry,
   buildRunTree,
@@ -72,7 +71,7 @@ export function useAiRunTree(sessionKey: () => string | null | undefined): AiRun
     counts: computed(() => {
       const counts = { total: entries.value.length, running: 0, needsYou: 0, idle: 0 }
       for (const { sessionId, state: now } of entries.value) {
-        if (subagentStateStatus(now, needsYou(sessionId)).label === 'needs you') counts.needsYou++
+        if (needsYou(sessionId) || now?.kind === 'requiresAction') counts.needsYou++
         else if (now?.kind === 'running') counts.running++
         else if (now?.kind === 'idle') counts.idle++
       }

@@ -77,7 +77,7 @@ test("finds the target and the actions in a call's output", () => {
   // Some agents wrap a tool's output in a record of their own.
   for (const output of [settings, JSON.stringify({ result: settings, error: null })])
     expect(call('set_setting', {}, { output }).actions).toEqual([
-      { label: 'Undo', target: { kind: 'settings', changeId: 'c1' } },
+      { kind: 'undo', label: 'Undo', target: { kind: 'settings', changeId: 'c1' } },
     ])
   const task = content({ targets: [{ kind: 'task', projectId: 'p', number: 3 }] })
   expect(call('create_task', {}, { output: task }).actions).toMatchObject([{ label: 'Open' }])

@@ -79,6 +79,7 @@ export type ToolTarget =
   | { kind: 'automation'; automationId: string }
   | { kind: 'task'; projectId: string; number: number }
 export interface ToolAction {
+  kind: 'show' | 'undo'
   label: 'Open' | 'Show' | 'Undo'
   target: ToolTarget
 }
@@ -115,7 +116,7 @@ export function toolOutputActions(name: string, output: unknown): ToolAction[] {
     const target = readTarget(raw)
     if (!target) return []
     if (UNDONE.includes(name) && target.kind === 'settings' && target.changeId)
-      return [{ label: 'Undo', target }]
-    return [{ label: name.startsWith('create_') ? 'Open' : 'Show', target }]
+      return [{ kind: 'undo', label: 'Undo', target }]
+    return [{ kind: 'show', label: name.startsWith('create_') ? 'Open' : 'Show', target }]
   })
 }

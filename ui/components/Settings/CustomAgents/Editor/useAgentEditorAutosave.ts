@@ -1,6 +1,6 @@
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
-import { AGENT_FILE_CHANGED, agentHandleFromName, validateAgentHandle } from '@shared/agents/agent-handle.ts'
-import { toErrorMessage } from '@shared/errors.ts'
+import { agentHandleFromName, validateAgentHandle } from '@shared/agents/agent-handle.ts'
+import { toFailure } from '@shared/errors.ts'
 import { useEventListener } from '@vueuse/core'
 import { computed, type ComputedRef, onScopeDispose, type Ref, ref, watch } from 'vue'
 import { cloneAgent, createBlankAgent } from '@/model/agents/agent-drafts.ts'
@@ -148,10 +148,10 @@ export function useAgentEditorAutosave(
       noteSaved(reply)
       return true
     } catch (error) {
-      const message = toErrorMessage(error)
+      const { message, reason } = toFailure(error)
       saveError.value = message
-      if (message.includes(AGENT_FILE_CHANGED)) await store.refresh().catch(() => {})
-      else if (/handle/i.test(message) && draft.value.handle === sent.handle)
+      if (reason === 'agentFileChanged') await store.refresh().catch(() => {})
+      else if (reason === 'wrongAgentHandle' && draft.value.handle === sent.handle)
         serverHandleError.value = message
       else toasts.add({ title: 'Could not save agent', description: message, color: 'error' })
       return false
