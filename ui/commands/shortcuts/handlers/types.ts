@@ -44,10 +44,10 @@ export function handledActionOutsideModal(act: () => void): ShortcutHandler {
 export function forwardVerbs<T extends object>(
   target: ShortcutTarget,
   registry: KeyedRegistry<T>,
-  commands: { [verb in keyof T]?: string },
+  commands: { [verb in keyof T]?: ShortcutCommandId },
 ): ShortcutHandlerMap {
   return Object.fromEntries(
-    Object.entries<string>(commands as Record<string, string>).map(([verb, command]) => [
+    Object.entries(commands as Record<string, ShortcutCommandId>).map(([verb, command]) => [
       command,
       forwardTo(() => {
         const handle = registry.get(target.getVisiblePane()?.paneId) as Record<string, ShortcutHandler> | null
