@@ -183,7 +183,7 @@ describe('data', () => {
 
   test.each([
     [where('x")) OR 1=1 --', '==', 1), /named by its key/],
-    [where("x') OR ('1'='1", '==', 1), /^none$/],
+    [where("x') OR 1 OR ('a", '==', 1), /^none$/],
     [where('age', '= 1 OR 1', 1), /no operator/],
     [where('age', 'constructor', 1), /no operator/],
     [{ orderBy: { field: 'age', direction: 'asc; DROP TABLE artifact' } }, /direction/],

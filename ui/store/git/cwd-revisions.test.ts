@@ -52,14 +52,23 @@ test('a read that a change outdated is repeated if no newer call replaces it', a
   expect([reads.length, published]).toEqual([2, ['new', 'new']])
 })
 
-test("a change in another folder doesn't affect a read, and a failed read is followed by a new one", async () => {
+test("a change in another folder doesn't affect a read", async () => {
   const { reads, published, ask } = open()
-  const first = ask('/c')
+  const read = ask('/c')
   await settled()
   markGitWorktreeChanged('/d')
+  reads[0]!('clean')
+  expect(await read).toEqual({ status: 'current', value: 'clean' })
+  expect([reads.length, published]).toEqual([1, ['clean']])
+})
+
+test('a failed read is followed by a new one', async () => {
+  const { reads, published, ask } = open()
+  const first = ask('/f')
+  await settled()
   reads[0]!(Promise.reject(new Error('no git')))
   await expect(first).rejects.toThrow('no git')
-  const second = ask('/c')
+  const second = ask('/f')
   await settled()
   reads[1]!('clean')
   await second
