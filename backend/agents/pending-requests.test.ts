@@ -1,3 +1,4 @@
+import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import { expect, test } from 'vitest'
 import type { PendingAnswer } from './pending-requests.ts'
 import { PendingRequests } from './pending-requests.ts'
@@ -22,4 +23,34 @@ test.each<[string, Partial<PendingAnswer>, object]>([
   ]
   const asked = { sessionId: 's', toolCall: { toolCallId: 'call', title: 'Edit' }, options }
   expect(await requests.askPermission(asked)).toEqual({ outcome })
+})
+
+test('questions in a request for permission are asked as such, and answered along with it', async () => {
+  const told: AiSessionEvent[] = []
+  const requests = new PendingRequests(event => told.push(event))
+  const ask = (...questions: object[]) => ({
+    sessionId: 's',
+    toolCall: { toolCallId: 'ask', title: 'Ask user 2 questions', rawInput: { questions } },
+    options: [
+      { optionId: 'proceed_once', name: 'Submit', kind: 'allow_once' as const },
+      { optionId: 'cancel', name: 'Cancel', kind: 'reject_once' as const },
+    ],
+  })
+  const options = [{ label: 'npm', description: 'As before' }, { label: 'pnpm' }]
+  const asked = requests.askPermission(
+    ask(
+      { question: 'Which tool?', header: 'Tool', options },
+      { question: 'Where?', header: 'Place', multiSelect: true, options },
+      { question: 'Why?', header: 'Reason', options },
+    ),
+  )
+  const [request] = told
+  if (request?.kind !== 'question-request') throw new Error('No question was asked.')
+  expect(request.questions[0]).toMatchObject({ question: 'Which tool?', type: 'single-select', options })
+  const answers = { '0': 'pnpm', '1': ['npm', 'pnpm'], '1-other': 'yarn', '2': null, '2-other': 'Speed' }
+  requests.answer(request.requestId, { action: 'accept', answers })
+  expect(await asked).toEqual({
+    outcome: { outcome: 'selected', optionId: 'proceed_once' },
+    answers: { '0': 'pnpm', '1': 'npm, pnpm, yarn', '2': 'Speed' },
+  })
 })

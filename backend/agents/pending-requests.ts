@@ -8,9 +8,10 @@ import type {
   ToolCallUpdate,
 } from '@agentclientprotocol/sdk'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
-import type { QuestionAnswers } from '@shared/ai/session-records.ts'
+import type { AskUserQuestion, QuestionAnswers } from '@shared/ai/session-records.ts'
 import { readPlainFileSync } from '../read-plain-file.ts'
 import { toElicitationContent, toQuestions } from './elicitation.ts'
+import { questionsIn, toPermissionAnswers } from './permission-questions.ts'
 import {
   parentCallOf,
   shortenOutput,
@@ -69,6 +70,11 @@ function chooseOption(
   )
 }
 
+function outcomeOf(options: readonly PermissionOption[], answer: PendingAnswer): RequestPermissionResponse {
+  const option = chooseOption(options, answer)
+  return { outcome: option ? { outcome: 'selected', optionId: option.optionId } : { outcome: 'cancelled' } }
+}
+
 export class PendingRequests {
   private readonly waiting = new Map<string, (answer: PendingAnswer) => void>()
 
@@ -110,7 +116,15 @@ export class PendingRequests {
     })
   }
 
-  async askPermission({ toolCall, options }: RequestPermissionRequest): Promise<RequestPermissionResponse> {
+  async askPermission({
+    toolCall,
+    options,
+  }: RequestPermissionRequest): Promise<RequestPermissionResponse & { answers?: Record<string, string> }> {
+    const questions = questionsIn(toolCall.rawInput)
+    if (questions.length) {
+      const given = await this.askAll(questions)
+      return { ...outcomeOf(options, given), answers: toPermissionAnswers(given.answers) }
+    }
     const subagent = parentCallOf(toolCall)
     const answer = await this.wait(
       {
@@ -140,21 +154,27 @@ export class PendingRequests {
         return option.kind.startsWith('reject') ? 'decline' : 'accept'
       },
     )
-    const option = chooseOption(options, answer)
-    return { outcome: option ? { outcome: 'selected', optionId: option.optionId } : { outcome: 'cancelled' } }
+    return outcomeOf(options, answer)
+  }
+
+  private askAll(questions: AskUserQuestion[], message: string | null = null): Promise<PendingAnswer> {
+    return this.wait(
+      {
+        kind: 'question-request',
+        requestId: randomUUID(),
+        source: 'elicitation',
+        message,
+        questions,
+        createdAtMs: Date.now(),
+      },
+      given => given.action,
+    )
   }
 
   async askQuestion(request: CreateElicitationRequest): Promise<CreateElicitationResponse> {
-    const event = {
-      kind: 'question-request',
-      requestId: randomUUID(),
-      source: 'elicitation',
-      // If the person has to open a link, the message is the question itself.
-      message: request.mode === 'url' ? null : shortenOutput(String(request.message ?? '')),
-      questions: toQuestions(request),
-      createdAtMs: Date.now(),
-    } as const
-    const { action, answers } = await this.wait(event, given => given.action)
+    // If the person has to open a link, the message is the question itself.
+    const message = request.mode === 'url' ? null : shortenOutput(String(request.message ?? ''))
+    const { action, answers } = await this.askAll(toQuestions(request), message)
     if (action !== 'accept' || request.mode === 'url') return { action }
     return { action, content: toElicitationContent(answers) as never }
   }
