@@ -1,41 +1,56 @@
 import { existsSync, type FSWatcher, watch } from 'node:fs'
+import { basename, dirname } from 'node:path'
 
 const QUIET_MS = 300
 
 /** Notices changes in folders to which other programs write. Several changes are reported together. */
 export class FolderWatch {
+  private wanted: readonly string[] = []
   private readonly watchers = new Map<string, FSWatcher>()
+  /** Names whose changes count in a watched folder. Without any, all changes in it count. */
+  private names = new Map<string, Set<string>>()
   private timer: NodeJS.Timeout | undefined
 
   constructor(private readonly onChange: () => void) {}
 
-  /** Watches these folders and no others. If one is missing, it is only watched once this is called with it again. */
+  /** Watches these folders and no others. If one is missing, the folder in which it would be created is watched for it. */
   follow(folders: readonly string[]): void {
-    const wanted = new Set(folders)
-    for (const folder of this.watchers.keys()) if (!wanted.has(folder)) this.leave(folder)
-    for (const folder of wanted) if (!this.watchers.has(folder)) this.enter(folder)
+    this.wanted = folders
+    this.names = new Map()
+    for (const folder of folders) {
+      let place = folder
+      let missing: string | undefined
+      while (!existsSync(place) && dirname(place) !== place)
+        [place, missing] = [dirname(place), basename(place)]
+      if (missing === undefined) this.names.set(place, new Set())
+      else if (this.names.get(place)?.size !== 0)
+        this.names.set(place, new Set([...(this.names.get(place) ?? []), missing]))
+    }
+    for (const place of this.watchers.keys()) if (!this.names.has(place)) this.leave(place)
+    for (const place of this.names.keys()) if (!this.watchers.has(place)) this.enter(place)
   }
-  private enter(folder: string): void {
+  private enter(place: string): void {
     try {
-      const watcher = watch(folder, { persistent: false }, (_, name) => {
+      const watcher = watch(place, { persistent: false }, (_, name) => {
+        const names = this.names.get(place)
         // Files with this ending are still being written.
-        if (name?.endsWith('.new')) return
+        if (name?.endsWith('.new') || (name && names?.size && !names.has(name))) return
         clearTimeout(this.timer)
         this.timer = setTimeout(() => {
-          // Stops watching folders that were deleted. If one is created again, it needs a new watcher.
-          for (const known of this.watchers.keys()) if (!existsSync(known)) this.leave(known)
+          // A folder may be there now, or be gone.
+          this.follow(this.wanted)
           this.onChange()
         }, QUIET_MS).unref()
       })
-      watcher.on('error', () => this.leave(folder))
-      this.watchers.set(folder, watcher)
+      watcher.on('error', () => this.leave(place))
+      this.watchers.set(place, watcher)
     } catch {
-      // The folder is missing, or the system allows no more watchers. The person still sees changes when they open a list anew.
+      // The system allows no more watchers. The person still sees changes when they open a list anew.
     }
   }
-  private leave(folder: string): void {
-    this.watchers.get(folder)?.close()
-    this.watchers.delete(folder)
+  private leave(place: string): void {
+    this.watchers.get(place)?.close()
+    this.watchers.delete(place)
   }
   close(): void {
     clearTimeout(this.timer)
