@@ -35,7 +35,7 @@ import { listProjects } from '../workspace/app-data.ts'
 import { findWorktreeProject } from '../workspace/project-around.ts'
 import { storeAttachments } from './attachments.ts'
 import { findOwnTool } from './own-tools.ts'
-import { summarizeThread } from './summarize-thread.ts'
+import { summarizeThread, threadTitle } from './summarize-thread.ts'
 import { type PermissionRequest, Thread, type ThreadHost } from './thread.ts'
 import type { ThreadPlace } from './thread-folder.ts'
 import {
@@ -366,7 +366,13 @@ export class Threads {
     request: Pick<NewWorktree, 'cwd' | 'inPlaceOf' | 'allowLowDisk'> & { threadId: string },
   ): Promise<ThreadPlace> {
     const parentDir = this.settings.gitWorktreeParentDirectory ?? null
-    const { path, branch, folder } = await this.worktrees.create({ ...request, nameHint: null, parentDir })
+    const { details, view } = this.find(request.threadId)?.record ?? {}
+    const { path, branch, folder } = await this.worktrees.create({
+      ...request,
+      threadTitle: view && details && threadTitle(view, details),
+      nameHint: null,
+      parentDir,
+    })
     this.onWorktree?.(request.threadId, { path, branch: branch ?? basename(path) })
     return { cwd: folder, projectRootPath: request.cwd, target: 'newWorktree' }
   }

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { Project } from '@shared/contract/workspace.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
@@ -31,7 +31,8 @@ test('a selected worktree is created with the first prompt, and created again if
   writeFileSync(goOn, '')
   await thread.send('picture')
   const { cwd, turns } = await thread.idle()
-  expect([cwd === project, existsSync(cwd), readFileSync(made, 'utf8')]).toEqual([false, true, '\n'])
+  // The worktree is called by the first prompt.
+  expect([basename(cwd), existsSync(cwd), readFileSync(made, 'utf8')]).toEqual(['say-early', true, '\n'])
   expect(turns[3]!.items).toMatchObject([
     { call: { images: [{ path: expect.any(String), dataBase64: null }] } },
   ])

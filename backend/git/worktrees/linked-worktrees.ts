@@ -1,4 +1,4 @@
-import { createHash, randomBytes } from 'node:crypto'
+import { createHash } from 'node:crypto'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
 import { shortSlug, slugify } from '@shared/agent-ids.ts'
 import type { GitLinkedWorktree, WorktreeDeleteConfirmation } from '@shared/contract/git.ts'
@@ -55,6 +55,8 @@ export const findTargetBranch = (documents: Documents, path: string): string | n
 export interface NewWorktree {
   cwd: string
   threadId: string | null
+  /** Folder and branch are called by it. The worktree itself still waits for a name. */
+  threadTitle?: string | null
   nameHint: string | null
   targetBranch?: string | null
   parentDir: string | null
@@ -180,7 +182,7 @@ export class LinkedWorktrees {
   }
 
   async create(request: NewWorktree): Promise<GitLinkedWorktree> {
-    const { cwd, threadId, nameHint, targetBranch, parentDir } = request
+    const { cwd, threadId, threadTitle, nameHint, targetBranch, parentDir } = request
     // A relative path would depend on the folder in which Orvo was started.
     if (parentDir && !isAbsolute(parentDir))
       throw new Error(`Choose a folder with its whole path for new worktrees, not ${parentDir}.`)
@@ -195,7 +197,7 @@ export class LinkedWorktrees {
     const worktree = await gitClient.run('addWorktree', {
       cwd,
       parent: resolve(parent),
-      name: name || former || (threadId ? `thread-${randomBytes(3).toString('hex')}` : 'worktree'),
+      name: name || former || shortSlug(threadTitle ?? '', MAX_NAME) || (threadId ? 'thread' : 'worktree'),
       // Continues the thread's former branch. If that one is checked out elsewhere by now, a new branch starts from it.
       start: targetBranch ?? left?.branch ?? left?.target ?? null,
       // If the person names a new worktree like an existing branch, that branch is checked out.
