@@ -20,16 +20,20 @@ const CHOICES: Partial<Record<TaskFieldKind, TaskSettingChoice[]>> = {
   stepMode: choices({ ai: 'AI', human: 'Human' }),
   permissionMode: choices({ fullAccess: 'Full access', default: 'Ask for permissions' }),
   commitReference: choices({ trailer: 'Refs: task#N', off: 'None' }),
-  // Stored settings may also contain `openPullRequest`. It can't be chosen any more.
   postCompletionAction: choices({
     nothing: 'Do nothing',
     createBranch: 'Create branch',
     migrateToProject: 'Migrate to project folder',
+    openPullRequest: 'Create branch and open pull request',
   }),
   branchPush: choices({ keepLocal: 'Keep it local', push: 'Push it' }),
   migrateMode: choices({ merge: 'Merge', uncommittedChanges: 'Uncommitted changes' }),
   pullRequestState: choices({ draft: 'Draft', ready: 'Ready for review' }),
-  noEnvPostCompletionAction: choices({ nothing: 'Do nothing', commitToBranch: 'Commit to a branch' }),
+  noEnvPostCompletionAction: choices({
+    nothing: 'Do nothing',
+    commitToBranch: 'Commit to a branch',
+    openPullRequest: 'Commit to a branch and open pull request',
+  }),
   noEnvBranchCheckout: choices({
     returnToCurrentBranch: 'Back on its branch',
     stayOnNewBranch: 'Stay on the new branch',
