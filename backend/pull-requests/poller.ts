@@ -365,16 +365,12 @@ export class Poller {
     const reads = panes.map(async ({ cwd, number, families }) => {
       const place = await this.reader.find(cwd)
       if (!place) return
-      const before = (await this.reader.facts(place, number, false)).value.detail
-      const after = (await this.reader.facts(place, number, true)).value.detail
-      const isBehind = (part: 'timeline' | 'threads') => this.reader.isBehind(place, number, part)
-      const parts = [
-        ...(families.includes('timeline') && isBehind('timeline') ? (['timeline'] as const) : []),
-        ...(families.includes('reviewThreads') && isBehind('threads') ? (['threads'] as const) : []),
-      ]
-      const isSame = before.summary.updatedAt === after.summary.updatedAt && before.headSha === after.headSha
-      const isRunning = after.summary.checks === 'pending' || before.summary.checks !== after.summary.checks
-      if ((isRunning || !isSame) && families.includes('checks')) await this.reader.checks(place, number, true)
+      const { summary } = (await this.reader.facts(place, number, true)).value.detail
+      const parts = (['timeline', 'threads', 'checks'] as const).filter(part => {
+        const isShown = families.includes(part === 'threads' ? 'reviewThreads' : part)
+        const isRunning = part === 'checks' && summary.checks === 'pending'
+        return isShown && (isRunning || this.reader.isBehind(place, number, part))
+      })
       await this.reader.refreshParts(place, number, parts)
     })
     // Errors are ignored here, because the pane has a notice for a forge that can't be reached.

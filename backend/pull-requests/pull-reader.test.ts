@@ -43,6 +43,20 @@ test('checks of a commit are read again after a while, because no event reports 
   expect(await ask()).toBe('test')
 })
 
+test('checks are behind once the pull request has another result, whoever has read that', async () => {
+  const summary = { number: 1, updatedAt: '', checks: 'passing' }
+  const forge = {
+    readFacts: () => Promise.resolve({ detail: { headSha: 'a', summary: { ...summary } } }),
+    readChecks: () => Promise.resolve([]),
+  } as unknown as Forge
+  const { place, reader } = makeReader(forge)
+  await reader.checks(place, 1, true)
+  expect(reader.isBehind(place, 1, 'checks')).toBe(false)
+  summary.checks = 'failing'
+  await reader.facts(place, 1, true)
+  expect(reader.isBehind(place, 1, 'checks')).toBe(true)
+})
+
 test("a late answer doesn't replace a newer one", async () => {
   const waiting: ((texts: string[]) => void)[] = []
   const forge = {

@@ -36,7 +36,7 @@ export interface Place {
 }
 export type PullCounts = Pick<PullRequestDetail, 'commits' | 'additions' | 'deletions' | 'changedFiles'>
 /** Parts of a pull request that are read separately. */
-type Part = 'timeline' | 'threads'
+type Part = 'timeline' | 'threads' | 'checks'
 interface Read<T> {
   subject: Subject
   family: string
@@ -229,24 +229,24 @@ export class PullReader {
     return this.readAnew(this.factsRead(place, number))
   }
 
-  private stateOf(place: Place, number: number): string | undefined {
+  private stateOf(place: Place, number: number, part: Part): string | undefined {
     const kept = this.kept.get<PullRequestFacts>(this.keyOf({ ...place, number }, 'facts'))
     const { headSha, summary } = kept?.value.detail ?? {}
-    return summary && `${headSha} ${summary.updatedAt}`
+    return summary && `${headSha} ${summary.updatedAt}${part === 'checks' ? ` ${summary.checks}` : ''}`
   }
   /** For each part of a pull request, the state in which the pull request was when the part was read. */
   private readonly partStates = new Map<string, string | undefined>()
   private async askPart<T>(place: Place, number: number, part: Part, ask: () => Promise<T>): Promise<T> {
-    const state = this.stateOf(place, number)
+    const state = this.stateOf(place, number, part)
     const answer = await ask()
     // When a pull request is opened for the first time, its parts are read at the same time as its main record. So the state may
     // only be known now.
-    this.partStates.set(this.keyOf({ ...place, number }, part), state ?? this.stateOf(place, number))
+    this.partStates.set(this.keyOf({ ...place, number }, part), state ?? this.stateOf(place, number, part))
     return answer
   }
   /** Tells if a pull request has changed since one of its parts was read. */
   isBehind(place: Place, number: number, part: Part): boolean {
-    return this.partStates.get(this.keyOf({ ...place, number }, part)) !== this.stateOf(place, number)
+    return this.partStates.get(this.keyOf({ ...place, number }, part)) !== this.stateOf(place, number, part)
   }
 
   private about({ repo }: Place, number: number) {
@@ -301,7 +301,10 @@ export class PullReader {
     return {
       subject: { ...place, number },
       family: `checks ${sha}`,
-      ask: () => place.forge.readChecks(place.repo.repoFullName, sha, number),
+      ask: () =>
+        this.askPart(place, number, 'checks', () =>
+          place.forge.readChecks(place.repo.repoFullName, sha, number),
+        ),
       tell: kept => this.backend.emit('git:pull-request-checks', this.toChecks(place, number, kept)),
     }
   }
@@ -349,11 +352,7 @@ export class PullReader {
     return toStatus(kept)
   }
 
-  async refreshParts(
-    place: Place,
-    number: number,
-    parts: readonly ('timeline' | 'threads' | 'checks')[],
-  ): Promise<void> {
+  async refreshParts(place: Place, number: number, parts: readonly Part[]): Promise<void> {
     const { value } = await this.facts(place, number, false)
     const reads = parts.map(async part => {
       if (part === 'timeline') await this.readAnew(this.timelineRead(place, number))

@@ -35,7 +35,10 @@ function patch<T extends object>(cache: Record<string, T>, key: string, update: 
 
 /** Caches a pull request and updates its summary in all cached lists. A closed one is removed from them. */
 export function keepPullRequestDetail({ pullRequests }: State, key: string, detail: PullRequestDetail): void {
+  const before = pullRequests.detailsByKey[key]
   if (!keepNewer(pullRequests.detailsByKey, key, detail)) return
+  // Checks belong to a commit. Those of the former one would let a broken commit look ready to merge.
+  if (before && before.headSha !== detail.headSha) delete pullRequests.checksByKey[key]
   const { summary } = detail
   const isOpen = isPullRequestOpen(summary)
   for (const [listKey, list] of Object.entries(pullRequests.listsByKey)) {
@@ -131,8 +134,8 @@ export const projectsOfRepo = ({ pullRequests }: State, repo: OfRepo): string[] 
     isSameRepo(known, repo) ? id : [],
   )
 /**
- * Updates the cached data of a pull request in every project with its repository. Uncached data is only added while a request for
- * it is running: the event may be newer than the request's answer.
+ * Updates the cached data of a pull request in every project with its repository. Uncached data is only added if the pull request
+ * itself is cached, or while a request for the data is running: the event may be newer than the request's answer.
  */
 export function applyPullRequestPart<T extends PullRequestPart>(
   state: State,
@@ -146,7 +149,7 @@ export function applyPullRequestPart<T extends PullRequestPart>(
     .filter(([, kept]) => kept.number === update.number && isSameRepo(kept, update))
     .map(([key]) => key)
   for (const key of new Set([...ofProjects, ...ofRecords]))
-    if (cache[key] || loading.has(key)) keepNewer(cache, key, update)
+    if (cache[key] || loading.has(key) || state.pullRequests.detailsByKey[key]) keepNewer(cache, key, update)
 }
 
 export function moveToEnd<T>(list: readonly T[], item: T, present: boolean): T[] {

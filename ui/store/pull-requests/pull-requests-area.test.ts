@@ -93,6 +93,18 @@ test('data of an outdated head is loaded again, and a forced request is not shar
   expect(forced).toEqual([false, true])
 })
 
+test("after a push, the checks of the former commit are gone, and the new commit's are loaded", async () => {
+  let status = 'passing'
+  backend.answers.get_pull_request_checks = () => ({ ...origin, number: 7, runs: [], status, fetchedAtMs: 1 })
+  store.registerPullRequestPane(shop, 7, ['detail', 'checks'])
+  await store.loadPullRequest(shop, 7)
+  await store.loadPullRequestChecks(shop, 7)
+  status = 'failing'
+  backend.emit('git:pull-request', detail(2, { headSha: 'b2' }))
+  expect(store.getPullRequestChecks(shop, 7)).toBeNull()
+  await expect.poll(() => store.getPullRequestChecks(shop, 7)?.status).toBe('failing')
+})
+
 test('labels and reactions show at once, and are reverted if refused, unless there is newer data', async () => {
   await store.loadPullRequest(shop, 7)
   await store.loadPullRequestTimeline(shop, 7)

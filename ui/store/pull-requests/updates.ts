@@ -65,8 +65,9 @@ export function createPullRequestUpdates(
         if (!head) continue
         if (demand.families.includes('actions') && pullRequests.actionsByKey[key])
           void store.reloadPullRequestActions(id, number)
-        if (demand.families.includes('commits') && head !== detail.headSha)
-          void store.loadPullRequestCommits(id, number)
+        if (head === detail.headSha) continue
+        if (demand.families.includes('commits')) void store.loadPullRequestCommits(id, number)
+        if (demand.families.includes('checks')) void store.loadPullRequestChecks(id, number)
       }
     }
   }
