@@ -40,7 +40,7 @@ export type FailureReason =
   | 'stopped'
   | 'tooMuchOutput'
   | 'tooOld'
-  /** The process ended before it answered. The git command may have finished all the same. */
+  /** No answer came, so the git command or the request to a forge may have been carried out all the same. */
   | 'unanswered'
   | 'wouldLose'
   /** The person first has to do something in a terminal, such as sign in. */

@@ -107,7 +107,7 @@ export class PullChanges {
 
   /**
    * Sends a change to the forge. If no answer comes, it isn't sent again, because the forge may have carried it out, and a
-   * comment would appear twice.
+   * comment would appear twice. The person sees what the forge has by then, and decides.
    */
   private async send(place: Place, number: number, change: PullRequestChange): Promise<ChangeResult> {
     try {
@@ -115,8 +115,8 @@ export class PullChanges {
     } catch (error) {
       if (!(error instanceof ForgeError) || !error.isUnanswered) throw error
       void this.refresh(place, number, change).catch(() => {})
-      const text = `${forgeDisplayName(place.repo)} didn't answer in time, but may have done it. Look before you try again.`
-      throw new ForgeError(error.kind, text, { isUnanswered: true })
+      const text = `${forgeDisplayName(place.repo)} gave no clear answer, but may have done it. Look before you try again.`
+      throw new ForgeError(error.kind, text, { isUnanswered: true, reason: 'unanswered' })
     }
   }
 

@@ -246,6 +246,42 @@ describe('reviewing', () => {
     }
   })
 
+  test('a comment whose response was lost is sent again only after the person was asked, whatever it is part of', async () => {
+    const [thread] = (await backend.invoke('get_pull_request_review_threads', fresh()))!.threads
+    const comment = { path: 'app.txt', side: 'RIGHT' as const, line: 21, body: 'Lost' }
+    const postLine = () =>
+      backend.invoke('create_pull_request_review_comment', { ...of(), commitId: commitId(), comment })
+    const count = () =>
+      [...pull.events, ...pull.threads.flatMap(({ comments }) => comments)].filter(one =>
+        JSON.stringify(one).includes('"Lost"'),
+      ).length
+    for (const [post, repeat] of [
+      [() => backend.invoke('comment_on_pull_request', { ...of(), body: 'Lost' })],
+      [
+        () =>
+          backend.invoke('reply_to_pull_request_review_thread', {
+            ...of(),
+            inReplyTo: thread!.id,
+            body: 'Lost',
+          }),
+      ],
+      [postLine],
+      [postLine, () => submit({ comments: [comment] })],
+    ] as const) {
+      const before = count()
+      seeded.forge.interfere = ({ method, socket, url }, response) => {
+        if (method === 'POST' && !url!.endsWith('/graphql')) response.end = () => (socket.destroy(), response)
+        return false
+      }
+      await expect(post()).rejects.toThrow('may have done it')
+      seeded.forge.interfere = undefined
+      await expect((repeat ?? post)()).rejects.toThrow('already sent')
+      expect(count()).toBe(before + 1)
+      await (repeat ?? post)()
+      expect(count()).toBe(before + 2)
+    }
+  })
+
   test("commits that the person hasn't seen can't be approved", async () => {
     const sent = pull.reviews.length
     await expect(submit({ event: 'approve', commitId: '0'.repeat(40) })).rejects.toThrow('new commits')

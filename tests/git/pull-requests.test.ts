@@ -86,7 +86,7 @@ test('a review that is written while the backend is killed is kept, and is sent 
   await page.getByRole('tab', { name: /^Comments/ }).click()
 })
 
-test('a comment that is written while the forge is offline is kept, and then posted once', async () => {
+test('a comment whose connection breaks is kept, and sent again only after a question', async () => {
   const { forge } = seeded
   const pull = forge.repositories.get('acme/app')!.pulls.get(1)!
   const field = page.getByRole('textbox', { name: 'Comment', exact: true })
@@ -97,13 +97,13 @@ test('a comment that is written while the forge is offline is kept, and then pos
   }
   await field.fill('Twenty it is.')
   await field.press('Control+Enter')
-  await page
-    .getByText(/can't be reached/)
-    .first()
-    .waitFor()
+  const notice = page.getByRole('region', { name: 'Notifications' })
+  await notice.getByText('may have done it').waitFor()
   expect(await field.inputValue()).toBe('Twenty it is.')
 
   forge.interfere = undefined
+  await field.press('Control+Enter')
+  await notice.getByText('This comment was already sent').waitFor()
   await field.press('Control+Enter')
   await page.locator('article', { hasText: 'Twenty it is.' }).waitFor()
   await expect.poll(() => field.inputValue()).toBe('')

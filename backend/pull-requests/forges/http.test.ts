@@ -1,7 +1,7 @@
 import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterEach, expect, test } from 'vitest'
-import { ForgeHttp } from './http.ts'
+import { type ForgeError, ForgeHttp } from './http.ts'
 
 const servers: ReturnType<typeof createServer>[] = []
 async function listen(answer: RequestListener): Promise<string> {
@@ -59,6 +59,31 @@ test.each<[what: string, answer: RequestListener, kind: string, words: RegExp]>(
 ])('%s gives an error in plain words', async (_what, answer, kind, words) => {
   const fault = speakTo(await listen(answer)).ask('/x')
   await expect(fault).rejects.toMatchObject({ kind, message: expect.stringMatching(words) })
+})
+
+test.each<[what: string, mayBeDone: boolean, answer: RequestListener | null]>([
+  ['no connection', false, null],
+  ['a refusal', false, (_, r) => r.writeHead(422).end('{}')],
+  ['maintenance', false, (_, r) => r.writeHead(503).end()],
+  ['a connection that breaks', true, ({ socket }) => void socket.destroy()],
+  [
+    'half an answer',
+    true,
+    (_, r) => {
+      r.writeHead(201, { 'Content-Length': 100 }).write('{"id":')
+      setTimeout(() => r.destroy(), 20)
+    },
+  ],
+  ['an answer that is no JSON', true, (_, r) => r.writeHead(201).end('<html>')],
+  ['a proxy that lost the forge', true, (_, r) => r.writeHead(502).end('<html>')],
+  ['a proxy that waited too long', true, (_, r) => r.writeHead(504).end('<html>')],
+])('after %s, a change may have been made: %s', async (_what, mayBeDone, answer) => {
+  const base = await listen(answer ?? (() => {}))
+  if (!answer) await new Promise(done => servers.pop()!.close(done))
+  const fault = await speakTo(base)
+    .ask('/x', { method: 'POST', body: {} })
+    .catch((error: ForgeError) => error)
+  expect((fault as ForgeError).isUnanswered ?? false).toBe(mayBeDone)
 })
 
 test('after a rate limit no request is sent until the given time', async () => {

@@ -1,3 +1,4 @@
+import type { FailureReason } from '@shared/errors.ts'
 import { type ForgeRef, forgeDisplayName, isDefaultForgeRef } from '@shared/forge-refs.ts'
 import type { ForgeAvailabilityKind } from '@shared/pull-requests/availability.ts'
 
@@ -10,8 +11,9 @@ const USUAL_PAUSE_MS = 60_000
 export type ForgeProblem = Exclude<ForgeAvailabilityKind, 'ok'>
 
 interface MoreOfFault {
-  /** True if the request was sent, but no answer came. The forge may have carried it out or not. */
+  /** True if the forge may have carried out the request or not. */
   isUnanswered?: boolean
+  reason?: FailureReason
   status?: number
   retryAtMs?: number
   actionUrl?: string
@@ -19,6 +21,7 @@ interface MoreOfFault {
 }
 export class ForgeError extends Error {
   readonly isUnanswered?: boolean
+  readonly reason?: FailureReason
   readonly status?: number
   readonly retryAtMs?: number
   readonly actionUrl?: string
@@ -32,6 +35,18 @@ export class ForgeError extends Error {
     super(message)
     Object.assign(this, more)
   }
+}
+
+interface ConnectionError extends Error {
+  code?: string
+  syscall?: string
+  /** If a host has several addresses, there is an error for each. */
+  errors?: ConnectionError[]
+}
+/** Tells if there was no connection yet. After any other failure, the forge may have carried out the request. */
+function isBeforeConnection(error: ConnectionError | undefined): boolean {
+  const { code, syscall = '' } = error?.errors?.[0] ?? error ?? {}
+  return code === 'UND_ERR_CONNECT_TIMEOUT' || /^(connect|getaddrinfo)$/.test(syscall)
 }
 
 /** Returns an address only if it is one of a web page. It comes from a forge, and is opened in the person's browser. */
@@ -208,10 +223,12 @@ export class ForgeHttp {
         `${host} took longer than 20 seconds to answer. Try again in a moment.`,
         { isUnanswered: true },
       )
-    const cause = (error as Error & { cause?: Error & { code?: string } }).cause
+    const { cause } = error as { cause?: ConnectionError }
     if (/CERT|SIGNATURE|SSL|TLS/.test(cause?.code ?? ''))
       return new ForgeError('failed', `The certificate of ${host} isn't trusted on this computer.`)
-    return new ForgeError('offline', `${host} can't be reached. Check your network connection.`)
+    return new ForgeError('offline', `${host} can't be reached. Check your network connection.`, {
+      isUnanswered: !isBeforeConnection(cause),
+    })
   }
 
   private async read(response: Response): Promise<unknown> {
@@ -228,7 +245,8 @@ export class ForgeHttp {
     } catch {
       // The answer isn't JSON. It may be an error page of a proxy, or of a forge under maintenance.
       if (!response.ok || isSignInPage(response)) return undefined
-      throw new ForgeError('failed', `${this.name} gave an answer that can't be read. Try again in a moment.`)
+      const text = `${this.name} gave an answer that can't be read. Try again in a moment.`
+      throw new ForgeError('failed', text, { isUnanswered: true })
     }
   }
 
@@ -279,7 +297,10 @@ export class ForgeHttp {
     if (status === 404)
       return fault('notFound', `${this.name} doesn't have this, or your account can't see it.`)
     if (status >= 500)
-      return fault('failed', `${this.name} has trouble of its own (${status}). Try again later.`)
+      return fault('failed', `${this.name} has trouble of its own (${status}). Try again later.`, {
+        // Only with status 503, the request was refused before anything was done.
+        isUnanswered: status !== 503,
+      })
     return fault('failed', text || `${this.name} refused this (${status}).`)
   }
 }

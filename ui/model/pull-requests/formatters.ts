@@ -1,3 +1,4 @@
+import { reasonOf } from '@shared/errors.ts'
 import type { ForgeCapabilities } from '@shared/pull-requests/forge-accounts.ts'
 import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
 import { replaceEmojiShortcodes } from '@/model/app/emoji/emoji-short-codes.ts'
@@ -36,13 +37,15 @@ export function formatPullRequestSubject(
     : `this ${formatPullRequestNoun(forge)}`
 }
 
-/** Whether the backend stopped before it answered. The request may have reached the forge in that case. */
-export const isForgeAnswerLost = (error: unknown): error is Error =>
+const isBackendGone = (error: unknown): error is Error =>
   error instanceof Error && error.name === 'BackendUnavailableError'
+/** Whether the forge, or the backend, gave no answer. The forge may have carried out the request in that case. */
+export const isForgeAnswerLost = (error: unknown): boolean =>
+  isBackendGone(error) || reasonOf(error) === 'unanswered'
 
 export function forgeRequestErrorText(error: unknown, forgeName: string): string {
   if (typeof error === 'string') return error
-  if (isForgeAnswerLost(error))
+  if (isBackendGone(error))
     return `${error.message} It may have arrived all the same: look before you send it again.`
   return error instanceof Error ? error.message : `${forgeName} rejected the request.`
 }

@@ -108,7 +108,8 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
     if (kind === 'rateLimited') return http.limited(Date.now() + 60_000)
     if (kind === 'notFound')
       return new ForgeError(kind, "GitHub doesn't have this, or your account can't see it.")
-    return new ForgeError(kind, message)
+    // GitHub says this when it takes too long. The change may be made all the same.
+    return new ForgeError(kind, message, { isUnanswered: message.startsWith('Something went wrong') })
   }
   /** Fields that a company's older server doesn't know. Later requests leave them out. */
   const unknownFields = new Set<string>()
@@ -134,7 +135,10 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
       return await askWhole(query, variables)
     }
     if (!data && errors[0]) throw explain(errors[0])
-    if (!data) throw new ForgeError('failed', 'GitHub gave an empty answer. Try again in a moment.')
+    if (!data)
+      throw new ForgeError('failed', 'GitHub gave an empty answer. Try again in a moment.', {
+        isUnanswered: true,
+      })
     return { data, errors }
   }
   async function ask<T>(query: string, variables: object): Promise<T> {

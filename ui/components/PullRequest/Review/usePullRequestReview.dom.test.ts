@@ -10,13 +10,13 @@ import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
 /** Each request to the forge is pending until the test answers it. */
-const requests: { sent: unknown[]; answer: (error?: string, name?: string) => Promise<void> }[] = []
+const requests: { sent: unknown[]; answer: (error?: string, more?: object) => Promise<void> }[] = []
 const request = (...sent: unknown[]) =>
   new Promise<void>((resolve, reject) =>
     requests.push({
       sent,
-      async answer(error, name) {
-        if (error) reject(Object.assign(new Error(error), name && { name }))
+      async answer(error, more) {
+        if (error) reject(Object.assign(new Error(error), more))
         else resolve()
         await new Promise(done => setTimeout(done))
       },
@@ -100,13 +100,15 @@ test('text written while a review is being sent is kept for the next one, and an
   await requests[1]!.answer('GitHub is tired')
   expect(actions.submitError.value).toBe('GitHub is tired')
   expect(drafts.value).toHaveLength(2)
+  for (const lost of [{ name: 'BackendUnavailableError' }, { reason: 'unanswered' }]) {
+    void again()
+    await requests.at(-1)!.answer('No answer', lost)
+    expect(actions.submitError.value).toContain('No answer')
+    expect(await again()).toBe(false)
+    expect(actions.submitError.value).toContain('already sent to GitHub')
+  }
   void again()
-  await requests[2]!.answer('Sidecar restarting', 'BackendUnavailableError')
-  expect(actions.submitError.value).toContain('may have arrived all the same')
-  expect(await again()).toBe(false)
-  expect(actions.submitError.value).toContain('already sent to GitHub')
-  void again()
-  await requests[3]!.answer()
+  await requests.at(-1)!.answer()
   expect(drafts.value).toEqual([])
 })
 

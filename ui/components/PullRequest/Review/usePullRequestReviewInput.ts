@@ -15,7 +15,7 @@ import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.t
 import { useKeyedPendingGate } from '@/components/Git/useKeyedPendingGate.ts'
 import { gitDiffSelectionContext, diffSelectionLines } from '@/model/ai/transcript/selection-locators.ts'
 import type { DiffSide } from '@/model/git/diff-types.ts'
-import { forgeRequestErrorText } from '@/model/pull-requests/formatters.ts'
+import { forgeRequestErrorText, isForgeAnswerLost } from '@/model/pull-requests/formatters.ts'
 import {
   anchorAtLines,
   extendReviewAnchor,
@@ -378,7 +378,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
         at,
         () =>
           store.submitPullRequestReview(...at, submission).catch((error: unknown) => {
-            isAnswered = (error as Error).name !== 'BackendUnavailableError'
+            isAnswered = !isForgeAnswerLost(error)
             throw error
           }),
         message => (submitError.value = message),
