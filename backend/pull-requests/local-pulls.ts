@@ -3,13 +3,17 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { GitDiffFile, GitFileTexts, GitRefDiff } from '@shared/contract/git.ts'
 import { pullRequestPlace } from '@shared/remote-places.ts'
 import type { PullRequestCommit } from '@shared/pull-requests/records.ts'
-import type { FoundLine, PullRequestDiff, ReviewLineComment } from '@shared/pull-requests/reviews.ts'
+import type {
+  FoundLine,
+  PullRequestDiff,
+  ReviewLineComment,
+  WantedLines,
+} from '@shared/pull-requests/reviews.ts'
 import { pullClient } from './git/pull-client.ts'
 import type { ForgeAccounts } from './accounts/accounts.ts'
 import type { PlacedComment, PullRequestFacts, ToldThread } from './forges/forge.ts'
 import { cloneAddress } from './forges/http.ts'
-import type { LineMoves } from './git/pull-heads.ts'
-import { moveLine, nearLine, placeComment } from './place-comment.ts'
+import { placeComment } from './place-comment.ts'
 import type { Place, PullReader } from './pull-reader.ts'
 import { siblingUrl } from './project-repos.ts'
 
@@ -23,6 +27,17 @@ interface Range {
   cwd: string
   headSha: string
   baseSha: string
+}
+
+/**
+ * Moves a thread to where its last and its first line were found. Null means that the commit to which they belong isn't here;
+ * then the new side's lines are unknown, while those of the old side hardly ever move.
+ */
+function moveThread({ writtenAt: _, ...thread }: ToldThread, found?: FoundLine[] | null): ToldThread {
+  if (found === undefined || (!found && thread.side === 'LEFT')) return thread
+  const [last, first] = found ?? []
+  if (!last || last.isChanged) return { ...thread, line: null, outdated: true }
+  return { ...thread, path: last.path, line: last.line, startLine: thread.startLine && first!.line }
 }
 
 /** Reads the commits, files and diffs of pull requests with git. That is faster than asking the forges, and has no limits. */
@@ -105,40 +120,34 @@ export class LocalPulls {
   followLines = async (place: Place, number: number, threads: ToldThread[]): Promise<ToldThread[]> => {
     const from = new Set(threads.flatMap(({ writtenAt }) => writtenAt ?? []))
     if (!from.size) return threads
-    const range = this.range(place, number, false)
-    const coming = range.then(
-      ({ headSha }) => headSha,
-      () => '',
-    )
-    const headSha = await Promise.race([coming, sleep(PATIENCE_MS, null)])
+    const coming = this.range(place, number, false)
+    const range = await Promise.race([coming.catch(() => undefined), sleep(PATIENCE_MS, null)])
     // The fetch takes too long. The comments are shown at their old lines, and read again once the fetch is done.
-    if (headSha === null)
-      void range.then(() => this.reader.refreshParts(place, number, ['threads'])).catch(() => {})
-    const moves = new Map<string, LineMoves | null>()
-    for (const commit of from)
-      if (headSha && commit !== headSha) {
-        const range = { cwd: place.repo.root, from: commit, to: headSha }
-        moves.set(commit, await pullClient.run('readLineMoves', range).catch(() => null))
-      }
-    return threads.map(({ writtenAt, ...thread }) => {
-      const moved = moves.get(writtenAt ?? '')
-      // Comments on the old side of the diff keep their lines, because these change only with the target branch.
-      if (moved === undefined || thread.line === null || thread.side === 'LEFT') return thread
-      const line = moved && moveLine(moved[thread.path], thread.line)
-      return { ...thread, line, outdated: line === null }
-    })
+    if (range === null)
+      void coming.then(() => this.reader.refreshParts(place, number, ['threads'])).catch(() => {})
+    const found = new Map<ToldThread, FoundLine[] | null>()
+    for (const commit of from) {
+      if (!range || commit === range.headSha) continue
+      const own = threads.filter(({ line, writtenAt }) => writtenAt === commit && line !== null)
+      const lines = own.flatMap(({ line, path, side, startLine }) => [
+        { path, side, line: line! },
+        { path, side, line: startLine ?? line! },
+      ])
+      const wanted = { cwd: place.repo.root, baseSha: range.baseSha, from: commit, to: range.headSha, lines }
+      const now = await pullClient.run('findLines', wanted).catch(() => null)
+      for (const [i, thread] of own.entries()) found.set(thread, now && now.slice(2 * i, 2 * i + 2))
+    }
+    return threads.map(thread => moveThread(thread, found.get(thread)))
   }
 
   async findLines(
     place: Place,
-    { from, to, path, lines }: { from: string; to: string; path: string; lines: number[] },
+    number: number,
+    { path, side, lines, ...commits }: WantedLines,
   ): Promise<FoundLine[] | null> {
-    const moves = await pullClient.run('readLineMoves', { cwd: place.repo.root, from, to, path })
-    if (!moves) return null
-    return lines.map(line => ({
-      line: nearLine(moves[path], line),
-      isChanged: moveLine(moves[path], line) === null,
-    }))
+    const { baseSha } = await this.range(place, number, false)
+    const wanted = lines.map(line => ({ path, side, line }))
+    return await pullClient.run('findLines', { cwd: place.repo.root, baseSha, ...commits, lines: wanted })
   }
 
   /** The last diffs, cached by their commits, because showing a file needs them again. */

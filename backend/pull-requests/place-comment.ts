@@ -1,6 +1,6 @@
 import type { ReviewLineComment, ReviewSide } from '@shared/pull-requests/reviews.ts'
 import type { PlacedComment, PlacedLine } from './forges/forge.ts'
-import type { LineMoves, ShownFile } from './git/pull-heads.ts'
+import type { ShownFile } from './git/pull-heads.ts'
 
 function findLine({ hunks }: ShownFile, line: number, side: ReviewSide): PlacedLine | null {
   for (const { oldStart, newStart, marks } of hunks) {
@@ -27,23 +27,4 @@ export function placeComment(shown: Record<string, ShownFile>, comment: ReviewLi
       `Line ${at ? startLine : line} of ${path} is no longer part of the changes. Nothing was sent: move this comment to another line or discard it.`,
     )
   return { ...comment, previousPath: file!.previousPath, at, startsAt }
-}
-
-/** Returns the current number of a line, by how the lines of its file have moved. Null if the line itself was changed. */
-export function moveLine(moves: LineMoves[string] | undefined, line: number): number | null {
-  let shift = 0
-  for (const { start, was, now } of moves ?? []) {
-    if (line >= start && line < start + was) return null
-    // For an insertion, git names the line before it. That line stays, and only later ones move.
-    if (line > start + Math.max(was, 1) - 1) shift += now - was
-  }
-  return line + shift
-}
-/** Works like `moveLine`, but also returns a number for a changed line: one near the last unchanged line before it. */
-export function nearLine(moves: LineMoves[string] | undefined, line: number): number {
-  for (let back = 0; back < line; back++) {
-    const now = moveLine(moves, line - back)
-    if (now !== null) return now + back
-  }
-  return line
 }

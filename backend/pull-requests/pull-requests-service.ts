@@ -112,7 +112,8 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     get_pull_request_diff: ({ cwd, number }) => read(cwd, place => local.diff(place, number)),
     get_pull_request_file_diff: async ({ cwd, number, path, previousPath }) =>
       await local.fileTexts(await reader.require(cwd), number, { path, previousPath }),
-    find_pull_request_lines: ({ cwd, ...wanted }) => read(cwd, place => local.findLines(place, wanted)),
+    find_pull_request_lines: ({ cwd, number, ...wanted }) =>
+      read(cwd, place => local.findLines(place, number, wanted)),
     get_pull_request_viewed_files: ({ cwd, number, forceRefresh }) =>
       read(cwd, async place => {
         if (!keepsMarks(place)) return await reader.viewedFiles(place, number, forceRefresh)

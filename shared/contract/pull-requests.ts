@@ -58,6 +58,7 @@ import type {
   ReviewLineComment,
   ReviewSubmission,
   ReviewThreadsResult,
+  WantedLines,
 } from '../pull-requests/reviews.ts'
 import type {
   SemanticGroupingRefresh,
@@ -131,10 +132,7 @@ export interface PullRequestsCommands {
     GitFileTexts
   >
   /** The positions of lines in a later version; null if they can't be determined. */
-  find_pull_request_lines: Command<
-    InProject & { path: string; from: string; to: string; lines: number[] },
-    FoundLine[] | null
-  >
+  find_pull_request_lines: Command<OfPullRequest & WantedLines, FoundLine[] | null>
   get_pull_request_viewed_files: Read<PullRequestViewedFiles | null>
   get_pull_request_actions: Command<OfPullRequest, PullRequestActions | null>
   get_pull_request_metadata_options: Command<InProject, PullRequestMetadataOptions | null>

@@ -57,8 +57,18 @@ export interface PullRequestViewedFiles {
   fetchedAtMs: number
 }
 
+/** Lines of a pull request's diff, as it was at the commit `from`. They are searched in the diff of the commit `to`. */
+export interface WantedLines {
+  path: string
+  side: ReviewSide
+  from: string
+  to: string
+  lines: number[]
+}
 /** The position of an earlier line in a newer version. */
 export interface FoundLine {
+  /** The file's current path. */
+  path: string
   /** The nearest line, if this one was changed. */
   line: number
   isChanged: boolean

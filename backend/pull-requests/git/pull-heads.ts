@@ -3,7 +3,7 @@ import type { PullRequestCommit } from '@shared/pull-requests/records.ts'
 import { readLog } from '../../git/commits.ts'
 import { DIFF_OPTIONS, splitHunks, splitPatch } from '../../git/reads/diff-files.ts'
 import { readRefDiff } from '../../git/reads/diffs.ts'
-import { exactPath, findCommit, findRepository, requireRepository } from '../../git/repository.ts'
+import { findCommit, findRepository, requireRepository } from '../../git/repository.ts'
 import { type GitError, runGit } from '../../git/run-git.ts'
 import { currentBranch, pullRefHere } from '../../git/worktrees/worktrees.ts'
 import { type GitLogin, runAtForge } from '../../git/remote-logins.ts'
@@ -164,10 +164,14 @@ export interface ShownFile {
   }[]
 }
 
+/** Returns the commit at which a pull request left its target branch. The old side of its diff shows the files of that commit. */
+export const findMergeBase = async (cwd: string, baseSha: string, headSha: string): Promise<string> =>
+  (await runGit(cwd, ['merge-base', baseSha, headSha], { goodCodes: [1] })).trim() || baseSha
+
 /** Returns the lines that the forge shows in its diff. Comments can only be written at these. */
 export async function readShownLines({ cwd, baseSha, headSha }: Range): Promise<Record<string, ShownFile>> {
   const { root } = await requireRepository(cwd)
-  const common = (await runGit(root, ['merge-base', baseSha, headSha], { goodCodes: [1] })).trim() || baseSha
+  const common = await findMergeBase(root, baseSha, headSha)
   const options = [...DIFF_OPTIONS, '--src-prefix=a/', '--dst-prefix=b/', '-U3']
   const diff = await runGit(root, ['-c', 'core.quotePath=false', 'diff', ...options, common, headSha, '--'])
   const shown: Record<string, ShownFile> = {}
@@ -187,39 +191,4 @@ export async function readShownLines({ cwd, baseSha, headSha }: Range): Promise<
     }
   }
   return shown
-}
-
-export type LineMoves = Record<string, { start: number; was: number; now: number }[]>
-/**
- * Finds out how lines have moved in each file between two commits of a pull request. Null if the older commit is no longer here.
- */
-export async function readLineMoves({
-  cwd,
-  from,
-  to,
-  path: only,
-}: {
-  cwd: string
-  from: string
-  to: string
-  /** Looks only at this file. If it was renamed since, all of its lines count as deleted. */
-  path?: string
-}): Promise<LineMoves | null> {
-  const [before, after] = await Promise.all([findCommit(cwd, from), findCommit(cwd, to)])
-  if (!before || !after) return null
-  const options = [...DIFF_OPTIONS, '--src-prefix=a/', '--dst-prefix=b/', '-U0', before, after]
-  const paths = only === undefined ? [] : [exactPath(only)]
-  const diff = await runGit(cwd, ['-c', 'core.quotePath=false', 'diff', ...options, '--', ...paths])
-  const moves: LineMoves = {}
-  for (const part of splitPatch(diff)) {
-    const path = /^--- a\/(.+?)\t?$/m.exec(part)?.[1]
-    if (!path) continue
-    const hunks = part.matchAll(/(?<![^\n])@@ -(\d+)(?:,(\d+))? \+\d+(?:,(\d+))? @@/g)
-    moves[path] = [...hunks].map(([, start, was = 1, now = 1]) => ({
-      start: Number(start),
-      was: Number(was),
-      now: Number(now),
-    }))
-  }
-  return moves
 }

@@ -2,6 +2,7 @@ import { pullRequestPlace } from '@shared/remote-places.ts'
 import { runAlone } from '../../git/alone.ts'
 import { whileStoppable } from '../../git/remote-stops.ts'
 import { readCliLogin, readCliHosts } from '../accounts/command-line-clients.ts'
+import { findLines } from './find-lines.ts'
 import { readPullChunks, readPullFilePatch } from './pull-chunks.ts'
 import { readHeadFacts, previewPull, pushHead, readPullPatch } from './new-pull.ts'
 import {
@@ -18,7 +19,6 @@ import {
   fetchPull,
   fetchPullRef,
   readForgeRemotes,
-  readLineMoves,
   readPullCommits,
   readPullDiff,
   readShownLines,
@@ -38,6 +38,7 @@ export const pullTasks = {
   checkOutPull: (request: CheckOutPull) => runAlone(request.cwd, () => checkOutPull(request)),
   fetchPull: stoppable(fetchPull),
   fetchPullRef: stoppable(fetchPullRef),
+  findLines,
   forcePushPull: (request: ForcePushPull) =>
     whileStoppable(pullRequestPlace(request.cwd, request.pull.number), () => forcePushPull(request)),
   previewPull,
@@ -46,7 +47,6 @@ export const pullTasks = {
   readCliLogin,
   readForgeRemotes,
   readHeadFacts,
-  readLineMoves,
   readPullCheckouts,
   readPullChunks,
   readPullCommits,

@@ -24,6 +24,7 @@ import type {
   ReviewLineComment,
   ReviewSubmission,
   ReviewThreadsResult,
+  WantedLines,
 } from '@shared/pull-requests/reviews.ts'
 import type { BranchStatusOperations } from './branch-status.ts'
 import type { CommitChecksOperations } from './commit-checks.ts'
@@ -102,7 +103,8 @@ export interface PullRequestReviewReadOperations {
   /** Finds lines of an earlier commit in a later one, and returns their numbers there. Null if they can't be found. */
   findPullRequestLines: (
     projectId: string,
-    wanted: { path: string; from: string; to: string; lines: number[] },
+    number: number,
+    wanted: WantedLines,
   ) => Promise<FoundLine[] | null>
   getPullRequestReviewThreads: Getter<ReviewThreadsResult>
   loadPullRequestReviewThreads: Loader<ReviewThreadsResult>

@@ -216,9 +216,10 @@ export function createPullRequestReads(context: PullRequestStoreContext): PullRe
         return null
       }
     },
-    async findPullRequestLines(projectId, wanted) {
+    async findPullRequestLines(projectId, number, wanted) {
       const cwd = context.getPath(projectId)
-      return cwd ? await invokeBackend('find_pull_request_lines', { cwd, ...wanted }).catch(() => null) : null
+      if (!cwd) return null
+      return await invokeBackend('find_pull_request_lines', { cwd, number, ...wanted }).catch(() => null)
     },
     getPullRequestReviewThreads: (projectId, number) =>
       reviewThreadsByKey[pullRequestKey(projectId, number)] ?? null,

@@ -1,7 +1,6 @@
 import { watch } from 'vue'
-import { isOldSide } from '@/model/pull-requests/review/review-anchors.ts'
 import { draftCommentKey, type ReviewDraftComment } from '@/model/pull-requests/review/review-drafts.ts'
-import type { FindLines } from './useFollowedAnchor.ts'
+import type { FollowLines } from './useFollowedAnchor.ts'
 import type { PendingReviewDrafts } from './usePendingReviewDrafts.ts'
 
 /**
@@ -13,18 +12,13 @@ export function useFollowedDrafts(source: {
   headSha: () => string | null
   /** Whether a draft is being edited or submitted. It must not move, because it is identified by its line meanwhile. */
   isHeld: (draft: ReviewDraftComment) => boolean
-  findLines: FindLines
+  followLines: FollowLines
 }): void {
-  const { findLines, headSha, isHeld, pending } = source
-  const listMovable = () =>
-    pending.staleDrafts.value.filter(draft => draft.headSha && !isOldSide(draft.side) && !isHeld(draft))
+  const { followLines, headSha, isHeld, pending } = source
+  const listMovable = () => pending.staleDrafts.value.filter(draft => draft.headSha && !isHeld(draft))
   async function findNow(draft: ReviewDraftComment, to: string): Promise<ReviewDraftComment | null> {
-    const { line, path, startLine = line } = draft
-    const [last, first] = (await findLines(path, draft.headSha!, to, [line, startLine])) ?? []
-    const isSame = last && first && !last.isChanged && !first.isChanged
-    if (!isSame || last.line - first.line !== line - startLine) return null
-    const start = draft.startLine === undefined ? {} : { startLine: first.line }
-    return { ...draft, ...start, line: last.line, headSha: to }
+    const found = await followLines(draft, draft.headSha!, to)
+    return found && !found.isChanged ? { ...found.now, headSha: to } : null
   }
   async function follow(drafts: readonly ReviewDraftComment[], to: string): Promise<void> {
     const found = await Promise.all(

@@ -1,4 +1,4 @@
-import type { ReviewThread } from '@shared/pull-requests/reviews.ts'
+import type { ReviewThread, WantedLines } from '@shared/pull-requests/reviews.ts'
 import { createBoundLeaf } from '@shared/workspace/layout-tree.ts'
 import { enableAutoUnmount, mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -22,12 +22,13 @@ const request = (...sent: unknown[]) =>
       },
     }),
   )
+const renamed = new Map<string, string>()
 vi.mock('@/store/pull-requests/pull-requests-area.ts', () => ({
   usePullRequests: () => ({
     getPullRequest: () => null,
     // Between any two commits, five lines were added at the top, and line 1 was changed.
-    findPullRequestLines: async (_: string, { lines }: { lines: number[] }) =>
-      lines.map(line => ({ line: line + 5, isChanged: line === 1 })),
+    findPullRequestLines: async (_: string, _number: number, { lines, path }: WantedLines) =>
+      lines.map(line => ({ path: renamed.get(path) ?? path, line: line + 5, isChanged: line === 1 })),
     createPullRequestReviewComment: request,
     submitPullRequestReview: request,
     replyToPullRequestReviewThread: request,
@@ -128,12 +129,16 @@ test('the first approval is refused if new commits came while the diff was open'
   expect(requests[1]!.sent).toMatchObject(['p', 1, { commitId: 'c3' }])
 })
 
-test('an unfinished comment moves with its line', async () => {
+test.each(['new', 'old'] as const)('an unfinished comment on the %s side moves with its line', async side => {
   const { actions, addToReview, drafts, editDraft } = open()
-  addToReview(comment(8, 'Before'))
-  actions.anchorAtLine(click)
+  addToReview({ ...comment(8, 'Before'), side: side === 'old' ? 'LEFT' : 'RIGHT' })
+  actions.anchorAtLine({ ...click, side })
   actions.composerBody.value = 'Why'
   headSha.value = 'b2'
+  // The line isn't found yet, so the comment still belongs to the former commit.
+  void actions.addSingleComment(comment(3, 'Why'))
+  expect(requests[0]!.sent).toMatchObject(['p', 1, 'a1', { line: 3 }])
+  await requests[0]!.answer('New commits')
   await vi.waitFor(() => expect(actions.anchor.value?.line).toBe(8))
   expect(actions.composerBody.value).toBe('Why')
   actions.clearAnchor()
@@ -217,6 +222,17 @@ test('pending comments move with their lines, except those whose lines were chan
   actions.cancelComment()
   await vi.waitFor(() => expect(places()).toEqual(['1 at 1', '7 at 2', '12 at 7']))
   expect(staleDrafts.value.map(({ body }) => body)).toEqual(['at 1'])
+})
+
+test('a pending comment follows its renamed file, so that the review can be sent', async () => {
+  const { addToReview, drafts, submitReview } = open()
+  addToReview(comment(2, 'two'))
+  renamed.set('a.ts', 'b.ts')
+  headSha.value = 'b2'
+  await vi.waitFor(() => expect(drafts.value).toMatchObject([{ path: 'b.ts', line: 7, headSha: 'b2' }]))
+  renamed.clear()
+  void submitReview('comment', '')
+  expect(requests).toHaveLength(1)
 })
 
 test('no pane moves comments while another one submits them, or they would stay and be submitted again', async () => {

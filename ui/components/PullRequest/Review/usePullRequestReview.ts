@@ -55,7 +55,7 @@ export function usePullRequestReview(
       const corrected = actions.corrected.value
       return actions.submitting.value || (!!corrected && isSameDraftLine(corrected, draft))
     },
-    findLines: actions.findLines,
+    followLines: actions.followLines,
   })
   const submission = useReviewSubmission({
     pending,

@@ -31,7 +31,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
 import { createPullRequestActionFlow } from '../pull-request-action-flow.ts'
 import type { TextUpdate } from '../Threads/upload-targets.ts'
-import { type AnchoredDraft, type FindLines, useFollowedAnchor } from './useFollowedAnchor.ts'
+import { type AnchoredDraft, type FollowLines, useFollowedAnchor } from './useFollowedAnchor.ts'
 
 interface ComposerDraft extends AnchoredDraft {
   body: string
@@ -64,7 +64,7 @@ export interface ReviewInputSource {
 export interface PullRequestReviewInput {
   anchor: ComputedRef<ReviewAnchor | null>
   corrected: ComputedRef<ReviewDraftComment | null>
-  findLines: FindLines
+  followLines: FollowLines
   anchorError: Ref<string | null>
   composerBody: WritableComputedRef<string>
   composerError: Ref<string | null>
@@ -137,13 +137,24 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
     return path('comment-posting', anchor && draftLocation(anchor), anchor && anchor.side)()
   })
   const posted = new WeakMap<ReviewAnchor, string>()
-  const findLines: FindLines = async (path, from, to, lines) =>
-    store.findPullRequestLines(projectId() ?? '', { path, from, to, lines })
+  const followLines: FollowLines = async (at, from, to) => {
+    const { line, path, side, startLine } = at
+    const wanted = { path, side, from, to, lines: [line, startLine ?? line] }
+    const found = await store.findPullRequestLines(projectId() ?? '', number() ?? 0, wanted)
+    const [last, first] = found ?? []
+    if (!last || !first) return null
+    const isTorn = last.line - first.line !== line - (startLine ?? line)
+    const start = startLine === undefined ? {} : { startLine: first.line }
+    return {
+      now: { ...at, ...start, path: last.path, line: last.line },
+      isChanged: isTorn || last.isChanged || first.isChanged,
+    }
+  }
   useFollowedAnchor({
     draft: composer,
     headSha,
     isPosting: () => postGate.pending.value,
-    findLines,
+    followLines,
   })
 
   const anchorError = ref<string | null>(null)
@@ -272,7 +283,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
     settleComment,
     anchor: computed(() => composer.value.value.anchor),
     corrected: computed(() => composer.value.value.corrects ?? null),
-    findLines,
+    followLines,
     anchorError,
     composerBody: computed({
       get: () => composer.value.value.body,
@@ -345,7 +356,8 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
       composerError.value = null
       const [clear, update] = [composer.captureClear(), composer.captureUpdate()]
       const readComposer = composer.captureRead()
-      const { anchor, body: written, corrects } = readComposer()
+      // Newer commits may be shown already, while the comment's line is still being searched in them.
+      const { anchor, body: written, corrects, headSha: writtenAt } = readComposer()
       if (anchor) posted.set(anchor, written)
       const isLeft = () => readComposer().anchor !== anchor
       const keep = source.captureAdd()
@@ -354,7 +366,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
       const isSent = await send(
         'line comment',
         at,
-        () => store.createPullRequestReviewComment(...at, commitId, comment),
+        () => store.createPullRequestReviewComment(...at, writtenAt ?? commitId, comment),
         message => !isLeft() && (composerError.value = message),
       )
       const body = settle(isSent)
