@@ -1,7 +1,13 @@
 import { forgeDisplayName } from '@shared/forge-refs.ts'
 import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
 import type { ReviewLineComment, ReviewSubmission, ReviewVerdict } from '@shared/pull-requests/reviews.ts'
-import type { ChangeResult, Difference, PullRequestChange, PullRequestFacts } from './forges/forge.ts'
+import {
+  type ChangeResult,
+  type Difference,
+  type PullRequestChange,
+  type PullRequestFacts,
+  requireSeen,
+} from './forges/forge.ts'
 import { ForgeError } from './forges/http.ts'
 import type { Kept } from './kept-answers.ts'
 import type { LocalPulls } from './local-pulls.ts'
@@ -162,12 +168,8 @@ export class PullChanges {
     const { commitId, comments, event, body } = submission
     if (event === 'comment' && !body && !comments.length)
       throw new Error('Write a comment first, or choose another verdict.')
-    if (event === 'approve') {
-      const { headSha } = (await this.reader.factsAnew(place, number)).value.detail
-      // Some forges shorten commit ids, so only the beginnings are compared.
-      if (!commitId.startsWith(headSha) && !headSha.startsWith(commitId))
-        throw new Error('It has new commits that you may not have seen. Look at them, then approve again.')
-    }
+    if (event === 'approve')
+      requireSeen((await this.reader.factsAnew(place, number)).value.detail.headSha, commitId)
     const placed = await this.local.place(place, number, commitId, comments)
     return { kind: 'review', submission: { ...submission, comments: placed } }
   }
@@ -177,7 +179,11 @@ export class PullChanges {
     requirePlainIds(wanted)
     const place = await this.reader.require(cwd)
     const change = await this.place(place, number, wanted)
-    await this.send(place, number, change)
+    await this.send(place, number, change).catch((error: unknown) => {
+      // New commits may be the reason. Then the page shows them, and moves the comments with their lines.
+      void this.reader.facts(place, number, true).catch(() => {})
+      throw error
+    })
     const refreshed = this.refresh(place, number, change)
     if (change.kind === 'review') void this.followReview(place, number, change.submission).catch(() => {})
     await refreshed.catch(() => {})

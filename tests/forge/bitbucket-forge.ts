@@ -160,9 +160,12 @@ export class BitbucketForge extends ForgeServer {
         pull.state = 'DECLINED'
         return await this.record(pull)
       case 'POST /approve':
-      case 'POST /request-changes':
-        pull.states.set(login, rest.endsWith('approve') ? 'approved' : 'changes_requested')
+      case 'POST /request-changes': {
+        const state = rest.endsWith('approve') ? 'approved' : 'changes_requested'
+        if (pull.states.get(login) === state) throw new Refusal(409, 'You already did this.')
+        pull.states.set(login, state)
         return {}
+      }
       case 'POST /merge':
         return await this.merge(pull, login, body)
       case 'GET /statuses':

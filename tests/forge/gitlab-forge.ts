@@ -62,7 +62,7 @@ export interface MergeRequest {
   reviewers: string[]
   approvedBy: Set<string>
   discussions: Discussion[]
-  drafts: { id: number; author: string; note: string; position: Part }[]
+  drafts: { id: number; author: string; note: string; position?: Part }[]
   diffBase?: string
   mergedBy?: string
   mergedAt?: string
@@ -380,11 +380,14 @@ export class GitLabForge extends ForgeServer {
       notes.push({ id: this.newId(), ...note })
       return [201, this.toNote(mr, notes.at(-1)!)]
     },
+    'GET /projects/:id/merge_requests/:iid/draft_notes': ({ mr }) =>
+      mr.drafts.map(({ id, note }) => ({ id, note })),
     'POST /projects/:id/merge_requests/:iid/draft_notes': async asked => {
       const { mr, body, viewer } = asked
-      await this.requirePosition(asked, body.position as Part)
+      const position = body.position as Part | undefined
+      if (position) await this.requirePosition(asked, position)
       const draft = { id: this.newId(), author: viewer, note: body.note as string }
-      mr.drafts.push({ ...draft, position: body.position as Part })
+      mr.drafts.push({ ...draft, position })
       return [201, draft]
     },
     'DELETE /projects/:id/merge_requests/:iid/draft_notes/:draft': ({ mr, params }) => {
@@ -397,6 +400,8 @@ export class GitLabForge extends ForgeServer {
     },
     'POST /projects/:id/merge_requests/:iid/approve': ({ mr, viewer, body }) => {
       if (body.sha && body.sha !== mr.sha) throw new Refusal(409, 'SHA does not match HEAD of source branch')
+      // That is how the real forge refuses a second approval.
+      if (mr.approvedBy.has(viewer)) throw new Refusal(401, '401 Unauthorized')
       mr.approvedBy.add(viewer)
       this.tell(mr, viewer, 'approved this merge request')
       return [201, { id: mr.id, iid: mr.iid, approved: true }]

@@ -24,6 +24,7 @@ import type {
   ReviewThread,
   ReviewThreadsResult,
 } from '@shared/pull-requests/reviews.ts'
+import { ForgeError } from './http.ts'
 
 /**
  * A record as a forge's adapter returns it. The forge's name and the time of reading are left out, because they are added for all
@@ -183,6 +184,18 @@ export interface Forge {
 export function toItemId(id: string | number): ForgeItemId {
   const number = Number(id)
   return /^[1-9]\d*$/.test(String(id)) && Number.isSafeInteger(number) ? number : id
+}
+
+/**
+ * Refuses a change if the pull request has other commits than the person saw. Comments would stand at other lines, for example.
+ * Forges may shorten commit ids, so only the beginnings are compared.
+ */
+export function requireSeen(headSha: string | null | undefined, seen: string): void {
+  if (!headSha || seen.startsWith(headSha) || headSha.startsWith(seen)) return
+  throw new ForgeError(
+    'failed',
+    'It has new commits that you may not have seen. Look at them, then send this again.',
+  )
 }
 
 /** Writes a time in UTC without fractions of a second, because times are compared as text. */

@@ -9,6 +9,7 @@ import {
   type PlacedReview,
   type PullRequestChange,
   type PullRequestFacts,
+  requireSeen,
   toTimeOrNull,
   type WantedLists,
 } from '../forge.ts'
@@ -238,15 +239,6 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
     if (now.status === 'active')
       throw new ForgeError('failed', 'Azure DevOps is still merging it. Refresh in a moment.')
   }
-  /**
-   * Refuses if the pull request has newer commits than the person saw. Azure DevOps can't check that itself when it is told to
-   * merge later.
-   */
-  async function requireHead(repo: string, number: number, headSha: string): Promise<void> {
-    if ((await readPull(repo, number)).lastMergeSourceCommit?.commitId !== headSha)
-      throw new ForgeError('failed', 'It has new commits.')
-  }
-
   /** Writes comments at lines of the diff that belongs to `commitId`. */
   async function commentOnLines(
     repo: string,
@@ -350,7 +342,8 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
         await merge(repo, number, wanted.request)
         break
       case 'enableAutoMerge':
-        await requireHead(repo, number, wanted.request.headSha)
+        // Azure DevOps can't check the commit itself when it is told to merge later.
+        requireSeen((await readPull(repo, number)).lastMergeSourceCommit?.commitId, wanted.request.headSha)
         await update({
           autoCompleteSetBy: { id: (await readMe(repo)).id },
           completionOptions: await toCompletion(repo, number, wanted.request),

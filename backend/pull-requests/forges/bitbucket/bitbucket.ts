@@ -10,6 +10,7 @@ import {
   type PlacedReview,
   type PullRequestChange,
   type PullRequestFacts,
+  requireSeen,
   toTime,
   toTimeOrNull,
   type WantedLists,
@@ -158,9 +159,7 @@ export function createBitbucket(origin: ForgeRef, token: string, username = ''):
 
   async function merge(repo: string, number: number, request: PullRequestMergeRequest): Promise<void> {
     const { method, commitTitle, commitMessage, headSha, deleteBranch } = request
-    const head = (await readPull(repo, number)).source?.commit?.hash ?? ''
-    // Compares only the beginning, because Bitbucket may shorten commit ids.
-    if (!headSha.startsWith(head)) throw new ForgeError('failed', 'It has new commits.')
+    requireSeen((await readPull(repo, number)).source?.commit?.hash, headSha)
     const message = [commitTitle, commitMessage].filter(Boolean).join('\n\n')
     const { headers } = await http.send(`${pullPath(repo, number)}/merge`, {
       method: 'POST',
@@ -182,6 +181,10 @@ export function createBitbucket(origin: ForgeRef, token: string, username = ''):
   /** Sends the comments of a review one by one. If one is refused, those sent before are deleted again. */
   async function submitReview(repo: string, number: number, review: PlacedReview): Promise<void> {
     const path = pullPath(repo, number)
+    const [{ participants = [], source }, { uuid }] = await Promise.all([readPull(repo, number), viewer()])
+    if (review.comments.length) requireSeen(source?.commit?.hash, review.commitId)
+    // Bitbucket refuses a verdict that the person has given already.
+    const given = participants.find(({ user }) => user?.uuid === uuid)?.state
     const sent: number[] = []
     try {
       for (const comment of review.comments) {
@@ -192,8 +195,10 @@ export function createBitbucket(origin: ForgeRef, token: string, username = ''):
         const body = { content: { raw: review.body } }
         sent.push((await http.ask<CommentRecord>(`${path}/comments`, { method: 'POST', body })).id)
       }
-      if (review.event === 'approve') await http.ask(`${path}/approve`, { method: 'POST' })
-      if (review.event === 'requestChanges') await http.ask(`${path}/request-changes`, { method: 'POST' })
+      if (review.event === 'approve' && given !== 'approved')
+        await http.ask(`${path}/approve`, { method: 'POST' })
+      if (review.event === 'requestChanges' && given !== 'changes_requested')
+        await http.ask(`${path}/request-changes`, { method: 'POST' })
     } catch (error) {
       for (const id of sent) await http.ask(`${path}/comments/${id}`, { method: 'DELETE' }).catch(() => {})
       throw error
@@ -257,6 +262,7 @@ export function createBitbucket(origin: ForgeRef, token: string, username = ''):
         await submitReview(repo, number, wanted.submission)
         break
       case 'lineComment': {
+        requireSeen((await readPull(repo, number)).source?.commit?.hash, wanted.commitId)
         const body = { content: { raw: wanted.comment.body }, inline: toInline(wanted.comment) }
         await http.ask(`${path}/comments`, { method: 'POST', body })
         break

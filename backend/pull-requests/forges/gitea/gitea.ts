@@ -12,7 +12,7 @@ import type {
   PullRequestFacts,
   WantedLists,
 } from '../forge.ts'
-import { toTime, toTimeOrNull } from '../forge.ts'
+import { requireSeen, toTime, toTimeOrNull } from '../forge.ts'
 import { ForgeError, ForgeHttp, webAddress, webBase } from '../http.ts'
 import {
   readAwaited,
@@ -222,6 +222,8 @@ export function createGitea(origin: ForgeRef, token: string): Forge {
   ): Promise<void> {
     if (event === 'requestChanges' && !body && !comments.length)
       throw new Error('This forge wants to know what to change. Write a summary or a comment first.')
+    // These forges take the lines for those of the last commit, whatever commit is named.
+    if (comments.length) requireSeen((await readPull(repo, number)).head?.sha, commitId)
     await http.ask(`/repos/${repo}/pulls/${number}/reviews`, {
       method: 'POST',
       body: {

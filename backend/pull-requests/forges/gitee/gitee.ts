@@ -8,6 +8,7 @@ import {
   type PlacedReview,
   type PullRequestChange,
   type PullRequestFacts,
+  requireSeen,
   toTime,
   toTimeOrNull,
   type WantedLists,
@@ -121,9 +122,7 @@ export function createGitee(origin: ForgeRef, token: string): Forge {
 
   async function merge(repo: string, number: number, request: PullRequestMergeRequest): Promise<void> {
     const { method, commitTitle, commitMessage, headSha, deleteBranch } = request
-    // Refuses if the pull request has newer commits than the person saw, because the API can't check that itself.
-    if ((await readPull(repo, number)).head?.sha !== headSha)
-      throw new ForgeError('failed', 'It has new commits.')
+    requireSeen((await readPull(repo, number)).head?.sha, headSha)
     const body = {
       merge_method: method,
       prune_source_branch: deleteBranch,
@@ -142,12 +141,15 @@ export function createGitee(origin: ForgeRef, token: string): Forge {
   async function submitReview(repo: string, number: number, review: PlacedReview): Promise<void> {
     if (review.event === 'requestChanges')
       throw new Error('Gitee knows no request for changes. Send your words as a comment.')
+    const [{ assignees, head }, { login }] = await Promise.all([readPull(repo, number), viewer()])
+    if (review.comments.length) requireSeen(head?.sha, review.commitId)
+    const isApproved = (assignees ?? []).some(one => one.login === login && one.accept)
     const texts = review.comments.map(({ path, line, body }) => nameFile(path, line, body))
     const sent: number[] = []
     try {
       for (const text of [...texts, ...(review.body ? [review.body] : [])])
         sent.push((await say(repo, number, text)).id)
-      if (review.event === 'approve')
+      if (review.event === 'approve' && !isApproved)
         await http.ask(`${pullPath(repo, number)}/review`, { method: 'POST', body: { force: false } })
     } catch (error) {
       for (const id of sent)
@@ -207,6 +209,7 @@ export function createGitee(origin: ForgeRef, token: string): Forge {
         break
       case 'lineComment': {
         const { path: file, line, body } = wanted.comment
+        requireSeen((await readPull(repo, number)).head?.sha, wanted.commitId)
         await say(repo, number, nameFile(file, line, body))
         break
       }

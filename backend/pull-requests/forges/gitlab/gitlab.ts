@@ -15,7 +15,7 @@ import type {
   PullRequestFacts,
   WantedLists,
 } from '../forge.ts'
-import { toTime, toTimeOrNull } from '../forge.ts'
+import { requireSeen, toTime, toTimeOrNull } from '../forge.ts'
 import { ForgeError, ForgeHttp, webAddress, webBase } from '../http.ts'
 import {
   canPush,
@@ -29,6 +29,7 @@ import {
   readThread,
 } from './read-records.ts'
 import type {
+  ApprovalsRecord,
   CommitRecord,
   DiscussionRecord,
   LabelEventRecord,
@@ -118,12 +119,10 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
   }
 
   async function readFacts(repo: string, number: number): Promise<PullRequestFacts> {
-    type Approvals = { approved?: boolean; approved_by?: { user: UserRecord }[] }
     const [record, project, approvals] = await Promise.all([
       readRequest(repo, number),
       readProject(repo),
-      // Reads who has approved. Required approvals are a paid feature, but every edition has this list.
-      http.ask<Approvals>(`${requestPath(repo, number)}/approvals`).catch((): Approvals => ({})),
+      readApprovals(repo, number),
     ])
     const summary = { ...readSummary(record), repoFullName: project.path_with_namespace }
     if (approvals.approved_by?.length && approvals.approved !== false && !summary.reviewDecision)
@@ -237,31 +236,54 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
     }
   }
 
+  /** Reads who has approved. Required approvals are a paid feature, but every edition has this list. */
+  const readApprovals = (repo: string, number: number) =>
+    http.ask<ApprovalsRecord>(`${requestPath(repo, number)}/approvals`).catch((): ApprovalsRecord => ({}))
+  /** Approves a merge request, unless the person has done so already. GitLab would refuse that. */
+  async function approve(repo: string, number: number, sha: string): Promise<void> {
+    const [{ approved_by: approvers = [] }, { username }] = await Promise.all([
+      readApprovals(repo, number),
+      viewer(),
+    ])
+    if (approvers.some(({ user }) => user.username === username)) return
+    const request = { method: 'POST', body: { sha } }
+    await http.ask(`${requestPath(repo, number)}/approve`, request).catch((error: ForgeError) => {
+      if (error.kind !== 'unauthorized') throw error
+      throw new ForgeError('forbidden', 'GitLab doesn’t let you approve this merge request.')
+    })
+  }
+
+  /** Deletes drafts of these texts. If an earlier try has left any, they would be published, too. */
+  async function dropDrafts(path: string, texts: readonly string[]): Promise<void> {
+    const drafts = await http.askPages<{ id: number; note: string }>(`${path}/draft_notes?per_page=${PAGE}`)
+    for (const { id, note } of drafts)
+      if (texts.includes(note)) await http.ask(`${path}/draft_notes/${id}`, { method: 'DELETE' })
+  }
   /**
-   * Sends a review. Its comments are created as drafts and published together, so that a failure leaves no part of the review.
+   * Sends a review. Its texts are created as drafts and published together, so that a failure leaves no part of the review. They
+   * are published last, because a verdict can be repeated, while comments would appear twice.
    */
   async function submitReview(repo: string, number: number, review: PlacedReview): Promise<void> {
     const path = requestPath(repo, number)
     const { event, body, comments, commitId } = review
     const record = await readRequest(repo, number)
-    if (record.diff_refs?.head_sha !== commitId)
-      throw new Error('It has new commits that you may not have seen. Refresh, then send your review again.')
-    const drafts: number[] = []
+    requireSeen(record.diff_refs?.head_sha, commitId)
+    const drafts = [
+      ...comments.map(comment => ({ note: comment.body, position: toPosition(record, comment) })),
+      ...(body ? [{ note: body }] : []),
+    ]
+    const texts = drafts.map(({ note }) => note)
+    if (drafts.length) await dropDrafts(path, texts)
     try {
-      for (const comment of comments) {
-        const draft = { note: comment.body, position: toPosition(record, comment) }
-        const answer = await http.ask<{ id: number }>(`${path}/draft_notes`, { method: 'POST', body: draft })
-        drafts.push(answer.id)
-      }
+      for (const draft of drafts) await http.ask(`${path}/draft_notes`, { method: 'POST', body: draft })
+      if (event === 'approve') await approve(repo, number, commitId)
+      if (event === 'requestChanges')
+        await http.ask(`${path}/notes`, { method: 'POST', body: { body: '/request_changes' } })
+      if (drafts.length) await http.ask(`${path}/draft_notes/bulk_publish`, { method: 'POST' })
     } catch (error) {
-      for (const id of drafts)
-        await http.ask(`${path}/draft_notes/${id}`, { method: 'DELETE' }).catch(() => {})
+      await dropDrafts(path, texts).catch(() => {})
       throw error
     }
-    if (drafts.length) await http.ask(`${path}/draft_notes/bulk_publish`, { method: 'POST' })
-    const text = [body, event === 'requestChanges' ? '/request_changes' : ''].filter(Boolean).join('\n\n')
-    if (text) await http.ask(`${path}/notes`, { method: 'POST', body: { body: text } })
-    if (event === 'approve') await http.ask(`${path}/approve`, { method: 'POST', body: { sha: commitId } })
   }
 
   async function userIds(logins: readonly string[]): Promise<number[]> {
@@ -356,8 +378,9 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
         await submitReview(repo, number, wanted.submission)
         break
       case 'lineComment': {
-        const position = toPosition(await readRequest(repo, number), wanted.comment)
-        const body = { body: wanted.comment.body, position }
+        const record = await readRequest(repo, number)
+        requireSeen(record.diff_refs?.head_sha, wanted.commitId)
+        const body = { body: wanted.comment.body, position: toPosition(record, wanted.comment) }
         await http.ask(`${path}/discussions`, { method: 'POST', body })
         break
       }

@@ -21,6 +21,10 @@ export interface ProjectRecord {
   remove_source_branch_after_merge?: boolean | null
   permissions?: Record<'project_access' | 'group_access', { access_level: number } | null>
 }
+export interface ApprovalsRecord {
+  approved?: boolean
+  approved_by?: { user: UserRecord }[]
+}
 export interface RequestRecord {
   id: number
   iid: number

@@ -1,0 +1,95 @@
+import { join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import { BackendClient } from '../support/backend-client.ts'
+import { BitbucketForge } from './bitbucket-forge.ts'
+import type { ForgeServer } from './forge-server.ts'
+import { GiteaForge } from './gitea-forge.ts'
+import { GiteeForge } from './gitee-forge.ts'
+import { GitLabForge } from './gitlab-forge.ts'
+import { SampleFolder } from './sample-repository.ts'
+
+interface Started {
+  forge: ForgeServer
+  /** All comments of the pull request. */
+  texts: () => string[]
+}
+const PEOPLE = ['ann', 'bob']
+const PULL = { title: 'Say twenty in words', author: 'ann' }
+const FORGES: Record<string, (root: string) => Promise<Started>> = {
+  async gitlab(root) {
+    const forge = await new GitLabForge(root).listen()
+    for (const login of PEOPLE) forge.tokens.set(`token-of-${login}`, { login, scopes: ['api'] })
+    const mr = await forge.openRequest(forge.addProject('acme/app', PEOPLE), { ...PULL, source: 'feature' })
+    const notes = () => mr.discussions.flatMap(discussion => discussion.notes)
+    return { forge, texts: () => notes().flatMap(({ body, system }) => (system ? [] : body)) }
+  },
+  async bitbucket(root) {
+    const forge = await new BitbucketForge(root, 'acme/app', PEOPLE).listen()
+    const pull = await forge.openPull({ ...PULL, head: 'feature' })
+    return { forge, texts: () => pull.comments.map(({ raw }) => raw) }
+  },
+  async forgejo(root) {
+    const forge = await new GiteaForge(root, 'acme/app', PEOPLE).listen()
+    const pull = await forge.openPull({ ...PULL, head: 'feature', reviewers: [] })
+    return { forge, texts: () => pull.reviews.flatMap(({ comments }) => comments.map(({ body }) => body)) }
+  },
+  async gitee(root) {
+    const forge = await new GiteeForge(root, 'acme/app', PEOPLE).listen()
+    const pull = await forge.openPull({ ...PULL, head: 'feature', assignees: new Map([['bob', false]]) })
+    return { forge, texts: () => pull.comments.map(({ body }) => body) }
+  },
+}
+
+let end: (() => Promise<void>) | undefined
+afterEach(() => end?.())
+async function start(kind: string) {
+  const sample = new SampleFolder()
+  sample.makeRepository('acme/app')
+  const { forge, texts } = await FORGES[kind]!(sample.root)
+  const backend = new BackendClient(join(sample.root, 'profile'), { HOME: sample.root })
+  end = async () => {
+    await backend.end()
+    forge.close()
+    sample.remove()
+    expect(forge.faults).toEqual([])
+  }
+  const input = { forge: kind, instance: forge.host, token: 'token-of-bob', username: 'bob@example.test' }
+  const { checkId } = await backend.invoke('check_forge_account', { input })
+  await backend.invoke('add_checked_forge_account', { checkId })
+  const cwd = await sample.clone(forge.base.replace('//', '//x:token-of-bob@'), 'acme/app', 'app')
+  sample.git('app', 'remote', 'set-url', 'origin', `${forge.base}/acme/app.git`)
+  const of = { cwd, number: 1 }
+  async function readHead(): Promise<string> {
+    await backend.invoke('get_pull_request', { ...of, forceRefresh: true })
+    return (await backend.invoke('get_pull_request_diff', { ...of, forceRefresh: true }))!.headSha
+  }
+  return { backend, of, readHead, sample, texts }
+}
+
+test.each(Object.keys(FORGES))(
+  'at %s, a comment is refused after a push that the person has not seen, and approving again sends its comment once',
+  async kind => {
+    const { backend, of, readHead, sample, texts } = await start(kind)
+    const shown = await readHead()
+    const work = 'work-acme-app'
+    sample.git(work, 'switch', '--quiet', 'feature')
+    sample.write(work, 'app.txt', `line 0\n${sample.git(work, 'show', 'HEAD:app.txt')}\n`)
+    sample.commit(work, 'Begin with nought')
+    sample.git(work, 'push', '--quiet', join(sample.root, 'acme/app.git'), 'feature')
+
+    const comment = { path: 'app.txt', side: 'RIGHT' as const, line: 20, body: 'Why?' }
+    const submit = (commitId: string, event: 'comment' | 'approve', body: string) => {
+      const submission = { event, body: null, comments: [{ ...comment, line: 21, body }], commitId }
+      return backend.invoke('submit_pull_request_review', { ...of, submission })
+    }
+    const single = backend.invoke('create_pull_request_review_comment', { ...of, commitId: shown, comment })
+    await expect(single).rejects.toThrow('new commits that you may not have seen')
+    await expect(submit(shown, 'comment', 'So?')).rejects.toThrow('new commits that you may not have seen')
+    expect(texts()).toEqual([])
+
+    const head = await readHead()
+    await submit(head, 'approve', 'First')
+    await submit(head, 'approve', 'Second')
+    expect(texts()).toMatchObject([/First$/, /Second$/].map(end => expect.stringMatching(end)))
+  },
+)
