@@ -2,7 +2,8 @@ import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { GitWorktreeSnapshot } from '@shared/contract/git.ts'
 import type { FailureReason } from '@shared/errors.ts'
-import { exactPath, findCommit, requireRepository } from './repository.ts'
+import { allOrNothing, listTouched } from './all-or-nothing.ts'
+import { exactPath, findCommit, type Repository, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
 import { readGitStatus, readWorktree } from './worktrees/worktree-changes.ts'
@@ -47,7 +48,7 @@ async function readAgain(root: string): Promise<GitWorktreeSnapshot> {
   return (await readWorktree({ cwd: root }))!
 }
 
-async function stage(root: string, which: Which): Promise<void> {
+async function stage({ root }: Pick<Repository, 'root'>, which: Which): Promise<void> {
   // Git would record a new nested repository as a mere reference, without its files. "Stage all" therefore leaves it out.
   const changes = (await findChanges(root, which)).filter(
     ({ unstagedKind, isRepository }) =>
@@ -56,7 +57,7 @@ async function stage(root: string, which: Which): Promise<void> {
   if (changes.length)
     await runGit(root, ['add', '--all', ...LISTED], listPaths(changes.map(({ path }) => path)))
 }
-export async function unstage(root: string, which: Which): Promise<void> {
+export async function unstage({ root }: Pick<Repository, 'root'>, which: Which): Promise<void> {
   const changes = (await findChanges(root, which)).filter(({ stagedKind }) => stagedKind)
   // A moved file is listed in the index under its old path (deleted) and its new one (added). Both are unstaged.
   const paths = changes.flatMap(({ path, previousPath }) => (previousPath ? [path, previousPath] : [path]))
@@ -64,33 +65,46 @@ export async function unstage(root: string, which: Which): Promise<void> {
 }
 
 /** Restores changed files to their staged or committed text, and deletes new files. */
-async function discard(root: string, which: Which): Promise<void> {
+async function discard(repository: Repository, which: Which): Promise<void> {
+  const { root } = repository
   const found = (await findChanges(root, which)).filter(({ unstagedKind }) => unstagedKind)
   // A nested repository may hold commits that exist nowhere else, so it is never deleted.
   const changes = found.filter(({ isRepository }) => !isRepository)
   if (which.place !== null && found.length && !changes.length)
     throw new GitError(`${found[0]!.path} is a repository of its own. Discard its changes there.`)
-  const known = changes.filter(({ unstagedKind }) => unstagedKind !== 'untracked').map(({ path }) => path)
-  if (known.length) await runGit(root, ['restore', '--worktree', ...LISTED], listPaths(known))
-  for (const { path, unstagedKind } of changes) {
-    if (unstagedKind === 'untracked') await rm(join(root, path), { force: true })
-  }
+  // A file whose move isn't staged is a new file, and its former path is a deleted one.
+  const isNew = ({ unstagedKind }: StatusEntry) => ['untracked', 'renamed', 'copied'].includes(unstagedKind!)
+  const added = changes.filter(isNew).map(({ path }) => path)
+  const known = new Set(
+    changes.flatMap(entry => {
+      if (!isNew(entry)) return entry.path
+      return entry.unstagedKind === 'renamed' ? entry.previousPath! : []
+    }),
+  )
+  const files = (await listTouched(root, 'diff-files')).filter(({ path }) => known.has(path))
+  await allOrNothing(repository, [...files, ...added.map(path => ({ path, known: [] }))], async () => {
+    if (known.size) await runGit(root, ['restore', '--worktree', ...LISTED], listPaths([...known]))
+    if (!added.length) return
+    for (const path of added) await rm(join(root, path), { force: true })
+    // Git may know of a new file without its text (`git add -N`), and would show it as deleted.
+    await runGit(root, ['update-index', '--remove', '-z', '--stdin'], { input: added.join('\0') })
+  })
 }
 
-type Change = (root: string, which: Which) => Promise<void>
+type Change = (repository: Repository, which: Which) => Promise<void>
 const changeOne =
   (change: Change) =>
   async ({ cwd, path: place, only }: OnePath): Promise<GitWorktreeSnapshot> => {
-    const { root } = await requireRepository(cwd)
-    await change(root, { place, only })
-    return await readAgain(root)
+    const repository = await requireRepository(cwd)
+    await change(repository, { place, only })
+    return await readAgain(repository.root)
   }
 const changeAll =
   (change: Change) =>
   async ({ cwd, only }: SomeChanges): Promise<GitWorktreeSnapshot> => {
-    const { root } = await requireRepository(cwd)
-    await change(root, { place: null, only })
-    return await readAgain(root)
+    const repository = await requireRepository(cwd)
+    await change(repository, { place: null, only })
+    return await readAgain(repository.root)
   }
 export const stagePath = changeOne(stage)
 export const unstagePath = changeOne(unstage)
@@ -170,7 +184,7 @@ export async function commitChanges(request: CommitChanges): Promise<null> {
   if (only && (isPart || staged.some(({ path }) => !only.includes(path))))
     throw new GitError('Some files were staged meanwhile. Look again before you commit.')
   const stagesAll = autoStageAll && !hasStaged
-  if (stagesAll) await stage(root, { place: null, only })
+  if (stagesAll) await stage({ root }, { place: null, only })
   try {
     await runCommit(root, skipHooks(noVerify), message)
   } catch (error) {

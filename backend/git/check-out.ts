@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { findCommit } from './repository.ts'
-import { type GitError, runGit } from './run-git.ts'
+import { allOrNothing, listTouched } from './all-or-nothing.ts'
+import { findCommit, requireRepository } from './repository.ts'
+import { type GitError, LEFT_OUT, runGit } from './run-git.ts'
 
 /** Logs a failed post-checkout hook. It is no error for the caller, because git runs this hook after the checkout is done. */
 const noteHook = (error: unknown) =>
@@ -9,16 +10,32 @@ const noteHook = (error: unknown) =>
 
 export async function switchTo(root: string, ...args: readonly string[]): Promise<void> {
   const readPlace = async () => {
-    const branch = await runGit(root, ['symbolic-ref', '--quiet', 'HEAD'], { goodCodes: [1] })
-    return branch + (await findCommit(root, 'HEAD'))
+    const branch = (await runGit(root, ['symbolic-ref', '--quiet', 'HEAD'], { goodCodes: [1] })).trim()
+    return { branch, commit: await findCommit(root, 'HEAD') }
   }
   const before = await readPlace()
-  try {
-    await runGit(root, ['switch', '--quiet', ...args], { env: { GIT_EDITOR: 'true' } })
-  } catch (error) {
-    if ((await readPlace()) === before) throw error
-    noteHook(error)
-  }
+  const after =
+    (await findCommit(root, `refs/heads/${args.at(-1)}`)) ?? (await findCommit(root, args.at(-1)!))
+  const files = before.commit && after ? await listTouched(root, 'diff-tree', before.commit, after) : []
+  await allOrNothing(await requireRepository(root), files, async () => {
+    try {
+      await runGit(root, ['switch', '--quiet', ...args], { env: { GIT_EDITOR: 'true' } })
+    } catch (error) {
+      const { branch, commit } = await readPlace()
+      if (branch === before.branch && commit === before.commit) throw error
+      if (!LEFT_OUT.test((error as GitError).output)) return noteHook(error)
+      // Git has checked out the branch without some of its files.
+      await runGit(
+        root,
+        before.branch
+          ? ['symbolic-ref', 'HEAD', before.branch]
+          : ['update-ref', '--no-deref', 'HEAD', before.commit!],
+      )
+      const isNew = args.includes('--create')
+      if (isNew) await runGit(root, ['branch', '-D', '--', branch.replace('refs/heads/', '')])
+      throw error
+    }
+  })
 }
 
 /**

@@ -1,9 +1,8 @@
 import type { Foreseen, ForeseenChange } from '@shared/contract/git.ts'
 import { findSwitch } from './branches.ts'
-import { isFastForward, type MergedTree, tryMerge } from './merge-room.ts'
+import { isFastForward, type MergedTree, tryChange, tryMerge } from './merge-room.ts'
 import { isHeldByOperation } from './operation.ts'
 import { withOwnIndex } from './own-index.ts'
-import { NOBODY } from './put-away.ts'
 import { findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
 import { resolveBranch } from './run-operation.ts'
 import { runGit } from './run-git.ts'
@@ -53,16 +52,7 @@ async function wouldMerge({ root }: Repository, name: string): Promise<string[] 
 async function wouldPick({ root }: Repository, name: string, isStash = false): Promise<string[] | false> {
   const [before, picked] = [await requireCommit(root, 'HEAD'), await requireCommit(root, name)]
   const parent = await findCommit(root, `${picked}^`)
-  const nothing = () => runGit(root, ['hash-object', '-t', 'tree', '-w', '--stdin'], { input: '' })
-  const write = async (tree: string, ...parents: string[]) =>
-    (await runGit(root, ['commit-tree', ...parents, '-m', 'To compare', tree], { env: NOBODY })).trim()
-  // `merge-tree` needs a common ancestor. So both sides are written as children of the picked commit's parent.
-  const base = await write(parent ? `${parent}^{tree}` : (await nothing()).trim())
-  const [ours, theirs] = [
-    await write(`${before}^{tree}`, '-p', base),
-    await write(`${picked}^{tree}`, '-p', base),
-  ]
-  const { tree, conflicts } = await tryMerge(root, ours, theirs)
+  const { tree, conflicts } = await tryChange(root, parent, picked)
   const isThere = tree === (await runGit(root, ['rev-parse', `${before}^{tree}`])).trim()
   return !isThere && (await hasRoom(root, { before, tree, isAhead: isStash })) && conflicts
 }

@@ -1,5 +1,7 @@
+import { listTouched, type TouchedFile } from './all-or-nothing.ts'
 import { requireNothingBegun } from './operation.ts'
 import { withOwnIndex } from './own-index.ts'
+import { NOBODY } from './put-away.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
 import { findCommit, type Repository } from './repository.ts'
 import { overwrittenError, runGit } from './run-git.ts'
@@ -16,6 +18,35 @@ export async function tryMerge(
     .split('\n')
     .filter(Boolean)
   return { tree, conflicts }
+}
+
+/**
+ * Makes the change between two commits on top of HEAD, without touching any file. Returns the resulting tree and the files in
+ * conflict. A cherry-pick, a revert and a stash are such changes. The first commit of a branch comes from nothing (null).
+ */
+export async function tryChange(
+  root: string,
+  from: string | null,
+  to: string | null,
+): Promise<{ tree: string; conflicts: string[] }> {
+  const nothing = () => runGit(root, ['hash-object', '-t', 'tree', '-w', '--stdin'], { input: '' })
+  const write = async (commit: string | null, ...parents: string[]) => {
+    const tree = commit ? `${commit}^{tree}` : (await nothing()).trim()
+    return (await runGit(root, ['commit-tree', ...parents, '-m', 'To compare', tree], { env: NOBODY })).trim()
+  }
+  // `merge-tree` needs a common ancestor. So both sides are written as children of the state before the change.
+  const base = await write(from)
+  return await tryMerge(root, await write('HEAD', '-p', base), await write(to, '-p', base))
+}
+/** Lists the files that such a change may write. */
+export async function listChanged(
+  root: string,
+  from: string | null,
+  to: string | null,
+): Promise<TouchedFile[]> {
+  // Git before 2.38 has no `merge-tree --write-tree`.
+  const { tree } = await tryChange(root, from, to).catch(() => ({ tree: to ?? 'HEAD' }))
+  return await listTouched(root, 'diff-tree', 'HEAD', tree)
 }
 
 /**
@@ -72,26 +103,28 @@ export async function findInTheWay(
 
 /**
  * Refuses a merge that uncommitted changes prevent, before git is asked. If git itself fails, it may reset the whole folder to
- * its state before the merge, and what an agent wrote meanwhile would be lost.
+ * its state before the merge, and what an agent wrote meanwhile would be lost. Returns the files that the merge may write.
  */
 export async function requireMergeRoom(
   repository: Repository,
   name: string,
   { isPull = false, noFf = false } = {},
-): Promise<void> {
+): Promise<TouchedFile[]> {
   const { gitDir, root } = repository
   await requireNothingBegun(gitDir)
   const [before, other] = [await findCommit(root, 'HEAD'), await findCommit(root, name)]
-  if (!before || !other) return
+  if (!before || !other) return []
   const base = (await runGit(root, ['merge-base', before, other], { goodCodes: [1] })).trim()
-  if (!base || base === other) return
+  if (!base || base === other) return []
   // Git before 2.38 has no `merge-tree --write-tree`, so the check is left out. Such versions don't reset the folder either.
   const merged = await tryMerge(root, before, other).catch(() => null)
-  if (!merged) return
+  // `diff-index` also lists uncommitted changes in other files, because git stashes and restores them when a merge fails.
+  const files = () => listTouched(root, 'diff-index', merged?.tree ?? other)
+  if (!merged) return await files()
   const isAhead = !noFf && (await isFastForward(root, base, before, isPull))
   const found = await findInTheWay(repository, { before, tree: merged.tree, isAhead })
   // With open conflicts, git refuses at once with a message of its own, so no other is needed here.
-  if (!found?.entries.length || found.entries[0]!.conflictStatus) return
+  if (!found?.entries.length || found.entries[0]!.conflictStatus) return await files()
   const known = found.entries.filter(({ unstagedKind }) => unstagedKind !== 'untracked')
   const inTheWay = known.length ? known : found.entries
   throw overwrittenError(

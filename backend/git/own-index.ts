@@ -1,7 +1,10 @@
+import { existsSync } from 'node:fs'
 import { copyFile, rm, stat, utimes } from 'node:fs/promises'
 import { randomUUID } from 'node:crypto'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { type GitError, lockedError } from './run-git.ts'
 
 /** Copies a checkout's index to a temporary file, which the caller has to delete. */
 export async function copyIndex(gitDir: string): Promise<string> {
@@ -25,5 +28,28 @@ export async function withOwnIndex<T>(
     return await work({ GIT_INDEX_FILE: index })
   } finally {
     await rm(index, { force: true })
+  }
+}
+
+const LOCK_TRIES = 25
+const LOCK_MS = 200
+/**
+ * Runs a change of the index, and retries it while the index is locked: agents' git commands lock it for a moment. Git's error doesn't
+ * always name the lock.
+ */
+export async function onceUnlocked<T>(gitDir: string, run: () => Promise<T>): Promise<T> {
+  const lock = join(gitDir, 'index.lock')
+  for (let tries = 1; ; tries++) {
+    try {
+      return await run()
+    } catch (error) {
+      const { output = '' } = error as Partial<GitError>
+      const isLocked = output.includes('index.lock') || existsSync(lock)
+      // An error without text may come from a lock that is gone by now, so the command is retried once.
+      const isUnexplained = !output.trim() && tries === 1
+      if (!isLocked && !isUnexplained) throw error
+      if (tries === LOCK_TRIES) throw lockedError(lock, output)
+      await wait(LOCK_MS)
+    }
   }
 }

@@ -1,9 +1,8 @@
-import { existsSync } from 'node:fs'
-import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { withOwnIndex } from './own-index.ts'
+import { allOrNothing, HalfDoneError, listTouched } from './all-or-nothing.ts'
+import { onceUnlocked, withOwnIndex } from './own-index.ts'
 import { findCommit, type Repository } from './repository.ts'
-import { GitError, lockedError, runGit } from './run-git.ts'
+import { GitError, runGit } from './run-git.ts'
 import { currentBranch } from './worktrees/worktrees.ts'
 
 /** The identity that git itself uses for stashes when the person has none configured. */
@@ -16,31 +15,8 @@ export const NOBODY = Object.fromEntries(
 const TRIES = 2
 /** Git's error messages when it refuses to overwrite files, before it has changed any. */
 const WRITTEN_SINCE = /not uptodate|would be overwritten|would be removed/
-const LOCK_TRIES = 25
-const LOCK_MS = 200
 /** Time limit of commands that read and store all changed files, which may be large. */
 const READS_FILES = { timeoutMs: 30 * 60_000 }
-
-/**
- * Runs a git command, and retries it while the index is locked: agents' git commands lock it for a moment. Git's error doesn't
- * always name the lock.
- */
-async function onceUnlocked<T>(gitDir: string, run: () => Promise<T>): Promise<T> {
-  const lock = join(gitDir, 'index.lock')
-  for (let tries = 1; ; tries++) {
-    try {
-      return await run()
-    } catch (error) {
-      const { output } = error as GitError
-      const isLocked = output.includes('index.lock') || existsSync(lock)
-      // An error without text may come from a lock that is gone by now, so the command is retried once.
-      const isUnexplained = !output.trim() && tries === 1
-      if (!isLocked && !isUnexplained) throw error
-      if (tries === LOCK_TRIES) throw lockedError(lock, output)
-      await wait(LOCK_MS)
-    }
-  }
-}
 
 function stashedError(left: string, error: unknown): GitError {
   const { message, output } = error as GitError
@@ -76,25 +52,27 @@ async function record(
   message: string,
   includeUntracked: boolean,
 ): Promise<Recorded> {
-  const create = () => runGit(root, ['stash', 'create', message])
-  const tracked = (await onceUnlocked(gitDir, create)).trim()
-  const others = includeUntracked
-    ? (await runGit(root, ['ls-files', '--others', '--exclude-standard', '-z'])).split('\0')
-    : []
-  // Leaves out nested repositories, whose paths end with a slash.
-  const files = others.filter(path => path && !path.endsWith('/'))
-  if (!files.length) return { stash: tracked, tree: `${tracked}^{tree}` }
-
-  const base = tracked ? `${tracked}^1` : head
   return await withOwnIndex(gitDir, async env => {
+    // Git can't stash a file that it knows without its text (`git add -N`). Without its entry, that is an untracked file.
+    const input = await runGit(root, ['diff-files', '--diff-filter=A', '--name-only', '-z'], { env })
+    if (input) await runGit(root, ['update-index', '--force-remove', '-z', '--stdin'], { env, input })
+    const tracked = (await runGit(root, ['stash', 'create', message], { env })).trim()
+    const others = includeUntracked
+      ? (await runGit(root, ['ls-files', '--others', '--exclude-standard', '-z'], { env })).split('\0')
+      : []
+    // Leaves out nested repositories, whose paths end with a slash.
+    const files = others.filter(path => path && !path.endsWith('/'))
+    if (!files.length) return { stash: tracked, tree: `${tracked}^{tree}` }
+
+    const base = tracked ? `${tracked}^1` : head
     const write = async () => (await runGit(root, ['write-tree'], { env })).trim()
     await runGit(root, ['read-tree', '--empty'], { env })
     const add = ['update-index', '--add', '--remove', '-z', '--stdin']
     await runGit(root, add, { ...READS_FILES, env, input: files.map(path => `${path}\0`).join('') })
     const untracked = await write()
     await runGit(root, ['read-tree', `${tracked || base}^{tree}`], { env })
-    const input = await runGit(root, ['ls-tree', '-r', '-z', '--full-tree', untracked])
-    await runGit(root, ['update-index', '-z', '--index-info'], { env, input })
+    const entries = await runGit(root, ['ls-tree', '-r', '-z', '--full-tree', untracked])
+    await runGit(root, ['update-index', '-z', '--index-info'], { env, input: entries })
     const index = tracked
       ? `${tracked}^2`
       : await writeCommit(root, `${base}^{tree}`, `index: ${message}`, base)
@@ -122,23 +100,32 @@ export async function putAway(
     const { stash, tree } = await record(repository, head, subject, includeUntracked)
     if (!stash) return false
     await runGit(root, ['stash', 'store', '--message', subject, stash])
-    try {
-      await withOwnIndex(gitDir, async env => {
+    const files = await listTouched(root, 'diff-tree', tree, 'HEAD')
+    const clear = () =>
+      withOwnIndex(gitDir, async env => {
         await runGit(root, ['read-tree', '--reset', tree], { env })
         await runGit(root, ['update-index', '-q', '--refresh'], { ...READS_FILES, env, goodCodes: [1] })
         await runGit(root, ['read-tree', '-m', '-u', tree, 'HEAD'], { env })
       })
+    try {
+      await allOrNothing(repository, files, clear)
     } catch (error) {
-      // Git failed midway, and some files may be gone from the folder already. So the stash is kept.
-      if (!WRITTEN_SINCE.test((error as GitError).output)) throw stashedError('some may still be here', error)
+      if (error instanceof HalfDoneError) throw stashedError('some may still be here', error)
       await takeBackStash(root, stash)
+      if (!WRITTEN_SINCE.test((error as GitError).output)) throw error
       if (tries === TRIES)
         throw new GitError('Files are being written here just now, so nothing was stashed. Try again.')
       // Waits a second, because some builds of git take a file for changed if it was written in the same second as the index.
       await wait(1000)
       continue
     }
-    await onceUnlocked(gitDir, () => runGit(root, ['reset', '--quiet'])).catch((error: unknown) => {
+    const input = files.map(({ path }) => `${path}\0`).join('')
+    const unstage = async () => {
+      // The index has to know the new sizes. Where git changes line ends, it would take the files for changed otherwise.
+      await runGit(root, ['update-index', '--add', '--remove', '-z', '--stdin'], { ...READS_FILES, input })
+      await runGit(root, ['reset', '--quiet'])
+    }
+    await onceUnlocked(gitDir, unstage).catch((error: unknown) => {
       throw stashedError('what was staged still counts as that', error)
     })
     return true

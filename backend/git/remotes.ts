@@ -1,5 +1,6 @@
 import type { GitExchange, GitRepoSnapshot } from '@shared/contract/git.ts'
 import { quoteShellWord } from '@shared/terminals/blocks/prompt-submission.ts'
+import { listTouched } from './all-or-nothing.ts'
 import { requireMergeRoom, tryMerge } from './merge-room.ts'
 import { runAlone } from './alone.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
@@ -91,8 +92,11 @@ async function mergeUpstream(
     // remote.
     const args = dropped.length && how === '--rebase' ? await rebaseWithout(root, upstream, dropped) : here
     const repository = await requireRepository(root)
-    if (how === '--no-rebase') await requireMergeRoom(repository, upstream, { isPull: true })
-    await beginOperation(repository, args, NETWORK)
+    const files =
+      how === '--no-rebase'
+        ? await requireMergeRoom(repository, upstream, { isPull: true })
+        : await listTouched(root, 'diff-tree', 'HEAD', upstream)
+    await beginOperation(repository, args, files, NETWORK)
   })
 }
 async function pull(root: string, how: '--no-rebase' | '--rebase', exchange: GitExchange): Promise<void> {

@@ -79,6 +79,9 @@ const OWN_SETTINGS = [
   // refuses the merge only if it would change the same files.
   '-c',
   'merge.autoStash=false',
+  // `allOrNothing` gives files a second name, which changes this time. Git would read them all again.
+  '-c',
+  'core.trustctime=false',
   // A folder in a cloned repository may look like a bare repository, with a configuration of its own. Without this setting, even
   // `git status` in there would run the programs that it names.
   '-c',
@@ -217,6 +220,8 @@ const RUNS_HOOKS = /^(cherry-pick|clone|commit|merge|pull|push|rebase|revert|swi
 const RUNS_UNASKED = /^(fetch|update-ref)$/
 const WITHOUT_HOOKS = ['-c', 'core.hooksPath=/dev/null']
 const LOOK_MS = 200
+/** Said by `git switch` about a file that it couldn't write or delete. It reports success all the same. */
+export const LEFT_OUT = /^(error|warning): unable to (create|read|write|unlink) /m
 /** How long output is still read after git has exited. */
 const LAST_WORDS_MS = 300
 /**
@@ -300,8 +305,10 @@ async function startGit(
       const all = ['-C', cwd, ...own, ...args]
       const options = { env: gitEnvironment(given, settings), isRemote, timeout: timeoutMs, signal: stop }
       const ended: Ended = (error, stdout, stderr) => {
-        if (!error || goodCodes.includes(error.code as number)) done(stdout)
-        else reject(explain(error, `${stderr.toString()}\n${stdout.subarray(0, 20_000).toString()}`, cwd))
+        const isPart = command === 'switch' && LEFT_OUT.test(stderr.toString())
+        const fault = error ?? (isPart ? (new Error() as ExecFileException) : null)
+        if (!fault || goodCodes.includes(fault.code as number)) done(stdout)
+        else reject(explain(fault, `${stderr.toString()}\n${stdout.subarray(0, 20_000).toString()}`, cwd))
       }
       const child = runsHooks
         ? execWithHooks(cwd, all, options, ended)

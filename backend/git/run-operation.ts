@@ -1,6 +1,7 @@
 import type { GitOperation, GitOperationResult } from '@shared/contract/git.ts'
 import { branchLabel, isOwnBranch } from '@shared/project-envs.ts'
-import { requireMergeRoom } from './merge-room.ts'
+import { allOrNothing, listTouched } from './all-or-nothing.ts'
+import { listChanged, requireMergeRoom } from './merge-room.ts'
 import { keepWritten, putAway, takeBackStash } from './put-away.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
@@ -11,6 +12,7 @@ import {
   beginOperation,
   COMMANDS,
   explainRefusedUndo,
+  isAtConflicts,
   OPTIONS,
   readState,
   spareOthers,
@@ -37,11 +39,10 @@ async function tellOutcome(cwd: string, repository: Repository, run: Promise<unk
   let failure: GitError | undefined
   await run.catch((error: GitError) => (failure = error))
   const { conflicted, operation } = await readState(repository)
-  if (failure && (failure.reason === 'wouldLose' || !operation || !conflicted.length)) throw failure
+  const isPaused = operation && (failure ? isAtConflicts(failure, conflicted) : conflicted.length > 0)
+  if (failure && (failure.reason === 'wouldLose' || !isPaused)) throw failure
   const repoSnapshot = await readRepoSnapshot({ cwd, limit: USUAL_LIMIT })
-  return operation && conflicted.length
-    ? { status: 'conflicts', operation, repoSnapshot }
-    : { status: 'done', repoSnapshot }
+  return isPaused ? { status: 'conflicts', operation, repoSnapshot } : { status: 'done', repoSnapshot }
 }
 
 /** Returns the short name of a branch, so that git's messages contain that name. For anything else, returns the commit's id. */
@@ -71,16 +72,16 @@ export async function mergeBranch(request: InCheckout & { name: string; noFf: bo
   await requireStill(repository.root, request.branch, 'nothing was merged')
   const branch = await resolveBranch(repository.root, name)
   const args = ['merge', ...(await nameMerge(repository.root, branch)), ...(noFf ? ['--no-ff'] : []), branch]
-  await requireMergeRoom(repository, branch, { noFf })
-  return await tellOutcome(cwd, repository, beginOperation(repository, args))
+  const files = await requireMergeRoom(repository, branch, { noFf })
+  return await tellOutcome(cwd, repository, beginOperation(repository, args, files))
 }
 export async function rebaseBranch({ cwd, branch, onto }: InCheckout & { onto: string }): Result {
   const repository = await requireRepository(cwd)
   await requireStill(repository.root, branch, 'nothing was rebased')
   const target = await resolveBranch(repository.root, onto)
   await requireNoSettledMerge(repository.root, [target], 'Merge instead.')
-  const args = ['rebase', target]
-  return await tellOutcome(cwd, repository, beginOperation(repository, args))
+  const files = await listTouched(repository.root, 'diff-tree', 'HEAD', target)
+  return await tellOutcome(cwd, repository, beginOperation(repository, ['rebase', target], files))
 }
 
 /** A merge commit has several parents. To repeat or revert it, git has to be told with which parent its changes are compared. */
@@ -96,11 +97,15 @@ async function repeatCommit({ branch, cwd, sha }: OneCommit, command: readonly s
   await requireStill(root, branch, 'nothing was changed')
   const commit = await requireCommit(root, sha)
   const args = [...command, ...(await mainline(root, commit)), commit]
-  const begun = beginOperation(repository, args).catch((error: GitError) => {
-    if (/is now empty|nothing to commit/.test(error.output ?? ''))
-      throw new GitError('All that this commit changes is there already.')
-    throw error
-  })
+  const change = [await findCommit(root, `${commit}^`), commit] as const
+  const [from, to] = command[0] === 'revert' ? change.toReversed() : change
+  const begun = beginOperation(repository, args, await listChanged(root, from!, to!)).catch(
+    (error: GitError) => {
+      if (/is now empty|nothing to commit/.test(error.output ?? ''))
+        throw new GitError('All that this commit changes is there already.')
+      throw error
+    },
+  )
   return await tellOutcome(cwd, repository, begun)
 }
 export const cherryPickCommit = (request: OneCommit) => repeatCommit(request, ['cherry-pick'])
@@ -174,7 +179,9 @@ export async function resetBranch({ branch, cwd, head, sha, mode, stashFirst }: 
   if (isStashed) await putAway(repository, `Before the reset to ${commit.slice(0, 8)}`, true)
   // The changes are in the stash by now. `--keep` spares those that were made since, while `--hard` would delete them.
   const how = isStashed && mode === 'hard' ? 'keep' : mode
-  await runGit(root, ['reset', '--quiet', `--${how}`, commit]).catch((error: GitError) => {
+  const files = ['hard', 'keep'].includes(how) ? await listTouched(root, 'diff-index', commit) : []
+  const reset = () => runGit(root, ['reset', '--quiet', `--${how}`, commit])
+  await allOrNothing(repository, files, reset).catch((error: GitError) => {
     if (!isStashed) throw error
     throw new GitError(
       `Nothing was reset, but your changes are in the latest stash: ${error.message}`,

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { gitChanges } from './watch/git-changes.ts'
@@ -139,7 +139,7 @@ test('files written while a merge is refused are kept', async () => {
   await refuseMerge('new', 'a\n')
 })
 
-test('a stash with the only copy of a file is kept, and stashing waits for the index lock', async () => {
+test('a stash waits for the index lock, and is all or nothing', async () => {
   for (const name of ['file', 'other']) repo.write(name, 'a\n')
   repo.commit('first')
   const stash = () => gitChanges.createStash({ cwd, message: 'away', includeUntracked: true })
@@ -161,6 +161,51 @@ test('a stash with the only copy of a file is kept, and stashing waits for the i
   repo.git('config', 'filter.agent.smudge', 'false')
   repo.git('config', 'filter.agent.required', 'true')
   change()
-  await expect(stash()).rejects.toThrow('Everything is in the latest stash')
-  expect([repo.git('show', 'stash@{0}:file'), (await listStashes({ cwd })).length]).toEqual(['b\n', 2])
+  const before = status()
+  await expect(stash()).rejects.toThrow('Nothing was changed')
+  expect([status(), ['file', 'other', 'new'].map(read), await listStashes({ cwd })]).toEqual([
+    before,
+    ['b\n', 'b\n', 'b\n'],
+    [first],
+  ])
+})
+
+test.each([
+  ['core.autocrlf', 'true', ''],
+  ['core.eol', 'crlf', '* text=auto\n'],
+])('a stash is popped where git changes line ends: %s', async (key, value, attributes) => {
+  repo.git('config', key, value)
+  repo.write('.git/info/attributes', attributes)
+  // An agent wrote this file, with its own line ends. Git writes others.
+  repo.write('file', 'a\n')
+  // Git stores the size of a file only if the file is older than the index.
+  utimesSync(join(cwd, 'file'), 1, 1)
+  repo.commit('first')
+  repo.write('file', 'b\n')
+  const [stash] = await gitChanges.createStash({ cwd, message: null, includeUntracked: false })
+  expect([status(), read('file')]).toEqual([[''], 'a\r\n'])
+  await gitChanges.popStash({ cwd, stashId: stash!.id })
+  expect([status(), read('file')]).toEqual([[' M file'], 'b\r\n'])
+})
+
+test('files announced with `git add -N` are stashed and discarded like other new files', async () => {
+  repo.write('file', 'a\n')
+  repo.write('moved', 'a long text\n')
+  repo.commit('first')
+  repo.git('mv', 'moved', 'there')
+  repo.git('reset', '-q')
+  repo.write('new', 'n\n')
+  repo.write('file', 'b\n')
+  repo.git('add', '-N', 'new', 'there')
+  const [stash] = await gitChanges.createStash({ cwd, message: null, includeUntracked: true })
+  expect([status(), read('moved')]).toEqual([[''], 'a long text\n'])
+  await gitChanges.popStash({ cwd, stashId: stash!.id })
+  expect([read('new'), read('there'), status()]).toEqual([
+    'n\n',
+    'a long text\n',
+    [' M file', ' D moved', '?? new', '?? there'],
+  ])
+  repo.git('add', '-N', 'new', 'there')
+  await gitChanges.discardAll({ cwd })
+  expect([status(), read('moved')]).toEqual([[''], 'a long text\n'])
 })

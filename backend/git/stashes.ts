@@ -2,10 +2,12 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitStash } from '@shared/contract/git.ts'
+import { allOrNothing, listTouched } from './all-or-nothing.ts'
+import { listChanged } from './merge-room.ts'
 import { requireNothingBegun } from './operation.ts'
 import { putAway } from './put-away.ts'
 import { listStashes } from './refs.ts'
-import { requireRepository } from './repository.ts'
+import { findCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 
@@ -53,7 +55,8 @@ async function requireRoomForNewFiles(root: string, stash: string): Promise<void
 
 /** Applies or drops a stash. The stash is found by its commit, because its position in the list may have changed. */
 async function changeStash(cwd: string, stashId: string, change: 'apply' | 'pop' | 'drop'): Stashes {
-  const { root } = await requireRepository(cwd)
+  const repository = await requireRepository(cwd)
+  const { root } = repository
   const place = (await listStashes({ cwd })).findIndex(({ id }) => id === stashId)
   if (place < 0) throw new GitError('This stash is gone.')
   // `--index` also restores which changes were staged. If that conflicts with later changes, it is left out.
@@ -61,18 +64,24 @@ async function changeStash(cwd: string, stashId: string, change: 'apply' | 'pop'
   if (change === 'drop') await runGit(root, ['stash', 'drop', '--quiet', stash])
   else {
     await requireRoomForNewFiles(root, stash)
-    await runGit(root, ['stash', change, '--quiet', '--index', stash])
-      .catch((error: GitError) => {
+    const newFiles = await findCommit(root, `${stash}^3`)
+    const files = [
+      ...(await listChanged(root, `${stash}^1`, stash)),
+      ...(newFiles ? await listTouched(root, 'diff-tree', '--root', '--no-commit-id', newFiles) : []),
+    ]
+    const run = () =>
+      runGit(root, ['stash', change, '--quiet', '--index', stash]).catch((error: GitError) => {
         if (!error.output.includes('without --index')) throw error
         return runGit(root, ['stash', change, '--quiet', stash])
       })
-      .catch((error: GitError) => {
-        if (!error.output.includes('CONFLICT')) throw error
-        throw new GitError(
-          'It conflicts with later changes. Resolve the conflicts; the stash is kept until you drop it.',
-          'unresolved',
-        )
-      })
+    const isAtConflicts = ({ output }: GitError) => output.includes('CONFLICT')
+    await allOrNothing(repository, files, run, isAtConflicts).catch((error: GitError) => {
+      if (!isAtConflicts(error)) throw error
+      throw new GitError(
+        'It conflicts with later changes. Resolve the conflicts; the stash is kept until you drop it.',
+        'unresolved',
+      )
+    })
   }
   return await listStashes({ cwd })
 }

@@ -4,9 +4,11 @@ import { join } from 'node:path'
 import { randomUUID } from 'node:crypto'
 import { type Failure, toFailure } from '@shared/errors.ts'
 import { branchPlace } from '@shared/remote-places.ts'
+import { allOrNothing, listTouched } from './all-or-nothing.ts'
 import { runAlone } from './alone.ts'
 import { commitChanges } from './changes.ts'
 import { switchTo } from './check-out.ts'
+import { withOwnIndex } from './own-index.ts'
 import { whileStoppable } from './remote-stops.ts'
 import { publish } from './remotes.ts'
 import { exactPath, findCommit, requireCommit, requireRepository } from './repository.ts'
@@ -177,7 +179,8 @@ export async function migrateWorktree(request: MigrateWork): Promise<{ targetBra
     throw new GitError(`${request.into} is not checked out in the project folder any more.`)
   if (mode === 'merge' && !targetBranch)
     throw new GitError('No branch is checked out in the project folder. Check one out first.')
-  const { root } = await requireRepository(projectCwd)
+  const repository = await requireRepository(projectCwd)
+  const { gitDir, root } = repository
   const state = await captureState(worktreePath)
   const base = (await runGit(projectCwd, ['merge-base', 'HEAD', state])).trim()
   const touched = await runGit(projectCwd, ['diff', '--name-only', '--no-renames', '-z', base, state])
@@ -194,10 +197,17 @@ export async function migrateWorktree(request: MigrateWork): Promise<{ targetBra
     return { targetBranch }
   }
   const patch = await runGitBytes(projectCwd, ['diff', ...PATCH, base, state])
-  if (patch.length)
-    await runGit(root, ['apply', '--whitespace=nowarn', '-'], { input: patch }).catch((error: unknown) => {
-      throw new GitError(`The changes don't fit the files of the project folder: ${(error as Error).message}`)
-    })
+  if (!patch.length) return { targetBranch }
+  const apply = (options: readonly string[], env = {}) =>
+    runGit(root, ['apply', '--whitespace=nowarn', ...options, '-'], { env, input: patch })
+  const tree = await withOwnIndex(gitDir, async env => {
+    await runGit(root, ['read-tree', 'HEAD'], { env })
+    await apply(['--cached'], env)
+    return (await runGit(root, ['write-tree'], { env })).trim()
+  }).catch((error: unknown) => {
+    throw new GitError(`The changes don't fit the files of the project folder: ${(error as Error).message}`)
+  })
+  await allOrNothing(repository, await listTouched(root, 'diff-tree', 'HEAD', tree), () => apply([]))
   return { targetBranch }
 }
 

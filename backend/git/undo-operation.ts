@@ -1,9 +1,10 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { allOrNothing, listTouched, type TouchedFile } from './all-or-nothing.ts'
 import { unstage } from './changes.ts'
-import { readOperation, requireNothingBegun } from './operation.ts'
+import { isHeldByOperation, readOperation, requireNothingBegun } from './operation.ts'
 import { listMerged } from './put-away.ts'
-import type { Repository } from './repository.ts'
+import { findCommit, type Repository } from './repository.ts'
 import { GitError, type GitOptions, runGit } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 
@@ -55,10 +56,11 @@ export async function spareOthers(repository: Repository, step?: 'rebase --skip'
   // `rebase --skip` would reset all changed files, so it is refused. Other commands reset only staged ones, so unrelated files
   // are unstaged first.
   if (others[0] !== undefined && step) throw wouldLose(others[0])
-  if (others.length) await unstage(repository.root, { place: null, only: others })
+  if (others.length) await unstage(repository, { place: null, only: others })
 }
 /** Aborts a rebase step by step, because `git rebase --abort` would also reset files that have nothing to do with it. */
-async function undoRebase({ gitDir, root }: Repository): Promise<void> {
+async function undoRebase(repository: Repository): Promise<void> {
+  const { gitDir, root } = repository
   const read = async (name: string) => {
     for (const folder of ['rebase-merge', 'rebase-apply']) {
       const text = await readFile(join(gitDir, folder, name), 'utf8').catch(() => '')
@@ -71,7 +73,8 @@ async function undoRebase({ gitDir, root }: Repository): Promise<void> {
     await runGit(root, ['rebase', '--abort'], OPTIONS)
     return
   }
-  await runGit(root, ['reset', '--quiet', '--merge', before])
+  const files = await listTouched(root, 'diff-index', before)
+  await allOrNothing(repository, files, () => runGit(root, ['reset', '--quiet', '--merge', before]))
   await runGit(root, ['rebase', '--quit'], OPTIONS)
   if (branch?.startsWith('refs/heads/'))
     await runGit(root, ['symbolic-ref', '-m', `rebase (abort): returning to ${branch}`, 'HEAD', branch])
@@ -83,8 +86,11 @@ export async function undoOperation(repository: Repository, command: string): Pr
   const { root } = repository
   // Updates the file times in the index. Otherwise, git would take a file for changed that was rewritten with the same text.
   await runGit(root, ['update-index', '-q', '--unmerged', '--refresh'], { goodCodes: [1] })
-  const undone = command === 'rebase' ? undoRebase(repository) : runGit(root, [command, '--abort'], OPTIONS)
-  await undone.catch(explainRefusedUndo)
+  const abort = async () =>
+    allOrNothing(repository, await listTouched(root, 'diff-index', 'HEAD'), () =>
+      runGit(root, [command, '--abort'], OPTIONS),
+    )
+  await (command === 'rebase' ? undoRebase(repository) : abort()).catch(explainRefusedUndo)
 }
 
 /**
@@ -98,6 +104,10 @@ export async function takeBackBegun(repository: Repository): Promise<void> {
   await undoOperation(repository, COMMANDS[operation.kind])
 }
 
+/** Tells if a command stopped at conflicts. Git may have resolved them itself by now (`rerere.autoUpdate`). */
+export const isAtConflicts = (error: GitError, conflicted: readonly string[]): boolean =>
+  conflicted.length > 0 || /^CONFLICT /m.test(error.output)
+
 /**
  * Starts a git command that may stop at conflicts, which the person then resolves. If a hook was stopped, or a single cherry-pick
  * or revert fails for another reason, everything is reset to the state before.
@@ -105,24 +115,28 @@ export async function takeBackBegun(repository: Repository): Promise<void> {
 export async function beginOperation(
   repository: Repository,
   args: readonly string[],
+  /** The files that the command may write. */
+  files: readonly TouchedFile[],
   options: GitOptions = OPTIONS,
 ): Promise<void> {
   const { gitDir, root } = repository
   await requireNothingBegun(gitDir)
+  const before = await findCommit(root, 'HEAD')
+  const hasBegun = async () => {
+    const kind = (await readOperation(gitDir, []))?.kind
+    if (kind !== 'rebase' || (await findCommit(root, 'HEAD')) !== before)
+      return await isHeldByOperation(gitDir)
+    // The rebase failed already when it checked out the commit that it was to go on from.
+    await runGit(root, ['rebase', '--quit'])
+    return false
+  }
   try {
-    await runGit(root, args, options)
+    await allOrNothing(repository, files, () => runGit(root, args, options), hasBegun)
   } catch (error) {
-    const { output, reason } = error as GitError
     const isOneCommit = /^(cherry-pick|revert)$/.test(args[0]!)
-    const { conflicted, operation } = await readState(repository)
-    if (conflicted.length || (reason !== 'stopped' && !isOneCommit)) throw error
-    await takeBackBegun(repository)
-    if (!operation && /hook failed/.test(output)) {
-      // After a failed hook, git leaves a revert's changes staged, but records no operation that could be aborted. So they are
-      // reset here.
-      await spareOthers(repository)
-      await runGit(root, ['reset', '--quiet', '--merge'])
-    }
+    const { conflicted } = await readState(repository)
+    const isAsked = (error as GitError).reason === 'stopped' || isOneCommit
+    if (isAsked && !isAtConflicts(error as GitError, conflicted)) await takeBackBegun(repository)
     throw error
   }
 }

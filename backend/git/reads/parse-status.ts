@@ -86,7 +86,8 @@ export function parseStatus(output: string): Status {
         path: rest.at(-1)!,
         previousPath: moved ? items[++i]! : null,
         stagedKind: kindOrNone(xy[0]!),
-        unstagedKind: kindOrNone(xy[1]!),
+        // `git add -N` only announces a file: git doesn't know its text yet.
+        unstagedKind: xy[1] === 'A' ? 'untracked' : kindOrNone(xy[1]!),
         conflictStatus: null,
         isRepository: submodule.startsWith('S'),
         headId,

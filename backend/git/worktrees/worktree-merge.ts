@@ -2,6 +2,7 @@ import type { GitWorktreeMergePreview } from '@shared/contract/git.ts'
 import { type Failure, reasonOf, toErrorMessage } from '@shared/errors.ts'
 import { branchLabel } from '@shared/project-envs.ts'
 import { workTitle } from '@shared/work-title.ts'
+import { allOrNothing } from '../all-or-nothing.ts'
 import { commitChanges } from '../changes.ts'
 import { readLog } from '../commits.ts'
 import { readRefDiff } from '../reads/diffs.ts'
@@ -245,9 +246,10 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
     let isOurs = false
     const merge = async () => {
       try {
-        await requireMergeRoom(repository, source, { noFf: needsCommit })
+        const files = await requireMergeRoom(repository, source, { noFf: needsCommit })
         isOurs = true
-        await runGit(root, ['merge', '--quiet', ...how, '-m', text, source], OPTIONS)
+        const run = () => runGit(root, ['merge', '--quiet', ...how, '-m', text, source], OPTIONS)
+        await allOrNothing(repository, files, run, () => isHeldByOperation(gitDir))
       } catch (error) {
         const fault = isOurs && (await takeBackBegun(repository).then(() => '', toErrorMessage))
         // The failed merge couldn't be undone. The person has to know, because the next commit in that folder would complete it.
