@@ -31,6 +31,32 @@ test('a merge never stashes local changes, whatever `merge.autoStash` says: agen
   expect(read('file')).toBe('mine')
 })
 
+test('conflicts that git resolves as before wait for the person to continue', async () => {
+  repo.write('file', 'base\n')
+  repo.commit('base')
+  repo.git('switch', '-qc', 'other')
+  repo.write('file', 'theirs\n')
+  repo.commit('theirs')
+  repo.git('switch', '-q', 'main')
+  repo.write('file', 'ours\n')
+  const ours = repo.commit('ours')
+  for (const name of ['enabled', 'autoUpdate']) repo.git('config', `rerere.${name}`, 'true')
+  await gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
+  repo.write('file', 'both\n')
+  repo.commit('merged')
+  repo.git('reset', '-q', '--hard', ours)
+  for (const begin of [
+    () => gitChanges.mergeBranch({ cwd, name: 'other', noFf: false }),
+    () => gitChanges.cherryPickCommit({ cwd, sha: 'other' }),
+  ]) {
+    expect(await begin()).toMatchObject({ status: 'conflicts', operation: { conflictedPaths: [] } })
+    expect(read('file')).toBe('both\n')
+    await gitChanges.continueOperation({ cwd })
+    expect(status()).toEqual([''])
+    repo.git('reset', '-q', '--hard', ours)
+  }
+})
+
 test('a merge, a rebase and a cherry-pick stop at conflicts, and can be continued or aborted', async () => {
   repo.write('file', 'base\r\n')
   repo.commit('base')

@@ -85,6 +85,9 @@ const latest = new Map<string, Toast['id']>()
  * Message about a merge with conflicts. It mentions the banner because the repository's panes, which show it, may all be closed.
  */
 export const CONFLICTS_HINT = 'Resolve the conflicts, then continue from the banner.'
+/** Shown when git has resolved all conflicts itself, as the setting `rerere.autoUpdate` tells it to. */
+export const RESOLVED_HINT =
+  'Git has resolved them as you did before. Look at the files, then continue from the banner.'
 
 export function useGitOutcomeToasts(): GitOutcomeToasts {
   const store = useVelmora()
@@ -130,16 +133,21 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
     },
     tellConflicts(projectId, name, operation, hint) {
       const project = store.getProjectById(projectId)
-      const count = `${operation?.conflictedPaths.length ?? 0} file(s) need resolving.`
-      const description = addAgentAtWork(projectId, hint ?? count)
+      const count = operation?.conflictedPaths.length ?? 0
+      const open = count ? (hint ?? `${count} file(s) need resolving.`) : RESOLVED_HINT
+      const description = addAgentAtWork(projectId, open)
       const actions = project ? [openChanges(project)] : undefined
       const told = add(undefined, 'warning', 'git-merge', `${name} paused on conflicts`, description, actions)
       // The toast doesn't disappear by itself. A person busy in another pane would otherwise think that the command is done.
       toasts.update(told.id, { duration: 0 })
       const { conflictEditor } = store.state.git
+      const isSettled = () => {
+        const now = store.getGitRepoSnapshot(projectId)?.summary.operation
+        return count ? !now?.conflictedPaths.length : !now
+      }
       const stop = watch(
         () =>
-          !store.getGitRepoSnapshot(projectId)?.summary.operation?.conflictedPaths.length ||
+          isSettled() ||
           // If the person has opened the conflict editor, the toast isn't needed, and would cover the text.
           (conflictEditor.open && conflictEditor.projectId === projectId),
         isKnown => {

@@ -184,7 +184,7 @@ export function useGitActions(): GitActions {
       : store.getGitRepoSnapshot(projectId)
     const operation = before?.operation ? null : snapshot?.summary.operation
     // Conflicts aren't reported as a failure, because the pane shows them.
-    const conflicts = operation?.conflictedPaths.length ? operation : null
+    const conflicts = hasConflicts || operation?.conflictedPaths.length ? operation : null
     // Although the command was stopped, a merge may still be in progress: aborting it would have lost changes.
     const isStopped = wait.isStopped() && !operation
     const isFailed = outcome.status === 'failed' && !isStopped && !conflicts

@@ -13,7 +13,7 @@ import {
   foreseeChange,
   mayMoveCheckout,
 } from './agent-at-work.ts'
-import { CONFLICTS_HINT, useGitOutcomeToasts } from './git-action-outcome.ts'
+import { CONFLICTS_HINT, RESOLVED_HINT, useGitOutcomeToasts } from './git-action-outcome.ts'
 import type { GitActionOptions } from './git-mutations.ts'
 import { readMainRemote } from './main-remote.ts'
 import { untilDone } from './orders-in-turn.ts'
@@ -93,7 +93,7 @@ export function useGitCommitActions(): GitCommitActions {
     if (status === 'conflicts' && operation) {
       const title = `${describeGitOperation(operation)} — conflicts remain`
       const { length } = operation.conflictedPaths
-      const open = `${length} file(s) still need resolving.`
+      const open = length ? `${length} file(s) still need resolving.` : RESOLVED_HINT
       tell('warning', 'git-merge', title, [open, kept].filter(Boolean).join(' '))
       return false
     }
