@@ -55,6 +55,9 @@ test('conflicts that git resolves as before wait for the person to continue', as
     expect(status()).toEqual([''])
     repo.git('reset', '-q', '--hard', ours)
   }
+  repo.git('branch', '-q', '--set-upstream-to=other')
+  const pull = tasks.pullRepositoryRebase({ cwd, limit: 1 })
+  await expect(pull).rejects.toMatchObject({ reason: 'conflicts' })
 })
 
 test('a merge, a rebase and a cherry-pick stop at conflicts, and can be continued or aborted', async () => {

@@ -133,10 +133,10 @@ export async function beginOperation(
   try {
     await allOrNothing(repository, files, () => runGit(root, args, options), hasBegun)
   } catch (error) {
-    const isOneCommit = /^(cherry-pick|revert)$/.test(args[0]!)
+    const { message, output, reason } = error as GitError
     const { conflicted } = await readState(repository)
-    const isAsked = (error as GitError).reason === 'stopped' || isOneCommit
-    if (isAsked && !isAtConflicts(error as GitError, conflicted)) await takeBackBegun(repository)
+    if (isAtConflicts(error as GitError, conflicted)) throw new GitError(message, 'conflicts', output)
+    if (reason === 'stopped' || /^(cherry-pick|revert)$/.test(args[0]!)) await takeBackBegun(repository)
     throw error
   }
 }
