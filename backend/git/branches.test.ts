@@ -88,6 +88,23 @@ test('a change meant for one branch is refused once another is checked out', asy
   expect(repo.git('rev-parse', 'plums').trim()).toBe(first)
 })
 
+test('checking out a remote branch never ends on a branch that follows another remote', async () => {
+  const first = repo.commit('first')
+  repo.git('remote', 'add', 'origin', cwd)
+  repo.git('remote', 'add', 'fork', cwd)
+  const theirs = repo.git('commit-tree', '-m', 'theirs', 'HEAD^{tree}').trim()
+  repo.git('update-ref', 'refs/remotes/origin/main', first)
+  repo.git('update-ref', 'refs/remotes/fork/main', theirs)
+  const checkOut = async (name: string) => {
+    const snapshot = await gitChanges.checkoutReference({ cwd, name, kind: 'remote', limit: 1 })
+    const { branch, headSha, upstream } = snapshot!.summary
+    return [branch, headSha, upstream]
+  }
+  expect(await checkOut('fork/main')).toEqual(['fork-main', theirs, 'fork/main'])
+  expect(await checkOut('origin/main')).toEqual(['main', first, null])
+  expect(await checkOut('refs/remotes/fork/main')).toEqual(['fork-main', theirs, 'fork/main'])
+})
+
 test('merging a branch ignores the tag of the same name', async () => {
   repo.commit('first')
   repo.git('tag', 'main')

@@ -1,7 +1,7 @@
 import type { GitRepoSnapshot } from '@shared/contract/git.ts'
 import { runAlone } from './alone.ts'
 import { switchTo } from './check-out.ts'
-import { NETWORK, publish, requireRemote } from './remotes.ts'
+import { findFollower, NETWORK, publish, requireRemote } from './remotes.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
@@ -47,10 +47,8 @@ export async function findSwitch(root: string, name: string, kind: string): Prom
   if (kind === 'remote') {
     const remoteRef = name.startsWith('refs/') ? name : `refs/remotes/${name}`
     await requireCommit(root, remoteRef)
-    const short = remoteRef.replace('refs/remotes/', '')
-    const local = short.slice(short.indexOf('/') + 1)
-    if (await findCommit(root, `refs/heads/${local}`)) return [local]
-    return ['--track', '--create', local, short]
+    const local = await findFollower(root, remoteRef)
+    return local.isNew ? ['--track', '--create', local.name, remoteRef] : [local.name]
   }
   if (kind === 'tag')
     return ['--detach', await requireCommit(root, name.startsWith('refs/') ? name : `refs/tags/${name}`)]

@@ -44,6 +44,22 @@ export async function findMainRemote(root: string): Promise<string> {
     )
   return remote
 }
+/**
+ * Returns the name of the local branch that follows a remote one, even if it doesn't exist yet. The branch of the same name may
+ * follow another remote: `main` that of `origin`, but not that of a fork.
+ */
+export async function findFollower(root: string, theirs: string): Promise<{ name: string; isNew: boolean }> {
+  const [, remote = '', branch = ''] = /^refs\/remotes\/([^/]+)\/(.+)$/.exec(theirs) ?? []
+  for (let n = 0; ; n++) {
+    const name = n ? `${remote}-${branch}${n > 1 ? `-${n}` : ''}` : branch
+    const ref = `refs/heads/${name}`
+    if (!(await findCommit(root, ref))) return { name, isNew: true }
+    const upstream = (await runGit(root, ['for-each-ref', '--format=%(upstream)', ref])).trim()
+    // A branch that was never told what to follow belongs to the main remote.
+    const followed = upstream || `refs/remotes/${(await listRemotes(root))[0]}/${name}`
+    if (followed === theirs) return { name, isNew: false }
+  }
+}
 
 async function fetch(root: string, signal?: AbortSignal): Promise<void> {
   if ((await listRemotes(root)).length)

@@ -3,6 +3,7 @@ import { mkdir } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { whenAnswering } from '../../answering-folders.ts'
 import { addWorktreeFolder } from '../check-out.ts'
+import { findFollower } from '../remotes.ts'
 import { findCommit } from '../repository.ts'
 import { GitError, runGit } from '../run-git.ts'
 
@@ -181,8 +182,8 @@ export async function bringBranchHere({ cwd, name }: { cwd: string; name: string
     .filter(ref => ref.endsWith(`/${name}`) && !ref.endsWith('/HEAD'))
     .toSorted((one, other) => Number(other.includes('/origin/')) - Number(one.includes('/origin/')))
   if (!theirs) return name
-  const [, branch = ''] = /^refs\/remotes\/[^/]+\/(.+)$/.exec(theirs) ?? []
-  if (await findCommit(cwd, `refs/heads/${branch}`)) return branch
+  const { name: branch, isNew } = await findFollower(cwd, theirs)
+  if (!isNew) return branch
   // Errors are ignored: another branch may block the name, as "a" blocks "a/b", or somebody may have created the branch at the
   // same time.
   await runGit(cwd, ['branch', '--track', '--', branch, theirs]).catch(() => {})
