@@ -252,6 +252,16 @@ test('the focus moves on when its element is removed, closed or disabled', async
   await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click()
   await terminal.waitFor({ state: 'attached' })
 
+  // If Escape led to the terminal instead, the next Enter would run what is written there.
+  const row = page.getByRole('tree', { name: 'Scripts' }).getByRole('treeitem', { name: 'shop' })
+  await typeByHand(page, 'Control+Alt+2')
+  await focused.and(row).waitFor()
+  await typeByHand(page, 'Shift+F10')
+  await page.getByRole('menu').waitFor()
+  await typeByHand(page, 'Escape')
+  await page.getByRole('menu').waitFor({ state: 'hidden' })
+  await focused.and(row).waitFor()
+
   const button = page.getByRole('button', { name: 'Pane actions' })
   await button.focus()
   await button.evaluate((element: HTMLButtonElement) => (element.disabled = true))

@@ -123,12 +123,18 @@ export function useKeyboardReturn(): void {
     capture: true,
   })
   useEventListener(document, 'mousedown', keepWriting)
-  useEventListener(document, 'focusin', event => {
-    const target = event.target as HTMLElement
-    noteOrigin(target, event.relatedTarget as HTMLElement | null)
-    // When a toast is removed, the list of toasts takes the focus. Return it from there.
-    if (target.matches(NOTICES)) returnFrom(describe(target))
-  })
+  // A menu that was opened by key passes the focus on to its first entry as soon as it gets it, which is before `focusin`.
+  useEventListener(
+    document,
+    'focus',
+    event => {
+      const target = event.target as HTMLElement
+      noteOrigin(target, event.relatedTarget as HTMLElement | null)
+      // When a toast is removed, the list of toasts takes the focus. Return it from there.
+      if (target.matches(NOTICES)) returnFrom(describe(target))
+    },
+    { capture: true },
+  )
   useEventListener(document, 'focusout', ({ relatedTarget, target }) => {
     if (relatedTarget || !(target instanceof HTMLElement)) return
     const place = describe(target, origins.has(target) ? AREAS : `${AREAS}, [tabindex]`)
