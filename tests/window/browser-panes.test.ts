@@ -205,6 +205,10 @@ test('an agent asks once, then reads and clicks a page, also while another tab i
   await writing
   await page.getByRole('button', { name: 'New workspace' }).click()
   await page.locator('[data-browser-viewport]').waitFor({ state: 'hidden' })
+  // The hidden page lies behind the window's last control. If Tab entered it, Enter could submit a form there.
+  await page.getByRole('button', { name: 'Orvo menu' }).focus()
+  await page.keyboard.press('Shift+Tab')
+  expect(await inPage('document.hasFocus()')).toBe(false)
   await page.getByRole('button', { name: /^Orvo AI/ }).click()
   const rail = page.getByRole('region', { name: 'Orvo AI' })
   await page.getByRole('textbox', { name: 'Message Orvo…' }).click()

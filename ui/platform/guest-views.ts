@@ -63,6 +63,8 @@ function createFrame(bridge: Bridge, browserId: string, partition: string): HTML
   const element = document.createElement('controlledframe')
   element.setAttribute('partition', partition)
   element.style.cssText = 'display: block; width: 100%; height: 100%; border: 0'
+  // Tab enters a page from its place in the pane. Otherwise it would also enter hidden pages, where Enter submits a form.
+  element.tabIndex = -1
   // The host shows the page's dialogs, such as `alert`. As long as the dialog's object is kept here, the browser doesn't close
   // it.
   element.addEventListener('dialog', (event: GuestEvent) => {
