@@ -2,7 +2,6 @@ import { useEventListener } from '@vueuse/core'
 import { interactiveElementSelector } from '@/components/Common/card-click.ts'
 import { withPaneActivation } from '@/store/workspace/panes/pane-activation.ts'
 
-const PASTE_MS = 500
 const editable = '[contenteditable]:not([contenteditable="false"])'
 const disabled = `[inert], [disabled], [aria-disabled="true"], [data-disabled], ${editable}`
 
@@ -15,15 +14,16 @@ export function middleClickPaneOpenTarget({ button, target }: MouseEvent): HTMLE
   return control && control !== opener && opener.contains(control) ? null : opener
 }
 
-/** A middle click opens an element in a new tab, with Shift as the active one. It never scrolls or pastes. */
+/**
+ * A middle click opens an element in a new tab, with Shift as the active one. As `mouseup` is handled, the browser doesn't paste
+ * as well.
+ */
 export function useMiddleClick(): void {
-  let lastClick = -Infinity
   for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'auxclick'] as const)
     useEventListener(
       document,
       type,
       event => {
-        if (event.button === 1) lastClick = event.timeStamp
         const target = middleClickPaneOpenTarget(event)
         if (!target) return
         event.preventDefault()
@@ -32,16 +32,6 @@ export function useMiddleClick(): void {
       },
       { capture: true },
     )
-  useEventListener(
-    document,
-    'paste',
-    event => {
-      if (event.timeStamp - lastClick >= PASTE_MS) return
-      event.preventDefault()
-      event.stopImmediatePropagation()
-    },
-    { capture: true },
-  )
 }
 
 function openInNewTab(target: HTMLElement, focus: boolean): void {
