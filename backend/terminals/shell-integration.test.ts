@@ -59,7 +59,7 @@ function openShell(name: string) {
   async function run(command: string): Promise<void> {
     await expect.poll(() => told.at(-1), { timeout: 10_000 }).toBe('ready')
     told.length = 0
-    const { keys = '' } = shell.prepareSuccessor!(command) ?? {}
+    const keys = shell.prepareSuccessor!(command) ?? ''
     terminal.write(keys + encodePromptSubmission(command, { bracketedPaste: false })!)
   }
   return { told, run, type: (keys: string) => void terminal.write(keys) }

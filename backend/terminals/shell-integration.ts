@@ -10,7 +10,7 @@ import { findOwnShell, terminalArguments } from '@system/shells.ts'
 //   E     the command line; "e" if the shell's history may not have kept it, so that this may be the previous line
 //   H     the last line of bash's history as it is, followed by E or e
 //   C, D  before and behind the command's output, D with the exit code
-//   P     the prompt is ready, with the current folder
+//   P     the prompt is ready, with the shell's name and the current folder
 //   L     the line that is being edited, in reply to a key that only Orvo types
 //   M     completions, in reply to another such key
 // D comes before all other prompt hooks, P after them. Each process that a hook starts delays the prompt or the command, so
@@ -74,7 +74,7 @@ __orvo_last() {
   case "$PS0" in *__orvo_before*) ;; *) PS0=$__orvo_ps0$PS0 ;; esac
   __orvo_line=$HISTCMD
   __orvo_escape "$PWD"
-  __orvo_mark "P;OrvoCwd=$__orvo_text"
+  __orvo_mark "P;OrvoShell=bash;OrvoCwd=$__orvo_text"
   case "$PS1" in *633\\;A*) ;; *) PS1='\\[\\e]633;A\\a\\]'"$PS1"'\\[\\e]633;B\\a\\]' ;; esac
   return $code
 }
@@ -172,7 +172,7 @@ __orvo_first() {
 __orvo_last() {
   { local code=$?; setopt local_options no_xtrace } 2>/dev/null
   __orvo_escape "$PWD"
-  __orvo_mark "P;OrvoCwd=$__orvo_text"
+  __orvo_mark "P;OrvoShell=zsh;OrvoCwd=$__orvo_text"
   [[ "$PS1" == *'633;A'* ]] || PS1=$'%{\\e]633;A\\a%}'"$PS1"$'%{\\e]633;B\\a%}'
   return $code
 }
@@ -267,7 +267,7 @@ function __orvo_ready --on-event fish_prompt
     test -n "$former[2]"; and set -gx $former; or set -eg $former[1]
   end
   set -eg __orvo_lent
-  __orvo_mark "P;OrvoCwd="(__orvo_text $PWD)
+  __orvo_mark "P;OrvoShell=fish;OrvoCwd="(__orvo_text $PWD)
   functions fish_prompt | string match -q '*633;A*'; and return
   functions -e __orvo_theirs
   functions -c fish_prompt __orvo_theirs
@@ -335,14 +335,11 @@ export interface ShellStart {
   /** Asks the shell how `line` may continue in `folder`. Returns the key to type for that. */
   askForNames?: (folder: string, line: string) => string
 }
-/** A new shell that is about to replace the running one, for example after `exec zsh`. */
-export interface Successor {
-  name: string
-  /** Keys to type before the line that replaces the shell. They make the new shell print marks, too. */
-  keys: string
-}
-/** Examines a submitted line. Returns null if it doesn't replace the shell. */
-export type PrepareSuccessor = (line: string) => Successor | null
+/**
+ * Examines a submitted line. If a new shell is about to replace the running one, as with `exec zsh`, returns keys to type before
+ * that line, which make the new shell print marks, too.
+ */
+export type PrepareSuccessor = (line: string) => string | null
 
 /** Returns the keys to type before those that empty the line. In zsh, these would empty only one of several lines. */
 export const emptiesLine = (shell: string | undefined): string => (shell === 'zsh' ? '\x1b[634~' : '')
@@ -425,7 +422,7 @@ export function prepareShell(folder: string, env: Record<string, string>): Shell
   }
   const ORVO_KEY = passKey()
 
-  function prepareSuccessor(line: string): Successor | null {
+  function prepareSuccessor(line: string): string | null {
     const found = REPLACES.exec(line)
     if (!found) return null
     const program = found[2] ?? '$'
@@ -434,7 +431,7 @@ export function prepareShell(folder: string, env: Record<string, string>): Shell
     const variables = { ...variablesOf(basename(next), own, env), ORVO_KEY: passKey(), ORVO_AGAIN: '1' }
     const lines = Object.entries(variables).map(pair => `${pair.join('=')}\n`)
     writeFileSync(list, lines.join(''), { mode: 0o600 })
-    return { name: basename(next), keys: '\x1b[633~' }
+    return '\x1b[633~'
   }
   function askForNames(folder: string, line: string): string {
     writeFileSync(list, `${folder}\n${line}\n`, { mode: 0o600 })

@@ -15,7 +15,6 @@ import {
   ENDED_WITH_APP,
   LOST_WORK,
 } from '@shared/terminals/terminal-status.ts'
-import { basename } from 'node:path'
 import { findBranch } from '../git/branch-of-folder.ts'
 import { ownTurn } from '../own-turn.ts'
 import { hasOpenLine } from './blocks/printed-text.ts'
@@ -289,7 +288,6 @@ export class TerminalSession {
       })
       this.prepareSuccessor = prepareSuccessor
       this.blocks?.follow({
-        name: basename(file),
         write: data => void this.pty?.write(data),
         isInFront: () => this.pid !== undefined && isInFront(this.pid),
       })
@@ -369,7 +367,7 @@ export class TerminalSession {
       this.isAtPrompt = true
       this.promptOutput = ''
       this.emitLater('prompt-start')
-      this.liveCwd = unescapeMarkText(/^OrvoCwd=(.*)$/s.exec(rest)?.[1] ?? '') || this.liveCwd
+      this.liveCwd = unescapeMarkText(/OrvoCwd=(.*)$/s.exec(rest)?.[1] ?? '') || this.liveCwd
     } else if (letter === 'C') {
       this.isAtPrompt = false
       this.promptOutput = null
@@ -466,13 +464,12 @@ export class TerminalSession {
   /** Sends input to the program. `isAnswer` is true if a view answers a query of the program, and nobody has typed. */
   write(data: string, isAnswer = false): boolean {
     const line = this.isAtPrompt && !isAnswer ? readPromptSubmission(data) : null
-    const successor = line === null ? null : this.prepareSuccessor?.(line)
+    const successorKeys = (line !== null && this.prepareSuccessor?.(line)) || ''
     const isEmptying = this.prepareSuccessor && this.isAtPrompt && data.startsWith(EMPTY_LINE)
     const before = isEmptying ? emptiesLine(this.blocks?.shellName) : ''
-    const isWritten = this.pty?.write(before + (successor?.keys ?? '') + data) ?? false
+    const isWritten = this.pty?.write(before + successorKeys + data) ?? false
     if (isWritten && !isAnswer) this.blocks?.noteInput(data)
     if (isWritten && data.includes('\r')) this.lookForCommand()
-    if (isWritten && successor) this.blocks?.noteSuccessor(successor.name)
     return isWritten
   }
   /** Changes the terminal's size. Returns false if it has that size already. */

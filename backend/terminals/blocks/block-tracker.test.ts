@@ -195,6 +195,19 @@ test('a line is cancelled only while the shell waits for more of it, however lon
   expect(takenBack).toEqual(['echo "'])
 })
 
+test('after an unfinished line, fish is at its prompt again once it has reported that the line is empty', () => {
+  const tracker = new BlockTracker()
+  const print = (text: string, letter: string, rest = '') =>
+    tracker.take(Buffer.from(text), [{ letter, rest, start: 0, end: 0 }], 0)
+  print('\x1b]633;A\x07> \x1b]633;B\x07\x1b[?2004h', 'P', 'OrvoShell=fish;OrvoCwd=/')
+  tracker.submit('echo "')
+  print('\x1b[?2004l\x1b[?2004hecho "\r\n', '')
+  tracker.cancelUnfinished()
+  expect(tracker.snapshot(1, 0).shell).toMatchObject({ atPrompt: false, unfinished: { text: 'echo "' } })
+  print('\x1b[A\x1b[J', 'L')
+  expect(tracker.snapshot(1, 0).shell.atPrompt).toBe(true)
+})
+
 test('a line that bash refuses gets a block with the error, and is not cancelled', () => {
   const tracker = new BlockTracker({ unfinished: text => expect(text).toBeNull() })
   const print = (text: string, ...letters: string[]) => {
@@ -360,6 +373,7 @@ test.each([
   ['text that is now at the prompt', 'cat', 'set\r\ncat', 'cat', 5],
   ['text that is continued at the prompt', 'c|at', 'set\r\nc', 'cat', 5],
   ['a line that the shell runs next', 'cat a\r', 'set\r\ncat a\r\n', 'cat a\r\n', 5],
+  ['a line that fish 4 runs next', 'cat a\r', 'set\r\ncat a\r\n\x1b]133;D;0\x07', 'cat a\r\n', 5],
   ['an answer that the command has read', 'y', 'Sure? y', '', 7],
 ])(
   'text typed while a command runs is part of its output only if the command has read it: %s',

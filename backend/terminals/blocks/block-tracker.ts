@@ -149,8 +149,15 @@ export class BlockTracker {
   /** Block for the output of a program that prints while the shell waits at its prompt. It grows with each output. */
   private piece: TrackedBlock | null = null
 
+  /** Name of the shell that has drawn the last prompt. */
+  shellName = ''
+
   constructor(private readonly events: BlockTrackerEvents = {}) {}
 
+  /** True if the shell keeps an unfinished line in its editor. Others print a second prompt for the rest. */
+  get keepsLines(): boolean {
+    return this.shellName === 'fish'
+  }
   get running(): TerminalBlock | null {
     const last = this.blocks.at(-1)
     return last?.status === 'running' ? last : null
@@ -199,14 +206,16 @@ export class BlockTracker {
     this.gap += text
     // Searches a little of the earlier output again, because an escape sequence may be divided between two pieces.
     const fresh = Math.max(0, before - 16)
-    this.followPastes(this.gap.slice(fresh))
+    // Only a command ends the mode for pastes. fish 4 also turns it off while it waits, but reads pastes all the same.
+    if (this.gap.includes(PASTES_ON, fresh)) this.changeShell({ bracketedPaste: true })
     if (this.phase === 'ready') this.awaitPrompt(now)
     else if (this.phase === 'waiting') this.readAtPrompt(text, at, now)
+    // fish also turns the mode for pastes off and on around key bindings, so that doesn't tell that it has taken the line.
+    else if (this.phase === 'submitted' && this.keepsLines) this.readComplaint(now)
     else if (this.phase === 'submitted') {
       const taken = this.gap.indexOf(PASTES_OFF, fresh)
       if (taken >= 0)
         this.enter('taken', this.gapStart + taken + PASTES_OFF.length, taken + PASTES_OFF.length)
-      else this.readComplaint(now)
     } else if (this.phase === 'cancelled' && this.gap.includes(PROMPT_START)) this.wait(now)
     if (this.phase === 'taken' && this.gap.includes(PASTES_ON)) this.readNextPrompt(now)
     if (this.gap.length > MAX_GAP) {
@@ -429,8 +438,11 @@ export class BlockTracker {
       this.command = (isAsWritten && (this.submitted ?? this.firstTypedLine)) || reported
     } else if (letter === 'C') this.begin(rest, end)
     else if (letter === 'D') this.end(Number(rest.split(';')[0]), readTime(rest), start, end)
-    else if (letter === 'P') this.prepare(start, end)
-    else if (letter === 'L' && this.phase === 'waiting') this.takeLine(unescapeMarkText(rest), start)
+    else if (letter === 'P') {
+      this.shellName = /^OrvoShell=(\w+)/.exec(rest)?.[1] ?? ''
+      this.prepare(start, end)
+    } else if (letter === 'L' && this.phase === 'waiting') this.takeLine(unescapeMarkText(rest), start)
+    else if (letter === 'L' && this.phase === 'cancelled') this.wait(this.drawnAt)
   }
   /**
    * Called when the shell reports the text at its prompt. The typed keys alone don't tell it, for example after a word was
@@ -483,7 +495,7 @@ export class BlockTracker {
     this.forgetTyping()
     if (keys.includes('\r')) this.typed = keys.slice(keys.indexOf('\r') + 1)
     this.enter('running', at)
-    this.changeShell({ atPrompt: false, typedAhead: null })
+    this.changeShell({ atPrompt: false, bracketedPaste: false, typedAhead: null })
   }
   private end(exitCode: number | null, endedAt: number | null, at: number, behind = at): void {
     const block = this.blocks.at(-1)

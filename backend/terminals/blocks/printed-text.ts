@@ -14,10 +14,10 @@ const CUT_SEQUENCE = /\x1b(?:\][^\x07\x1b]*\x1b?|\[[\d;:?<=>]*[ -/]*|[()])?$/
 const PROMPT_BEGINS = /\x1b\]633;A|\x1b\[\?2004h|(?:\r|\x1b\[A)*\x1b\[0m\x1b\[27m\x1b\[24m\x1b\[J/
 /**
  * Matches what zsh and fish print before a prompt if the last output had no line break at its end: a sign, then spaces up to the
- * edge, and a return to the left.
+ * edge, and a return to the left. Also matches the mark by which fish 4 itself ends each output.
  */
 const OPEN_LINE =
-  /(?:\x1b\[[\d;]*m|\x1b\(B)*[^\x1b\r\n ]{1,3}(?:\x1b\[[\d;]*m|\x1b\(B)* +\r(?:[^\x1b\r\n ]{0,3}) *\r(?:\x1b\[K)?(?:\x1b\[\?2004h)?$/
+  /(?:\x1b\[[\d;]*m|\x1b\(B)*[^\x1b\r\n ]{1,3}(?:\x1b\[[\d;]*m|\x1b\(B)* +\r(?:[^\x1b\r\n ]{0,3}) *\r(?:\x1b\[K)?(?:\x1b\[\?2004h)?$|\x1b\]133;D[;\d]*\x07$/
 /**
  * Matches the same sign where zsh prints it without need and overwrites it at once, before its first prompt. Hooks may print
  * behind it.
@@ -163,7 +163,7 @@ export function hasOpenLine(output: Buffer): boolean {
   return hasVisibleText(text.slice(text.lastIndexOf('\n') + 1))
 }
 
-/** Removes the sign by which a shell shows that the last output had no line break at its end. */
+/** Removes what a shell adds to an output: the sign that no line break was at its end, or a mark. */
 export function withoutOpenLine(text: string): string {
   const sign = OPEN_LINE.exec(text)
   return sign ? text.slice(0, sign.index) : text

@@ -1,5 +1,5 @@
 import type { BlockStreamPatch, BlockStreamSnapshot, TerminalBlock } from '@shared/contract/terminals.ts'
-import { readPromptSubmission } from '@shared/terminals/blocks/prompt-submission.ts'
+import { EMPTY_LINE, readPromptSubmission, TELL_LINE } from '@shared/terminals/blocks/prompt-submission.ts'
 import type { OutputRing } from '../output-ring.ts'
 import type { ShellMark } from '../shell-marks.ts'
 import { BlockTracker, type StoredBlocks } from './block-tracker.ts'
@@ -24,12 +24,9 @@ interface ShellBlocksOptions {
   silent: () => void
 }
 interface RunningShell {
-  name: string
   isInFront: () => boolean
   write: (data: string) => void
 }
-/** The shell that keeps an unfinished line in its editor. Others print a second prompt for the rest. */
-const KEEPS_LINES = 'fish'
 
 export class ShellBlocks {
   private readonly tracker: BlockTracker
@@ -41,12 +38,13 @@ export class ShellBlocks {
     this.tracker = new BlockTracker({
       begun: options.begun,
       ended: options.ended,
-      unfinished: () => this.shell?.write(CTRL_C),
+      // fish 4 draws no new prompt after Ctrl+C, so it is asked for its line to know when that is empty.
+      unfinished: () => this.shell?.write(this.tracker.keepsLines ? EMPTY_LINE + TELL_LINE : CTRL_C),
     })
   }
 
-  get shellName(): string | undefined {
-    return this.shell?.name
+  get shellName(): string {
+    return this.tracker.shellName
   }
   get runningCommand(): string | undefined {
     return this.tracker.running?.command
@@ -64,13 +62,6 @@ export class ShellBlocks {
   follow(shell: RunningShell): void {
     this.shell = shell
   }
-  /**
-   * Called when another shell replaces the current one, as with `exec`. fish keeps its name, because it may refuse to be
-   * replaced.
-   */
-  noteSuccessor(name: string): void {
-    if (this.shell && this.shell.name !== KEEPS_LINES) this.shell.name = name
-  }
   take(bytes: Buffer, marks: readonly ShellMark[]): void {
     this.output.push(bytes)
     this.tracker.take(bytes, marks, performance.now())
@@ -85,7 +76,7 @@ export class ShellBlocks {
     this.tracker.submit(line)
     // Tells the views at once that the line has arrived, because the composer sends the next line only after that.
     this.options.changed()
-    if (this.shell?.name === KEEPS_LINES) this.awaitStart(line)
+    if (this.tracker.keepsLines) this.awaitStart(line)
   }
   private awaitStart(line: string): void {
     setTimeout(() => {
