@@ -4,6 +4,8 @@ import viteConfig from './vite.config.ts'
 
 const root = import.meta.dirname
 const alias = { '@shared': `${root}/shared`, '@system': `${root}/system`, '@': `${root}/ui` }
+/** Newer versions of Node.js have a `localStorage` of their own, which would replace that of a test's page. */
+const OWN_STORAGE_OFF = '--no-experimental-webstorage'
 const base = {
   root,
   resolve: { alias },
@@ -14,6 +16,7 @@ const base = {
     expect: { poll: { timeout: 15_000 } },
     // With an author from the machine's git configuration, a test that forgot to set one would still pass.
     env: { GIT_CONFIG_SYSTEM: '/dev/null' },
+    execArgv: process.allowedNodeEnvironmentFlags.has(OWN_STORAGE_OFF) ? [OWN_STORAGE_OFF] : [],
   },
 } as const
 /** Compiles Vue files and the kit. Tests of other code start several times as fast without it. */
