@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest'
 import { mayDoMore } from './thread-rights.ts'
 
-const plain = { agent: null, mode: 'agent', permissionMode: null } as const
+const plain = { agent: null, mode: 'agent', permissionMode: null, purpose: 'default' } as const
 const free = { ...plain, permissionMode: 'fullAccess' } as const
 const edits = { ...plain, permissionMode: 'acceptEdits' } as const
+const assistant = { ...plain, purpose: 'orvo' } as const
 const own = { ...plain, agent: { id: 'a', name: 'A', handle: 'a', avatar: { icon: '', color: '' } } } as const
 
 test.each([
@@ -15,6 +16,10 @@ test.each([
   ['rules of its own', own, 'that asks', plain, true],
   ['rules of its own', own, 'with the same rules', own, false],
   ['no leave', plain, 'with rules of its own', own, false],
+  ["the assistant's tools", assistant, 'that asks', plain, true],
+  ["the assistant's tools", { ...assistant, purpose: 'orvoCompanion' } as const, 'that edits', edits, true],
+  ["the assistant's tools", assistant, 'with the same tools', assistant, false],
+  ["the assistant's tools", assistant, 'with full access', free, false],
 ])('a thread with %s may do more than one %s: %s', (_, thread, __, caller, expected) => {
   expect(mayDoMore(thread, caller)).toBe(expected)
 })

@@ -1,4 +1,4 @@
-import type { AiSessionView } from '@shared/ai/session-records.ts'
+import type { AiSessionPurpose, AiSessionView } from '@shared/ai/session-records.ts'
 import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 
 /**
@@ -10,13 +10,18 @@ const ASKING = new Set(['default', 'agent-default', 'plan', 'read-only'])
 export const letsGoOn = (permissionMode: string | null | undefined): boolean =>
   !!permissionMode && !ASKING.has(permissionMode)
 
-type Rights = Pick<AiSessionView, 'agent' | 'mode' | 'permissionMode'>
+/** Tells if a thread belongs to Orvo's assistant, which can control the whole app. */
+export const isOfAssistant = ({ purpose }: { purpose?: AiSessionPurpose }): boolean =>
+  purpose === 'orvo' || purpose === 'orvoCompanion'
+
+type Rights = Pick<AiSessionView, 'agent' | 'mode' | 'permissionMode' | 'purpose'>
 
 export const mayDoAll = ({ agent, mode, permissionMode }: Rights): boolean =>
   !agent && mode !== 'plan' && isFullAccessModeValue(permissionMode)
 
 /** Tells if the agent of `thread` may do something without asking for which the agent of `caller` would have to ask. */
 export function mayDoMore(thread: Rights, caller: Rights): boolean {
+  if (isOfAssistant(thread) && !isOfAssistant(caller) && !mayDoAll(caller)) return true
   const isAlike =
     caller.mode !== 'plan' &&
     thread.agent?.id === caller.agent?.id &&

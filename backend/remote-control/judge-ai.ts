@@ -4,7 +4,7 @@ import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
 import type { AiSessionPurpose, AiSessionView } from '@shared/ai/session-records.ts'
 import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
 import { isFullAccessModeValue } from '@shared/ai-modes.ts'
-import { letsGoOn } from '../ai/thread-rights.ts'
+import { isOfAssistant, letsGoOn } from '../ai/thread-rights.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import type { Judges, Needed } from './judge.ts'
 
@@ -27,7 +27,7 @@ function hasFullAccess({ configOptions, permissionMode }: AiSessionView): boolea
 
 /** Returns the permission for Orvo's assistant. It needs one of its own, because it can control the whole app. */
 const ofPurpose = (purpose: AiSessionPurpose | undefined): Needed =>
-  purpose === 'orvo' || purpose === 'orvoCompanion' ? ['allowAppAiAssistant'] : []
+  isOfAssistant({ purpose }) ? ['allowAppAiAssistant'] : []
 /**
  * Tells if an agent could read the person's private files. Without a project it works in the home folder, and most agents read
  * files there without asking.

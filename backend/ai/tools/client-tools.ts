@@ -5,6 +5,7 @@ import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { HIDDEN } from '@shared/secret-words.ts'
 import { findOwnTool } from '../own-tools.ts'
 import type { PermissionRequest } from '../thread.ts'
+import { isOfAssistant } from '../thread-rights.ts'
 import type { Threads } from '../threads.ts'
 import type { ClientToolCalls } from './client-tool-calls.ts'
 import { type AgentTool, ToolAnswer } from './tool-server.ts'
@@ -16,17 +17,13 @@ const titleOf = (name: string) => (name[0]!.toUpperCase() + name.slice(1)).repla
 
 export function isAssistantThread(threads: Threads, threadId: string): boolean {
   const view = threads.find(threadId)?.record.view
-  return view?.purpose === 'orvo' || view?.purpose === 'orvoCompanion' || !!view?.agent
+  return !!view && (isOfAssistant(view) || !!view.agent)
 }
 
 const NAMES = new Set<string>(CLIENT_TOOLS.map(({ name }) => name))
 /** Allows the assistant to use its own tools without asking. The page itself asks the person before anything is lost. */
-export function judgeClientTool(
-  { purpose, threadId }: AiSessionView,
-  request: PermissionRequest,
-): AgentToolRule | null {
-  const isAssistant = purpose === 'orvo' || purpose === 'orvoCompanion'
-  return isAssistant && NAMES.has(findOwnTool(threadId, request) ?? '') ? 'allow' : null
+export function judgeClientTool(view: AiSessionView, request: PermissionRequest): AgentToolRule | null {
+  return isOfAssistant(view) && NAMES.has(findOwnTool(view.threadId, request) ?? '') ? 'allow' : null
 }
 
 export function createPageTools(
