@@ -346,6 +346,8 @@ export interface PendingClientTool {
   toolName: string
   toolTitle: string
   input: Record<string, unknown>
+  /** The agent may run commands without asking the person, so the page needn't ask about them either. */
+  mayRun?: boolean
   /** The request is handled by the page of a paired device, from which the person sent the prompt. */
   isOnDevice?: true
   /** The question to the person before the request is handled. */

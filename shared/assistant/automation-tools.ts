@@ -20,7 +20,6 @@ export const AUTOMATION_TOOLS = [
     name: 'update_automation_graph',
     description:
       'Replace a saved automation graph with an exact graph from the App AI. Asks the user first when the graph would run unattended in a new way or replaces what nothing can restore.',
-    destructive: true,
     properties: {
       automation_id: TEXT,
       graph: { type: 'object', description: 'The whole graph, as get_automation gives it.' },
@@ -36,14 +35,12 @@ export const AUTOMATION_TOOLS = [
     name: 'set_automation_enabled',
     description:
       "Turn an automation's triggers on or off. Asks the user first before turning on a graph that runs commands, writes or notifies on its own.",
-    destructive: true,
     properties: { automation_id: TEXT, enabled: FLAG, expected_updated_at: TEXT },
     required: ['automation_id', 'enabled'],
   },
   {
     name: 'delete_automation',
     description: 'Delete a saved automation. Destructive — prompts the user first.',
-    destructive: true,
     properties: { automation_id: TEXT },
     required: ['automation_id'],
   },
@@ -56,14 +53,12 @@ export const AUTOMATION_TOOLS = [
   {
     name: 'fire_automation_trigger',
     description: 'Fire a manual trigger on a saved automation.',
-    destructive: true,
     properties: { automation_id: TEXT, trigger_node_id: TEXT },
     required: ['automation_id'],
   },
   {
     name: 'write_automation_storage',
     description: 'Write automation storage. Asks the user before overwriting or deleting stored data.',
-    destructive: true,
     properties: {
       store: {
         type: 'string',

@@ -2,8 +2,6 @@ export interface ClientToolSpec {
   /** Begins with "get_", "list_" or "search_" only if the tool changes nothing. The page then runs it without reserving the call. */
   name: string
   description: string
-  /** Runs only after the person has agreed. */
-  destructive?: true
   /** JSON Schema of each argument. */
   properties?: Readonly<Record<string, object>>
   required?: readonly string[]

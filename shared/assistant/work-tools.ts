@@ -47,7 +47,6 @@ export const GIT_TOOLS = [
     name: 'checkout_pull_request',
     description:
       'Check a pull request (merge request on GitLab) out into a worktree environment and switch the active tab to it.',
-    destructive: true,
     properties: { project_id: TEXT, number: NUMBER },
     required: ['project_id', 'number'],
   },
@@ -98,13 +97,11 @@ export const GIT_TOOLS = [
     name: 'delete_env',
     description:
       'Delete an app-created environment after the user confirms; refuses unsaved or unmerged work.',
-    destructive: true,
     ...ENV,
   },
   {
     name: 'merge_env',
     description: 'Merge an app-created environment into its target branch after the user confirms.',
-    destructive: true,
     ...ENV,
   },
 ] as const satisfies readonly ClientToolSpec[]
@@ -166,27 +163,23 @@ export const TASK_TOOLS = [
     name: 'start_task_workflow',
     description:
       'Move a task into a status whose AI workflow step starts. Destructive — prompts the user first.',
-    destructive: true,
     properties: { project_id: TEXT, number: NUMBER, status: TEXT },
     required: ['project_id', 'number'],
   },
   {
     name: 'delete_task',
     description: 'Delete a task, stopping its running step. Destructive — prompts the user first.',
-    destructive: true,
     ...TASK,
   },
   {
     name: 'stop_task_step',
     description: "Stop a task's running or queued workflow step. Destructive — prompts the user first.",
-    destructive: true,
     ...TASK,
   },
   {
     name: 'retry_task_step',
     description:
       "Make a task's stopped or failed workflow step eligible again. Destructive — prompts the user first.",
-    destructive: true,
     ...TASK,
   },
 ] as const satisfies readonly ClientToolSpec[]

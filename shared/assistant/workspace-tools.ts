@@ -36,7 +36,6 @@ export const WORKSPACE_TOOLS = [
   {
     name: 'close_current_tab',
     description: 'Close the active workspace tab. Destructive — prompts the user first.',
-    destructive: true,
   },
   {
     name: 'run_all_in_active_tab',
@@ -207,7 +206,6 @@ export const WORKSPACE_TOOLS = [
   {
     name: 'close_pane',
     description: 'Close a pane in the active or requested workspace tab.',
-    destructive: true,
     ...PANE_INPUT,
   },
   {
@@ -218,13 +216,11 @@ export const WORKSPACE_TOOLS = [
   {
     name: 'restart_pane',
     description: 'Restart the runnable process in a pane.',
-    destructive: true,
     ...PANE_INPUT,
   },
   {
     name: 'stop_pane',
     description: 'Stop the running process owned by a pane.',
-    destructive: true,
     ...PANE_INPUT,
   },
   {
@@ -236,26 +232,22 @@ export const WORKSPACE_TOOLS = [
   {
     name: 'restart_script',
     description: 'Open a script pane if needed, then restart that script.',
-    destructive: true,
     properties: { script_id: TEXT },
     required: ['script_id'],
   },
   {
     name: 'stop_script',
     description: 'Stop an already-open script pane without opening a new one.',
-    destructive: true,
     properties: { script_id: TEXT },
     required: ['script_id'],
   },
   {
     name: 'restart_all_in_active_tab',
     description: 'Restart every runnable pane in the active tab.',
-    destructive: true,
   },
   {
     name: 'stop_all_in_active_tab',
     description: 'Stop every running pane in the active tab.',
-    destructive: true,
   },
   {
     name: 'new_custom_script_prompt',
@@ -290,7 +282,6 @@ export const TEMPLATE_AND_PALETTE_TOOLS = [
   {
     name: 'activate_command_palette_item',
     description: 'Activate a command-palette item by id. Use only as a fallback when no direct tool fits.',
-    destructive: true,
     properties: { item_id: TEXT },
     required: ['item_id'],
   },

@@ -64,6 +64,14 @@ const isRunning = () =>
     return items.some(({ displayStatus }) => displayStatus === 'running')
   })
 
+async function runScript(): Promise<void> {
+  await ask(`use run_script {"script_id":"${script}"}`)
+  await strip().getByText('make serve').waitFor()
+  expect(await isRunning()).toBe(false)
+  await strip().getByRole('button', { name: 'Run' }).press('Enter')
+  await expect.poll(isRunning).toBe(true)
+}
+
 test("the assistant changes a setting, which can be undone, and can't read secrets", async () => {
   await ask('use set_setting {"key":"terminalScrollbackLines","value":1234}')
   const scrollback = () => page.getByRole('spinbutton', { name: 'Scrollback' }).inputValue()
@@ -82,8 +90,7 @@ test("the assistant changes a setting, which can be undone, and can't read secre
 })
 
 test('a script is only stopped by an intended confirmation', async () => {
-  await ask(`use run_script {"script_id":"${script}"}`)
-  await expect.poll(isRunning).toBe(true)
+  await runScript()
 
   await ask(`use stop_script {"script_id":"${script}"}`)
   await strip().getByText('Stop "serve"?').waitFor()
@@ -115,8 +122,7 @@ test('a script is only stopped by an intended confirmation', async () => {
 })
 
 test('a question is closed when the agent is stopped', async () => {
-  await ask(`use run_script {"script_id":"${script}"}`)
-  await expect.poll(isRunning).toBe(true)
+  await runScript()
   await ask(`use stop_script {"script_id":"${script}"}`)
   await strip().waitFor()
   await rail().getByRole('button', { name: /^Stop/ }).click()

@@ -129,3 +129,17 @@ test("a device's request to the assistant runs on that device with its rights, a
   void ask(true)
   expect(calls.list()).toHaveLength(1)
 })
+
+test.each([
+  ['asks', { permissionMode: null }, undefined],
+  ['edits unasked', { permissionMode: 'acceptEdits' }, undefined],
+  ['has full access', { permissionMode: 'fullAccess' }, true],
+  ['only plans', { permissionMode: 'fullAccess', mode: 'plan' } as const, undefined],
+])('the page learns if the agent may run commands: one that %s', async (_, rights, mayRun) => {
+  const { answer, call, view } = setUp()
+  Object.assign(view, rights)
+  const done = call('run_script')
+  expect(view.pendingClientTool!.mayRun).toBe(mayRun)
+  answer('')
+  await done
+})

@@ -5,6 +5,7 @@ import type { PendingClientTool } from '@shared/ai/session-records.ts'
 import type { ClientToolResult, OpenClientToolCall } from '@shared/contract/assistant.ts'
 import { type Client, OWN_WINDOW } from '../../clients.ts'
 import type { Backend } from '../../service.ts'
+import { mayDoAll } from '../thread-rights.ts'
 import type { Threads } from '../threads.ts'
 
 /** Longest time until an agent gets an answer. After five minutes, the agent itself would stop waiting. */
@@ -100,6 +101,7 @@ export class ClientToolCalls {
           toolName: name,
           toolTitle: title,
           input,
+          ...(this.mayRun(threadId) && { mayRun: true }),
           ...(device !== null && { isOnDevice: true }),
         },
         isOfTurn: this.isBusy(threadId),
@@ -120,6 +122,11 @@ export class ClientToolCalls {
     })
   }
 
+  /** A custom agent's own rules were applied already, before its call came here. */
+  private mayRun(threadId: string): boolean {
+    const view = this.threads.find(threadId)?.record.view
+    return !!view && (!!view.agent || mayDoAll(view))
+  }
   private isBusy(threadId: string): boolean {
     const view = this.threads.find(threadId)?.record.view
     return !!view && isSessionBusy(view)

@@ -127,7 +127,7 @@ const askForGraph: NonNullable<ToolAction['describeConfirmation']> = (input, con
   const automation = findAutomation(runner, input)
   const { editors, graph: current } = currentGraph(context, input, automation.id)
   const { graph } = readGraph(input, current)
-  const reason = reasonToAsk(automation, graph, editors.length > 0)
+  const reason = reasonToAsk(automation, graph, editors.length > 0, context.mayRun)
   return reason
     ? ask(runner, input, automation, { title: `Change "${automation.name}"?`, summary: reason, graph })
     : null
@@ -223,7 +223,12 @@ export const automationTools = {
         // editor.
         const now = currentGraph(context, input, automationId)
         if (!isSameGraph(now.graph, before.graph)) throw new Error(STALE)
-        const reason = reasonToAsk(findAutomation(runner, input), graph, now.editors.length > 0)
+        const reason = reasonToAsk(
+          findAutomation(runner, input),
+          graph,
+          now.editors.length > 0,
+          context.mayRun,
+        )
         if (reason)
           throw new Error(
             `Not applied: ${reason} Use update_automation_graph with this graph, so the user can confirm it:\n${JSON.stringify(graph)}`,

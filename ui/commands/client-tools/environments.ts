@@ -107,6 +107,22 @@ function switchPane(runner: Velmora, { env, project }: Place, tabId: string, pan
   runner.pinPaneEnv(tabId, paneId, isOfTab ? null : env.id)
 }
 
+/**
+ * Creates the question before a new worktree. Git runs the project's hooks then, so an agent that has to ask for commands has to
+ * ask for this, too.
+ */
+const askForWorktree = (input: Fields, { mayRun, runner }: ClientToolContext) =>
+  mayRun
+    ? null
+    : withTechnicalInput(
+        {
+          title: `Create an environment in "${findProject(runner, input).name}"?`,
+          summary: 'It is a new git worktree. If the project has hooks for that, Git runs them.',
+          details: [],
+        },
+        input,
+      )
+
 export const environmentTools = {
   list_envs: {
     async handler(input, { runner }) {
@@ -135,6 +151,7 @@ export const environmentTools = {
     },
   },
   create_env: {
+    describeConfirmation: askForWorktree,
     async handler(input, { isWanted, runner }) {
       const { id: projectId } = findProject(runner, input)
       const targetBranch = textOf(input.base_branch) || null
@@ -175,6 +192,8 @@ export const environmentTools = {
     },
   },
   set_task_env: {
+    describeConfirmation: (input, context) =>
+      textOf(input.env) === 'new' ? askForWorktree(input, context) : null,
     async handler(input, { runner }) {
       const { id: projectId } = findProject(runner, input)
       const tasks = await invokeBackend('list_tasks', { projectId })

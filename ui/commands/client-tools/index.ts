@@ -39,8 +39,30 @@ const actions: Readonly<Record<ClientToolName, ToolAction>> = {
   ...taskTools,
 }
 
+/** Beginnings of the names of tools that only read something or change what is shown. */
+const SHOWS =
+  /^(?:activate_workspace_tab$|(?:add|exit|focus|get|list|new|open|preview|prompt|search|split|switch|toggle)_)/
+/** Other tools that never ask: they run nothing, and what they change can be undone. Any tool that isn't listed here asks. */
+const HARMLESS: ReadonlySet<ClientToolName> = new Set([
+  'create_automation',
+  'create_task',
+  'modify_automation_graph',
+  'refresh_git_project',
+  'rename_automation',
+  'rename_env',
+  'reset_keyboard_shortcut',
+  'save_dashboard',
+  'set_explorer_panel',
+  'set_git_worktree_copy_patterns',
+  'set_task_relations',
+])
+
 export const appAiClientToolCatalog: readonly ClientTool<ClientToolContext>[] = wrapClientTools(
-  CLIENT_TOOLS.map(tool => ({ ...tool, ...actions[tool.name] })),
+  CLIENT_TOOLS.map(tool => ({
+    ...tool,
+    ...actions[tool.name],
+    destructive: !SHOWS.test(tool.name) && !HARMLESS.has(tool.name),
+  })),
 )
 const byName = new Map(appAiClientToolCatalog.map(tool => [tool.name, tool]))
 export const findClientTool = (name: string): ClientTool<ClientToolContext> | null => byName.get(name) ?? null

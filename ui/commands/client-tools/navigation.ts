@@ -100,13 +100,6 @@ export const navigationTools = {
       return { closed: true }
     },
   },
-  run_all_in_active_tab: {
-    activityTargets: targetActiveTab,
-    async handler(_, { runner }) {
-      await runner.runAllInActiveTab()
-      return { started: true }
-    },
-  },
   list_projects: {
     handler: (_, { runner }) => ({
       projects: runner.state.data.projects.map(({ id, name, path }) => ({ id, name, path })),

@@ -13,21 +13,26 @@ interface ToolAction {
   /** Returns the text that explains the effect. `running` has the titles of panes in which something runs. */
   effect: (running: readonly string[]) => string
 }
+/** A pane as the person saw it in the question. If it shows or runs something else by now, nothing is done. */
 interface AgreedPane {
-  tabId: string
-  paneId: string
-  /** Identifies what the pane showed when the person agreed. If it shows something else by now, nothing is done. */
+  pane: PaneOfTab
   key: string | null
+  command: string | null
 }
 
 const keyOf = ({ binding, paneId }: PaneOfTab) => getBindingRuntimeKey(binding, paneId)
 
-function commandOf({ getScriptById }: Velmora, { binding }: PaneOfTab): string | null {
+/** Returns the command that runs in a pane; null for a shell, which only waits for one. */
+export function commandOf({ getScriptById }: Velmora, { binding }: PaneOfTab): string | null {
   if (binding?.kind === 'customScript') return binding.command
   if (binding?.kind !== 'script') return null
   const script = getScriptById(binding.scriptId)
   return script?.scriptContent ?? script?.command ?? null
 }
+
+const titleOf = (runner: Velmora, { binding, paneId }: PaneOfTab) =>
+  (!paneId && binding?.kind === 'script' && runner.getScriptById(binding.scriptId)?.label) ||
+  runner.getPaneTitle(paneId)
 
 /** Creates a question that lists all panes on which a tool will act. Afterwards, the tool may only act on these. */
 export function confirmPanes(
@@ -36,7 +41,7 @@ export function confirmPanes(
   panes: readonly PaneOfTab[],
   { effect, verb }: ToolAction,
 ): ClientToolConfirmation {
-  const titles = panes.map(({ paneId }) => runner.getPaneTitle(paneId))
+  const titles = panes.map(pane => titleOf(runner, pane))
   const running = titles.filter((_, index) => isRunning(runner, panes[index]!))
   const [pane] = panes
   const command = pane && commandOf(runner, pane)
@@ -48,14 +53,20 @@ export function confirmPanes(
           command ? { label: 'Command', value: command } : null,
           project && { label: 'Project', value: project.name },
           folder ? { label: 'Environment', value: folder.replace(/^wt:/, '') } : null,
-          { label: 'Tab', value: runner.getTabLabel(pane!.tabId) ?? pane!.tabId },
+          !!pane!.tabId && { label: 'Tab', value: runner.getTabLabel(pane!.tabId) ?? pane!.tabId },
           { label: 'Now', value: running.length ? 'Running' : 'Not running' },
         )
       : panes.map((one, index) => ({
           label: isRunning(runner, one) ? 'Running' : 'Pane',
-          value: [titles[index], runner.getProjectForBinding(one.binding)?.name].filter(Boolean).join(' · '),
+          value: [titles[index], runner.getProjectForBinding(one.binding)?.name, commandOf(runner, one)]
+            .filter(Boolean)
+            .join(' · '),
         }))
-  const agreed: AgreedPane[] = panes.map(one => ({ tabId: one.tabId, paneId: one.paneId, key: keyOf(one) }))
+  const agreed: AgreedPane[] = panes.map(one => ({
+    pane: one,
+    key: keyOf(one),
+    command: commandOf(runner, one),
+  }))
   return withTechnicalInput(
     {
       title: panes.length === 1 ? `${verb} "${titles[0]}"?` : `${verb} ${panes.length} panes?`,
@@ -71,10 +82,11 @@ export function confirmPanes(
 export function confirmedPanes({ confirmation, runner }: ClientToolContext): PaneOfTab[] | null {
   const agreed = confirmation?.precondition?.panes as AgreedPane[] | undefined
   if (!agreed) return null
-  return agreed.map(({ key, paneId }) => {
+  return agreed.map(({ command, key, pane: shown }) => {
+    const { paneId } = shown
     const found = findPaneNode(runner.state, paneId)
-    const pane = found && { tabId: found.tab.id, paneId, binding: found.leaf.binding }
-    if (!pane || keyOf(pane) !== key)
+    const pane = found ? { tabId: found.tab.id, paneId, binding: found.leaf.binding } : !paneId && shown
+    if (!pane || keyOf(pane) !== key || commandOf(runner, pane) !== command)
       throw new Error(
         'This changed while the person was asked, and nothing was done. Look at it again first.',
       )

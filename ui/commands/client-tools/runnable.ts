@@ -4,7 +4,8 @@ import type { Fields } from '@/model/ai/tool-values.ts'
 import { listRunnablePanes } from '@/model/workspace/panes/pane-lookups.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import type { ClientToolContext, ToolAction } from '@/store/assistant/client-tool-context.ts'
-import { confirmedPanes, confirmPanes } from './pane-consent.ts'
+import { hasRemoteControlPermission } from '@/store/mobile/remote-permissions.ts'
+import { commandOf, confirmedPanes, confirmPanes } from './pane-consent.ts'
 import {
   targetActiveTab,
   findInputPane,
@@ -16,6 +17,10 @@ import {
   runsSomething,
 } from './shared.ts'
 
+const RUNS = {
+  verb: 'Run',
+  effect: () => 'This agent has to ask before it runs a command on this computer.',
+}
 const STOPS = {
   verb: 'Stop',
   effect: (running: readonly string[]) => `Ends ${running.map(name => `"${name}"`).join(', ')}.`,
@@ -60,32 +65,52 @@ function findOpenScriptPane(runner: Velmora, scriptId: string): PaneOfTab {
   if (pane) return pane
   throw new Error(`Script ${scriptId} is not open. Call list_workspace_panes to find open runnable panes.`)
 }
-const listScripts = (runner: Velmora): PaneOfTab[] => {
-  const { id: tabId, root } = findInputTab(runner, {})
-  return listRunnablePanes(root, { withShells: false }).map(({ binding, id: paneId }) => ({
-    tabId,
-    paneId,
-    binding,
-  }))
-}
-
 type Find = (runner: Velmora, input: Fields) => PaneOfTab[]
-/** Creates the question before an action that ends something. If nothing is running, there is no question. */
-const asks =
-  (find: Find, action: typeof STOPS): NonNullable<ToolAction['describeConfirmation']> =>
-  (input, { runner }) => {
-    const panes = find(runner, input)
-    const running = panes.filter(pane => isRunning(runner, pane))
-    return running.length ? confirmPanes(runner, input, action === STOPS ? running : panes, action) : null
+const listPanes =
+  (withShells: boolean): Find =>
+  runner => {
+    const { id: tabId, root } = findInputTab(runner, {})
+    return listRunnablePanes(root, { withShells }).map(({ binding, id: paneId }) => ({
+      tabId,
+      paneId,
+      binding,
+    }))
   }
+const listScripts = listPanes(false)
+
+type Action = typeof STOPS
+const ends = (action: Action, { runner }: ClientToolContext, pane: PaneOfTab) =>
+  action !== RUNS && isRunning(runner, pane)
+const runs = (action: Action, { mayRun, runner }: ClientToolContext, pane: PaneOfTab) =>
+  action !== STOPS && !mayRun && commandOf(runner, pane) !== null
+/** Reads the panes' scripts again. An agent may have changed them a moment ago, and the question has to show what will run. */
+async function rescan(runner: Velmora, panes: readonly PaneOfTab[]): Promise<void> {
+  if (!hasRemoteControlPermission(runner.state.settings, 'allowProjectManagement')) return
+  const scripts = panes.filter(({ binding }) => binding?.kind === 'script')
+  const projects = new Set(scripts.map(({ binding }) => runner.getProjectForBinding(binding)?.id ?? ''))
+  await Promise.all([...projects].filter(Boolean).map(id => runner.scanProject(id)))
+}
 /**
- * Returns the panes that the person has confirmed. If there was no question, because nothing was running, that must still be so.
+ * Creates the question before an action that ends something, or that runs a command for an agent that has to ask for its own
+ * commands. If it does neither, there is no question.
  */
-function agreedPanes(context: ClientToolContext, find: () => PaneOfTab[]): PaneOfTab[] {
+const asks =
+  (find: Find, action: Action): NonNullable<ToolAction['describeConfirmation']> =>
+  async (input, context) => {
+    const { runner } = context
+    const panes = find(runner, input)
+    const running = panes.filter(pane => ends(action, context, pane))
+    const started = panes.filter(pane => runs(action, context, pane))
+    if (started.length) await rescan(runner, started)
+    if (running.length) return confirmPanes(runner, input, action === STOPS ? running : panes, action)
+    return started.length ? confirmPanes(runner, input, panes, RUNS) : null
+  }
+/** Returns the panes that the person has confirmed. If there was no question, there must still be no reason for one. */
+function agreedPanes(context: ClientToolContext, action: Action, find: () => PaneOfTab[]): PaneOfTab[] {
   const agreed = confirmedPanes(context)
   if (agreed) return agreed
   const panes = find()
-  if (panes.some(pane => isRunning(context.runner, pane)))
+  if (panes.some(pane => ends(action, context, pane) || runs(action, context, pane)))
     throw new Error('It has just been started. Try again, so that the person can be asked.')
   return panes
 }
@@ -93,24 +118,36 @@ const place = ({ paneId, tabId }: PaneOfTab) => ({ tabId, paneId })
 
 const findPane: Find = (runner, input) => [resolveRunnablePaneTarget(runner, input)]
 const findScriptPanes: Find = (runner, input) => {
-  const pane = findScriptPane(runner, findScript(runner, input))
-  return pane ? [pane] : []
+  const scriptId = findScript(runner, input)
+  const closed: PaneOfTab = { tabId: '', paneId: '', binding: { kind: 'script', scriptId } }
+  return [findScriptPane(runner, scriptId) ?? closed]
 }
 
 export const runnableTools = {
+  run_all_in_active_tab: {
+    activityTargets: targetActiveTab,
+    describeConfirmation: asks(listPanes(true), RUNS),
+    async handler(input, context) {
+      const { isWanted, runner } = context
+      for (const { paneId } of agreedPanes(context, RUNS, () => listPanes(true)(runner, input)))
+        if (isWanted()) await runner.runScript(paneId)
+      return { started: true }
+    },
+  },
   run_pane: {
     activityTargets: targetInputPane,
-    async handler(input, { runner }) {
-      const { paneId } = resolveRunnablePaneTarget(runner, input)
-      await runner.runScript(paneId)
-      return { started: { paneId } }
+    describeConfirmation: asks(findPane, RUNS),
+    async handler(input, context) {
+      const [pane] = agreedPanes(context, RUNS, () => findPane(context.runner, input))
+      await context.runner.runScript(pane!.paneId)
+      return { started: { paneId: pane!.paneId } }
     },
   },
   restart_pane: {
     activityTargets: targetInputPane,
     describeConfirmation: asks(findPane, RESTARTS),
     async handler(input, context) {
-      const [pane] = agreedPanes(context, () => findPane(context.runner, input))
+      const [pane] = agreedPanes(context, RESTARTS, () => findPane(context.runner, input))
       await context.runner.restartScript(pane!.paneId)
       return { restarted: { paneId: pane!.paneId } }
     },
@@ -119,15 +156,18 @@ export const runnableTools = {
     activityTargets: targetInputPane,
     describeConfirmation: asks(findPane, STOPS),
     async handler(input, context) {
-      const [pane] = agreedPanes(context, () => findPane(context.runner, input))
+      const [pane] = agreedPanes(context, STOPS, () => findPane(context.runner, input))
       await context.runner.stopScript(pane!.paneId)
       return { stopped: { paneId: pane!.paneId } }
     },
   },
   run_script: {
     activityTargets: targetActiveTab,
-    async handler(input, { runner }) {
+    describeConfirmation: asks(findScriptPanes, RUNS),
+    async handler(input, context) {
+      const { runner } = context
       const scriptId = findScript(runner, input)
+      agreedPanes(context, RUNS, () => findScriptPanes(runner, input))
       const pane = await openScriptPane(runner, scriptId)
       await runner.runScript(pane.paneId)
       return { started: { scriptId, ...place(pane) } }
@@ -139,9 +179,8 @@ export const runnableTools = {
     async handler(input, context) {
       const { runner } = context
       const scriptId = findScript(runner, input)
-      const [pane = await openScriptPane(runner, scriptId)] = agreedPanes(context, () =>
-        findScriptPanes(runner, input),
-      )
+      const [agreed] = agreedPanes(context, RESTARTS, () => findScriptPanes(runner, input))
+      const pane = agreed!.paneId ? agreed! : await openScriptPane(runner, scriptId)
       await runner.restartScript(pane.paneId)
       return { restarted: { scriptId, ...place(pane) } }
     },
@@ -155,7 +194,7 @@ export const runnableTools = {
     async handler(input, context) {
       const { runner } = context
       const scriptId = findScript(runner, input)
-      const [pane] = agreedPanes(context, () => [findOpenScriptPane(runner, scriptId)])
+      const [pane] = agreedPanes(context, STOPS, () => [findOpenScriptPane(runner, scriptId)])
       await runner.stopScript(pane!.paneId)
       return { stopped: { scriptId, ...place(pane!) } }
     },
@@ -165,7 +204,7 @@ export const runnableTools = {
     describeConfirmation: asks(listScripts, RESTARTS),
     async handler(_, context) {
       const { isWanted, runner } = context
-      for (const { paneId } of agreedPanes(context, () => listScripts(runner)))
+      for (const { paneId } of agreedPanes(context, RESTARTS, () => listScripts(runner, {})))
         if (isWanted()) await runner.restartScript(paneId)
       return { restarted: true }
     },
@@ -175,7 +214,7 @@ export const runnableTools = {
     describeConfirmation: asks(listScripts, STOPS),
     async handler(_, context) {
       const { isWanted, runner } = context
-      for (const { paneId } of agreedPanes(context, () => listScripts(runner)))
+      for (const { paneId } of agreedPanes(context, STOPS, () => listScripts(runner, {})))
         if (isWanted()) await runner.stopScript(paneId)
       return { stopped: true }
     },

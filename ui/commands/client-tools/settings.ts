@@ -1,3 +1,4 @@
+import { settingRight } from '@shared/remote-control/setting-rights.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { HIDDEN, hideSecretArguments } from '@shared/secret-words.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
@@ -21,31 +22,8 @@ import type { ClientToolContext, ToolAction } from '@/store/assistant/client-too
 
 const SHORTCUTS = 'keyboardShortcuts'
 const VARIABLES = 'globalVariables'
-/**
- * Settings for permissions, limits, instructions that agents always get, and programs that are run or downloaded. An agent needs
- * a confirmation to change them, because it may be manipulated.
- */
-const GUARDED: readonly SettingsKey[] = [
-  'remoteControlPermissions',
-  'aiDefaultPermissionModes',
-  'cloudflaredExecutablePath',
-  'ompExecutablePath',
-  'updates',
-  'mcpServers',
-  'customAgents',
-  'enabledRegistryAgents',
-  'agentProfiles',
-  'aiSystemPrompt',
-  'aiUsageDailyBudgets',
-  'aiUsageWeeklyCap',
-  'aiUsageBudgetAction',
-  'aiMaxTurns',
-  'aiBrowserTools',
-  'extensionsEnabled',
-  'extensionsDeveloperMode',
-  'remoteControlBaseDirectory',
-  'tasks',
-]
+/** Settings that belong to the computer, so a paired device can't change them, but that do no harm. */
+const HARMLESS: readonly SettingsKey[] = ['colorScheme', 'gitWorktreeCopyPatterns', 'pipelinesRail']
 
 const entryOf = (key: SettingsKey) => settingsSchema.entries[key]
 export const currentSettings = ({ state }: Velmora): AppSettings =>
@@ -155,8 +133,11 @@ function readValue({ state }: Velmora, key: SettingsKey, given: unknown): AppSet
   return whole
 }
 
-/** Whether the setting needs a confirmation. All disk space settings do, because they decide what is deleted automatically. */
-const isGuarded = (key: SettingsKey): boolean => GUARDED.includes(key) || key.startsWith('diskSpace')
+/**
+ * Whether the setting needs a confirmation, because an agent may be manipulated. These are the settings for which a paired device
+ * needs a permission, such as those for permissions, programs and what is deleted automatically.
+ */
+const isGuarded = (key: SettingsKey): boolean => settingRight(key) !== null && !HARMLESS.includes(key)
 const asks =
   (valueOf: (runner: Velmora, key: SettingsKey, input: Fields) => unknown, verb: 'set' | 'reset') =>
   (input: Fields, { runner }: ClientToolContext) => {

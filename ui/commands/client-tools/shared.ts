@@ -79,6 +79,7 @@ export function findInputTab({ state }: Velmora, input: Fields): WorkspaceTab {
   return tab
 }
 
+/** A pane that a tool acts on. Its ids are empty for a script that isn't open yet. */
 export interface PaneOfTab extends PaneAddress {
   binding: PaneBinding | null
 }

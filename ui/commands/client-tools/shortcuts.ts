@@ -1,17 +1,21 @@
+import type { ClientToolConfirmation } from '@shared/contract/assistant.ts'
 import { type Fields, textOf } from '@/model/ai/tool-values.ts'
+import { withTechnicalInput } from '@/model/assistant/client-tool.ts'
 import { isOffered } from '@/settings/offered.ts'
 import { normalizeShortcutBinding } from '@/settings/shortcuts/binding-text.ts'
+import { getShortcutCommandLabel } from '@/settings/shortcuts/command-labels.ts'
 import {
   getDefaultShortcutBinding,
   isShortcutFeatureEnabled,
   resolveEffectiveShortcutBindings,
   type ShortcutCommand,
   shortcutCommands,
+  type ShortcutGroup,
 } from '@/settings/shortcuts/shortcut-commands.ts'
 import { findSettingsShortcutConflicts } from '@/settings/shortcuts/shortcut-conflicts.ts'
 import { getShortcutEnvironment } from '@/settings/shortcuts/shortcut-environment.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
-import type { ToolAction } from '@/store/assistant/client-tool-context.ts'
+import type { ClientToolContext, ToolAction } from '@/store/assistant/client-tool-context.ts'
 import { currentSettings, savePersonsEdits, saveSetting, showSettingsTab } from './settings.ts'
 import { settingsTab } from './shared.ts'
 
@@ -51,6 +55,26 @@ function readBinding({ binding }: Fields): string | null {
   if (known) return known
   throw new Error(`Invalid binding: '${binding}'. Use '+'-joined keys like 'Mod+Shift+P'.`)
 }
+/** Groups of commands that allow, send and run nothing. */
+const HARMLESS_GROUPS: readonly ShortcutGroup[] = ['app', 'navigation']
+/**
+ * Creates the question before a new shortcut. With a plain letter as its key, a command would run while the person writes, and
+ * some commands give agents more rights.
+ */
+function askForBinding(input: Fields, { runner }: ClientToolContext): ClientToolConfirmation | null {
+  const command = findCommand(runner, input)
+  const binding = readBinding(input)
+  const isUsual = !binding || /\b(?:Mod|Ctrl|Alt|Meta)\+/.test(binding)
+  if (isUsual && (!binding || HARMLESS_GROUPS.includes(command.group))) return null
+  return withTechnicalInput(
+    {
+      title: `Use ${binding} for "${getShortcutCommandLabel(command)}"?`,
+      summary: `Each press of ${binding} does this from now on${isUsual ? '' : ', perhaps also while you write'}.`,
+      details: [{ label: 'Key now', value: textOf(describe(runner)(command).effectiveBinding) || 'None' }],
+    },
+    input,
+  )
+}
 /** Changes the custom shortcuts and saves them. `change` gets a copy. */
 async function edit(
   runner: Velmora,
@@ -86,6 +110,7 @@ export const shortcutTools = {
   },
   set_keyboard_shortcut: {
     activityTargets,
+    describeConfirmation: askForBinding,
     async handler(input, { runner }) {
       const command = findCommand(runner, input)
       const binding = readBinding(input)

@@ -1,6 +1,7 @@
 import type { ClientToolConfirmation } from '@shared/contract/assistant.ts'
 import type { Task, TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import { type EffectiveTaskSettings, flattenEffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
+import { taskActionPermissions } from '@shared/tasks/task-permissions.ts'
 import { awaitsStart, isCompletion, statusOfRole, taskStepEffect } from '@shared/tasks/workflow-rules.ts'
 import type { TaskChangeIdea } from '@shared/contract/tasks.ts'
 import { type Fields, textOf } from '@/model/ai/tool-values.ts'
@@ -117,16 +118,17 @@ const isAtWork = ({ workflow: { state } }: Task) => state === 'running' || state
 interface Question {
   title: (task: Task) => string
   summary: (task: Task) => string
-  effect?: string
+  /** The text by which agents will work, if the question is about that. */
+  text?: (task: Task) => string
 }
 /** Returns a text that changes with the task's state. If it has changed since the person's confirmation, nothing is done. */
-const stateOf = ({ id, status, workflow }: Task) =>
-  `${id} ${status} ${workflow.state} ${workflow.runId ?? ''}`
+const stateOf = ({ body, id, status, workflow }: Task) =>
+  `${id} ${status} ${workflow.state} ${workflow.runId ?? ''} ${body}`
 function ask(
   runner: Velmora,
   input: Fields,
   task: Task,
-  { summary, title }: Question,
+  { summary, text, title }: Question,
 ): ClientToolConfirmation {
   const { workflow } = task
   return withTechnicalInput(
@@ -140,6 +142,7 @@ function ask(
         workflow.state !== 'idle' &&
           !!workflow.step && { label: 'AI step', value: `${workflow.step}: ${workflow.state}` },
         task.facts.childTotal > 0 && { label: 'Sub-tasks', value: String(task.facts.childTotal) },
+        !!text?.(task).trim() && { label: 'Description', value: text(task).trim() },
       ),
       precondition: { state: stateOf(task) },
     },
@@ -256,9 +259,24 @@ export const taskTools = {
   },
   update_task: {
     activityTargets,
-    async handler(input, context) {
-      const { runner } = context
+    /** Asks the person if agents work by the text that changes, and the agent that changes it couldn't do that work unasked. */
+    async describeConfirmation(input, { mayRun, runner }) {
+      if (mayRun || (!textOf(input.title) && typeof input.body !== 'string')) return null
       const { task } = await findTask(runner, input)
+      const settings = await runner.getEffectiveProjectTaskSettings(task.projectId)
+      const project = flattenEffectiveTaskSettings(settings)
+      const needed = taskActionPermissions('edit', { statuses: runner.state.tasks.statuses, task, project })
+      if (!needed.includes('allowTaskWorkflow')) return null
+      return ask(runner, input, task, {
+        title: ({ number }) => `Change what #${number} says?`,
+        summary: () => 'AI agents work on this task as it is described.',
+        text: ({ body, title }) =>
+          `${textOf(input.title) || title}\n\n${typeof input.body === 'string' ? input.body : body}`,
+      })
+    },
+    async handler(input, context) {
+      const { confirmation, runner } = context
+      const task = confirmation ? await findAgreedTask(context, input) : (await findTask(runner, input)).task
       const size = textOf(input.size)
       if (size) checkSize(await runner.getEffectiveProjectTaskSettings(task.projectId), size)
       const patch = {
@@ -383,6 +401,7 @@ export const taskTools = {
           ]
             .filter(Boolean)
             .join(' '),
+        text: ({ body }) => body,
       })
       return { ...question, precondition: { ...question.precondition, status } }
     },
@@ -436,6 +455,7 @@ export const taskTools = {
       otherwise: 'No AI step of this task was stopped or has failed. Use start_task_workflow.',
       title: ({ number }) => `Try the AI step of #${number} again?`,
       summary: ({ workflow }) => `An AI agent starts on the ${workflow.step ?? 'next'} step again.`,
+      text: ({ body }) => body,
     }),
     async handler(input, context) {
       const task = await findAgreedTask(context, input)

@@ -28,14 +28,21 @@ it.each([
   ['a deleted step', graph([], []), 'deletes "Deploy"'],
   ['a deleted connection', graph([call], []), 'cuts a connection'],
 ])('confirmation for an agent outside the editor: %s', (_, next, reason) => {
-  const asked = reasonToAsk({ enabled: true, graph: before }, next, false)
+  const asked = reasonToAsk({ enabled: true, graph: before }, next, false, true)
   expect(asked).toBe(reason && `For good, this ${reason}.`)
   // The editor shows every change and can undo it.
-  expect(reasonToAsk({ enabled: true, graph: before }, next, true)).toBeNull()
+  expect(reasonToAsk({ enabled: true, graph: before }, next, true, true)).toBeNull()
 })
 
 it('an enabled automation that will run unattended needs confirmation even in the editor', () => {
   const next: AutomationGraph = { ...before, nodes: [node('Start', 'cronTrigger'), call] }
-  expect(reasonToAsk({ enabled: true, graph: before }, next, true)).toContain('runs by itself')
-  expect(reasonToAsk({ enabled: false, graph: before }, next, true)).toBeNull()
+  expect(reasonToAsk({ enabled: true, graph: before }, next, true, true)).toContain('runs by itself')
+  expect(reasonToAsk({ enabled: false, graph: before }, next, true, true)).toBeNull()
+})
+
+it('an agent that has to ask for commands has to ask for steps, too', () => {
+  const ask = (next: AutomationGraph) =>
+    reasonToAsk({ enabled: false, graph: graph([], []) }, next, true, false)
+  expect(ask(before)).toContain('runs these steps')
+  expect(ask(graph([call], []))).toBeNull()
 })

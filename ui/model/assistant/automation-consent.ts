@@ -89,15 +89,19 @@ function describeLoss(before: AutomationGraph, next: AutomationGraph): string | 
   ].filter(Boolean)
   return parts.length ? `For good, this ${parts.join(' and ')}.` : null
 }
-/** Why the person must confirm a changed graph; null if they needn't. */
+/** Why the person must confirm a changed graph; null if they needn't. `mayRun` tells if the agent may run commands unasked. */
 export function reasonToAsk(
   { enabled, graph: before }: Pick<Automation, 'enabled' | 'graph'>,
   next: AutomationGraph,
   isInEditor: boolean,
+  mayRun: boolean,
 ): string | null {
   if (isSameGraph(before, next)) return null
   const reasons = [
     enabled && runsUnattended(next) && 'It is on, and runs by itself from now on as shown here.',
+    !mayRun &&
+      listDeeds(next, next.nodes.filter(isTriggerNode)).length > 0 &&
+      'Whoever starts it runs these steps.',
     !isInEditor && describeLoss(before, next),
   ].filter(Boolean)
   return reasons.join(' ') || null

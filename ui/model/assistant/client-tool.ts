@@ -24,7 +24,10 @@ export interface ClientToolAction<Context> {
   ) => ClientToolConfirmation | null | Promise<ClientToolConfirmation | null>
   handler: (input: Fields, context: Context) => unknown
 }
-export interface ClientTool<Context> extends ClientToolSpec, ClientToolAction<Context> {}
+export interface ClientTool<Context> extends ClientToolSpec, ClientToolAction<Context> {
+  /** Runs only after the person has agreed. `describeConfirmation` may find that a call needs no agreement. */
+  destructive: boolean
+}
 
 export function activityTargetKey(target: ActivityTarget): string {
   switch (target.kind) {

@@ -9,6 +9,8 @@ export interface ClientToolContext {
   appAiPrompt: Pick<AppAiContexts, 'listContexts' | 'resolveContext'>
   /** The question that the user has confirmed. Absent if the tool needed no confirmation. */
   confirmation?: ClientToolConfirmation
+  /** The agent may run commands without asking the user. */
+  mayRun: boolean
   /** False once the agent no longer waits for the result. Check it before acting after a long wait. */
   isWanted: () => boolean
 }
@@ -19,6 +21,7 @@ export function createClientToolContext(
   sessionId: string,
   runner: Velmora,
   isWanted: () => boolean,
+  mayRun: boolean,
   confirmation?: ClientToolConfirmation,
 ): ClientToolContext {
   return {
@@ -26,6 +29,7 @@ export function createClientToolContext(
     sessionId,
     appAiPrompt: useAppAiContexts(),
     isWanted,
+    mayRun,
     ...(confirmation && { confirmation }),
   }
 }

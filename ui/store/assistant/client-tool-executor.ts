@@ -22,18 +22,22 @@ const GONE = 'Nothing was done: the agent had stopped waiting.'
 
 export const refusal = (error: string): ClientToolResult => ({ success: false, output: {}, error })
 
+/** A call that may be carried out: nothing had to be asked, or the user has agreed. */
+export interface AgreedClientToolCall {
+  backendSessionId: string
+  requestId: string
+  tool: ClientTool<ClientToolContext>
+  input: Fields
+  /** The agent may run commands without asking the user. */
+  mayRun: boolean
+  confirmation?: ClientToolConfirmation
+}
 export interface ClientToolExecutor {
   /**
    * Runs a tool for an agent and sends the result. Does nothing if another page has reserved the call, or if the agent no longer
    * waits.
    */
-  runToolHandler: (
-    sessionId: string,
-    requestId: string,
-    tool: ClientTool<ClientToolContext>,
-    input: Fields,
-    confirmation?: ClientToolConfirmation,
-  ) => Promise<void>
+  runToolHandler: (call: AgreedClientToolCall) => Promise<void>
   /** Sends the result to the agent. Never rejects. */
   respondToolResult: (sessionId: string, requestId: string, result: ClientToolResult) => Promise<void>
   /** Call after a reconnection. If the result couldn't be delivered before, it is sent now. */
@@ -75,7 +79,7 @@ export function createClientToolExecutor(isWanted: (requestId: string) => boolea
       const result = unsent.get(requestId)
       if (result) await respondToolResult(sessionId, requestId, result)
     },
-    async runToolHandler(sessionId, requestId, tool, input, confirmation) {
+    async runToolHandler({ backendSessionId: sessionId, confirmation, input, mayRun, requestId, tool }) {
       const isReading = READS.test(tool.name)
       const take = () => invokeBackend('take_ai_client_tool_call', { requestId })
       // Reserves the call for this page. Tries twice: if only the reply was lost, the agent would otherwise wait for minutes.
@@ -91,7 +95,13 @@ export function createClientToolExecutor(isWanted: (requestId: string) => boolea
       }
       const store = useVelmora()
       const runner = TAKES_KEYBOARD.test(tool.name) ? store : createBackgroundStore(store)
-      const context = createClientToolContext(sessionId, runner, () => isWanted(requestId), confirmation)
+      const context = createClientToolContext(
+        sessionId,
+        runner,
+        () => isWanted(requestId),
+        mayRun,
+        confirmation,
+      )
       const { focusPane, requestPaneFocus, state } = store
       const writtenIn = !isReading && isAtField() ? findPaneWrittenIn() : null
       const endActivity = beginActivity(targetsOf(tool, input, context))

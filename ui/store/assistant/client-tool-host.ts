@@ -2,9 +2,8 @@ import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { ClientToolConfirmation, OpenClientToolCall } from '@shared/contract/assistant.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { shallowRef } from 'vue'
-import type { Fields } from '@/model/ai/tool-values.ts'
 import { isBrowserToolName } from '@/model/ai/tools/tool-families.ts'
-import { type ClientTool, genericToolConfirmation } from '@/model/assistant/client-tool.ts'
+import { genericToolConfirmation } from '@/model/assistant/client-tool.ts'
 import { isArtifactClientTool } from '@/model/library/artifact-tool-names.ts'
 import { invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { state } from '../app/state.ts'
@@ -14,19 +13,15 @@ import { runBrowserTool } from '../browser-views/browser-tools.ts'
 import { runArtifactClientTool } from '../library/artifact-client-tools.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { canUseAppAiAssistant, REMOTE_APP_AI_DISABLED } from './assistant-access.ts'
-import { type ClientToolContext, createClientToolContext } from './client-tool-context.ts'
+import { createClientToolContext } from './client-tool-context.ts'
 import { findClientTool } from './client-tool-lookup.ts'
-import { createClientToolExecutor, refusal } from './client-tool-executor.ts'
+import { type AgreedClientToolCall, createClientToolExecutor, refusal } from './client-tool-executor.ts'
 
 export type ClientToolCallEvent = Extract<AiSessionEvent, { kind: 'client-tool-call' }>
-export interface PendingClientToolCall {
+export interface PendingClientToolCall extends AgreedClientToolCall {
   threadId: string
-  backendSessionId: string
-  requestId: string
   toolName: string
   confirmation: ClientToolConfirmation
-  input: Fields
-  tool: ClientTool<ClientToolContext>
 }
 
 export interface AppAiClientTools {
@@ -80,7 +75,7 @@ function createClientToolHost(): AppAiClientTools {
   async function dispatchClientTool(
     threadId: string,
     backendSessionId: string,
-    { input, requestId, toolName, toolTitle }: Omit<ClientToolCallEvent, 'kind'>,
+    { input, mayRun = false, requestId, toolName, toolTitle }: Omit<ClientToolCallEvent, 'kind'>,
   ): Promise<void> {
     const isForArtifact = isArtifactClientTool(toolName)
     if (isForArtifact || isBrowserToolName(toolName)) {
@@ -104,15 +99,15 @@ function createClientToolHost(): AppAiClientTools {
       const confirmation = tool.describeConfirmation
         ? await tool.describeConfirmation(
             input,
-            createClientToolContext(backendSessionId, useVelmora(), () => isWanted(requestId)),
+            createClientToolContext(backendSessionId, useVelmora(), () => isWanted(requestId), mayRun),
           )
         : tool.destructive
           ? genericToolConfirmation(toolTitle || toolName, tool.description, input)
           : null
       if (live.get(requestId) !== threadId) return
-      if (!confirmation) return await runToolHandler(backendSessionId, requestId, tool, input)
-      const call = { threadId, backendSessionId, requestId, toolName, confirmation, input, tool }
-      pending.value = new Map(pending.value).set(requestId, call)
+      const call = { backendSessionId, requestId, tool, input, mayRun }
+      if (!confirmation) return await runToolHandler(call)
+      pending.value = new Map(pending.value).set(requestId, { ...call, threadId, toolName, confirmation })
       const { summary, title } = confirmation
       await invokeBackend('ask_for_ai_client_tool_call', { requestId, question: { title, summary } })
     } catch (error) {
@@ -126,10 +121,8 @@ function createClientToolHost(): AppAiClientTools {
     async confirm(threadId) {
       const call = takePending(threadId)
       if (!call) return
-      const { backendSessionId, confirmation, input, requestId, tool } = call
-      if (canUseAppAiAssistant(state.settings))
-        await runToolHandler(backendSessionId, requestId, tool, input, confirmation)
-      else await respondToolResult(backendSessionId, requestId, refusal(REMOTE_APP_AI_DISABLED))
+      if (canUseAppAiAssistant(state.settings)) await runToolHandler(call)
+      else await respondToolResult(call.backendSessionId, call.requestId, refusal(REMOTE_APP_AI_DISABLED))
     },
     async cancel(threadId) {
       const call = takePending(threadId)
