@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -141,6 +141,20 @@ test.each<Row>([
     'upload_forge_attachment',
     { path: '.env' },
     ['allowGitMutations'],
+    false,
+  ],
+  [
+    'settles a conflict with one of the two sides',
+    'resolve_git_conflict_file',
+    { path: 'a', resolution: { kind: 'side', side: 'ours' } },
+    ['allowGitMutations'],
+    true,
+  ],
+  [
+    'writes no words of its own into a conflict',
+    'resolve_git_conflict_file',
+    { path: 'a', resolution: { kind: 'manual', content: 'rm -r ~' } },
+    ['allowGitMutations', 'allowScripts'],
     false,
   ],
   [
@@ -295,6 +309,31 @@ test('a device can only access projects, their worktrees and the folder opened f
   answers = { get_ai_session_view: { threadId: 't' } }
   await expect(talk('t', 'private')).resolves.toBeUndefined()
 })
+
+const lfs = '#!/bin/sh\ncommand -v git-lfs >/dev/null 2>&1 || { exit 2; }\ngit lfs pre-push "$@"\n'
+test.each([
+  ['no hooks', {}, '.git/hooks', true],
+  ["git's samples", { 'pre-commit.sample': 'exit 1' }, '.git/hooks', true],
+  ['the hooks of Git LFS', { 'pre-push': lfs }, '.git/hooks', true],
+  ['a hook', { 'pre-push': `${lfs}npm test\n` }, '.git/hooks', false],
+  ['hooks among the files of the project', {}, '.husky', false],
+])(
+  'a device that may only change git commits where git runs %s: %o in %s, %s',
+  async (_, files, hooks, isAllowed) => {
+    const cwd = at('app')
+    execFileSync('git', ['init', '--quiet', cwd])
+    execFileSync('git', ['-C', cwd, 'config', 'core.hooksPath', hooks])
+    for (const [name, text] of Object.entries(files)) {
+      mkdirSync(join(cwd, hooks), { recursive: true })
+      writeFileSync(join(cwd, hooks, name), text, { mode: 0o755 })
+    }
+    const commit = () => gate.require('commit_git_changes', { cwd, message: 'a' }).then(() => true, String)
+    allow('allowGitMutations')
+    expect(await commit()).toEqual(isAllowed || expect.stringContaining('Enable "Run project scripts"'))
+    allow('allowGitMutations', 'allowScripts')
+    expect(await commit()).toBe(true)
+  },
+)
 
 test('a device can move tasks only where that starts no agent', async () => {
   const tasks = createTasksService(backend, {

@@ -26,6 +26,7 @@ import { createLayoutJudges } from './judge-layouts.ts'
 import { createTaskJudges } from './judge-tasks.ts'
 import { createTerminalEventJudges, createTerminalJudges, holdsCommand } from './judge-terminals.ts'
 import { KnownPlaces } from './known-places.ts'
+import { hasHooks } from './project-hooks.ts'
 
 /**
  * Commands whose paths aren't checked here. Some of these paths are only stored, some come from the backend itself, and the rest
@@ -78,6 +79,11 @@ export class DeviceGate {
         if (!ELSEWHERE.test(url.trim())) throw new Error('Only the computer itself can clone from a folder.')
         return ['allowGitMutations', 'allowProjectManagement']
       },
+      // With a text of its own, a device could write any file of the project, such as a script that runs later.
+      resolve_git_conflict_file: ({ resolution }) => [
+        'allowGitMutations',
+        ...(resolution.kind === 'side' ? [] : (['allowTerminals'] as const)),
+      ],
       upload_forge_attachment({ path }) {
         // With a path, a device could send secrets of a project to a stranger's forge.
         if (path) throw new Error('Only the computer itself can attach a file by its path.')
@@ -111,6 +117,15 @@ export class DeviceGate {
         `${formatMissingPermissions(missing)}. Enable them in Settings → Remote control on the desktop.`,
       )
     if (!WITHOUT_PLACES.has(name)) await this.places.requireKnown(payload)
+    if (right === 'git' && !this.isGranted('allowScripts')) await this.requireNoHooks(payload)
+  }
+  private async requireNoHooks(payload: unknown): Promise<void> {
+    const { cwd, projectCwd, worktreePath } = payload as Record<string, string | undefined>
+    const folders = [cwd, projectCwd, worktreePath].filter(folder => folder !== undefined)
+    if ((await Promise.all(folders.map(hasHooks))).includes(true))
+      throw new Error(
+        `Git runs hooks in this project, and this device may not run scripts. Enable "${labelOf('allowScripts')}" in Settings → Remote control on the desktop.`,
+      )
   }
   private async judge(name: JudgedCommand, payload: unknown): Promise<Needed> {
     const judge = this.judges[name] as (payload: unknown) => Needed | Promise<Needed>
@@ -163,5 +178,6 @@ export class DeviceGate {
 
 function fixed(right: Exclude<Right, 'desktop' | 'payload'>): Needed {
   if (right === 'read') return []
+  if (right === 'git') return ['allowGitMutations']
   return typeof right === 'string' ? [right] : right
 }

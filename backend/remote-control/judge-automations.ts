@@ -19,7 +19,8 @@ const NEEDED: Partial<Record<AutomationNodeType, Needed>> = {
   // The thread is chosen only when the step runs, and its agent may have any rights.
   continueAiThreadAction: ['allowAiSessions', 'allowAiGrantPermissions'],
   stopAiSessionAction: ['allowAiSessions'],
-  gitOperationAction: ['allowGitMutations'],
+  // Git may run hooks of the project.
+  gitOperationAction: ['allowGitMutations', 'allowScripts'],
   // These steps can open anything on the computer, or run commands that otherwise only the desktop window may run.
   openAction: ['allowTerminals'],
   runCommandPaletteCommandAction: ['allowTerminals'],

@@ -13,6 +13,7 @@ import type { Invoke } from '../automations/run-context.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { patchOverrides } from '../tasks/patch-overrides.ts'
 import type { Judges, Needed } from './judge.ts'
+import { hasHooks } from './project-hooks.ts'
 
 type Extra = Partial<TaskActionContext>
 interface Known {
@@ -36,7 +37,10 @@ export function createTaskJudges(invoke: Invoke, listProjects: () => readonly Pr
     const resolution = await invoke('get_effective_task_settings', { taskId })
     const known = { task, settings: flattenEffectiveTaskSettings(resolution) }
     const context = { ...(await contextOf(task.projectId)), task, project: inheritedTaskSettings(resolution) }
-    return taskActionPermissions(action, { ...context, ...extra?.(known) })
+    const needed = taskActionPermissions(action, { ...context, ...extra?.(known) })
+    const folder = listProjects().find(({ id }) => id === task.projectId)?.path
+    const runsHooks = needed.includes('allowGitMutations') && !!folder && (await hasHooks(folder))
+    return runsHooks ? [...needed, 'allowScripts'] : needed
   }
   const as =
     (action: TaskAction) =>
