@@ -230,13 +230,28 @@ test.each<Row>([
     ['allowAiSessions', 'allowAiGrantPermissions'],
     false,
   ],
-  [
+  ...(
+    [
+      'ensure_ai_session_view',
+      'create_ai_session',
+      'run_warmable_ephemeral_ai_request',
+      'prewarm_ephemeral_ai_request',
+    ] as const
+  ).map((name): Row => [
     'lets no agent read the whole home folder',
-    'ensure_ai_session_view',
-    { spec: { threadId: 'new', cwd: '' } },
+    name,
+    { spec: { threadId: 'new', cwd: '', purpose: 'ephemeral' } },
+    ['allowAiSessions'],
+    false,
+  ]),
+  [
+    'moves no agent to the home folder',
+    'update_ai_session_spec',
+    { update: { cwd: '' } },
     ['allowAiSessions'],
     false,
   ],
+  ['chooses a model', 'update_ai_session_spec', { update: { model: 'small' } }, ['allowAiSessions'], true],
   [
     'does so with the right',
     'send_ai_session_prompt',
@@ -327,11 +342,12 @@ test.each([
       mkdirSync(join(cwd, hooks), { recursive: true })
       writeFileSync(join(cwd, hooks, name), text, { mode: 0o755 })
     }
-    const commit = () => gate.require('commit_git_changes', { cwd, message: 'a' }).then(() => true, String)
+    const commit = () =>
+      gate.require('commit_git_changes', { cwd, message: 'a' }).then(() => 'allowed', String)
     allow('allowGitMutations')
-    expect(await commit()).toEqual(isAllowed || expect.stringContaining('Enable "Run project scripts"'))
+    expect(await commit()).toMatch(isAllowed ? /^allowed$/ : /Enable "Run project scripts"/)
     allow('allowGitMutations', 'allowScripts')
-    expect(await commit()).toBe(true)
+    expect(await commit()).toBe('allowed')
   },
 )
 

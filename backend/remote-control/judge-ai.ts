@@ -2,7 +2,7 @@ import { homedir } from 'node:os'
 import { listSelectOptions } from '@shared/ai/agent-options.ts'
 import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
 import type { AiSessionPurpose, AiSessionView } from '@shared/ai/session-records.ts'
-import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
+import type { AiSessionSettingsUpdate, AiSessionSpec } from '@shared/ai/session-spec.ts'
 import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 import { isOfAssistant, letsGoOn } from '../ai/thread-rights.ts'
 import type { Invoke } from '../automations/run-context.ts'
@@ -10,8 +10,20 @@ import type { Judges, Needed } from './judge.ts'
 
 const USE: Needed = ['allowAiSessions']
 const GRANT: Needed = ['allowAiSessions', 'allowAiGrantPermissions']
+/** Settings that a device may change, apart from the permission mode. Any other field could move an agent to another folder. */
+const HARMLESS = new Set([
+  'extendedContext',
+  'effort',
+  'mode',
+  'model',
+  'permissionMode',
+  'provider',
+  'speed',
+])
 const choosing = ({ permissionMode }: { permissionMode?: string | null }): Needed =>
   letsGoOn(permissionMode) ? GRANT : USE
+const changing = ({ update }: { update: AiSessionSettingsUpdate }): Needed =>
+  Object.keys(update).every(key => HARMLESS.has(key)) ? choosing(update) : GRANT
 
 function hasFullAccess({ configOptions, permissionMode }: AiSessionView): boolean {
   const choices = configOptions.flatMap(option => listSelectOptions(option))
@@ -38,6 +50,10 @@ const readsHome = ({
   purpose,
 }: Pick<AiSessionSpec, 'cwd' | 'projectRootPath' | 'purpose'>) =>
   (!cwd || (cwd === homedir() && projectRootPath !== cwd)) && !ofPurpose(purpose).length
+const starting = ({ spec }: { spec: AiSessionSpec }): Needed => [
+  ...ofPurpose(spec.purpose),
+  ...(readsHome(spec) ? GRANT : choosing(spec)),
+]
 /** Tells if a prompt calls a custom agent. Such agents have rules of their own, and may never ask for permission. */
 const callsAgent = ({ displaySegments = [] }: AiPromptRequest) =>
   displaySegments.some(
@@ -62,8 +78,7 @@ export function createAiJudges(invoke: Invoke, requireKnownPlace: (payload: unkn
       // If the thread exists already, it keeps its settings and its folder, so these needn't be checked.
       if (await find(spec.threadId)) return USE
       await requireKnownPlace(spec)
-      const isFree = !!spec.agentDefinitionId || readsHome(spec)
-      return [...ofPurpose(spec.purpose), ...(isFree ? GRANT : choosing(spec))]
+      return [...starting({ spec }), ...(spec.agentDefinitionId ? GRANT : [])]
     },
     send_ai_session_prompt: async ({ request, threadId }) => [
       ...(await prompting({ threadId })),
@@ -73,12 +88,12 @@ export function createAiJudges(invoke: Invoke, requireKnownPlace: (payload: unkn
     correct_queued_ai_prompt: prompting,
     start_ai_thread_goal: prompting,
     resume_ai_thread_goal: prompting,
-    update_ai_session_settings: ({ update }) => choosing(update),
-    update_ai_session_spec: ({ update }) => choosing(update),
+    update_ai_session_settings: changing,
+    update_ai_session_spec: changing,
     broadcast_ai_prompt_state: ({ payload }) => choosing(payload),
-    create_ai_session: ({ spec }) => choosing(spec),
-    run_warmable_ephemeral_ai_request: ({ spec }) => choosing(spec),
-    prewarm_ephemeral_ai_request: ({ spec }) => choosing(spec),
+    create_ai_session: starting,
+    run_warmable_ephemeral_ai_request: starting,
+    prewarm_ephemeral_ai_request: starting,
     async set_ai_config_option({ sessionId, configId, value }) {
       const options = await invoke('get_ai_session_config_options_by_session_id', { sessionId })
       const choices = listSelectOptions(options.find(({ id }) => id === configId))
