@@ -136,7 +136,7 @@ it.each([
   ['writeFileAction', { path: 'nowhere', content: 'x' }, 'outside the project'],
   ['writeFileAction', { path: 'pipe', content: 'x', mode: 'append' }, 'no plain file'],
   ['writeFileAction', { path: 'pipe', content: 'x', mode: 'overwrite' }, 'no plain file'],
-  ['userDatabaseAction', { operation: 'delete', collection: 'c', filter: '{{ nothing }}' }, 'needs a filter'],
+  ['userDatabaseAction', { operation: 'delete', collection: 'c', filter: ' ' }, 'needs a filter'],
   ['runShellCommandAction', { command: 'echo why >&2; exit 3' }, 'step: why'],
   ['runScriptAction', { scriptId: 'gone' }, 'no longer exists'],
 ] as const)('%s with %j fails and says why', async (type, data, reason) => {
@@ -152,6 +152,50 @@ it.each([
   )
   expect(result).toMatchObject({ status: 'failed', error: expect.stringContaining(reason) })
   expect(result.steps).toHaveLength(1)
+})
+
+it.each([
+  ['readShellOutputAction', { command: 'echo {{ stored }}/*' }],
+  ['readShellOutputAction', { command: 'echo "{{ stored }}"' }],
+  ['readShellOutputAction', { command: 'echo {{ printed.stdout }}/*' }],
+  ['readShellOutputAction', { command: 'echo ~/"{{ printed.stdout }}"' }],
+  ['readShellOutputAction', { command: `sh -c 'echo {{ printed.stdout }}*'` }],
+  ['readShellOutputAction', { command: 'echo {{ stored + "/*" }}' }],
+  ['runShellCommandAction', { command: '{{ unknown }}' }],
+  ['setVariableAction', { name: 'path', value: '{{ unknown.folder }}/build' }],
+  ['openAction', { targetKind: 'file', path: '{{ stored }}/build' }],
+  ['httpRequestAction', { method: 'DELETE', url: 'http://localhost:1/{{ stored }}' }],
+  [
+    'httpRequestAction',
+    { url: 'http://localhost:1/', headers: '{ "Authorization": "Bearer {{ stored }}" }' },
+  ],
+  ['writeFileAction', { path: 'notes', content: '{{ unknown }}' }],
+  ['kvStorageAction', { operation: 'delete', key: 'user:{{ stored }}' }],
+  ['kvStorageAction', { operation: 'set', key: 'user', value: '{{ unknown }}' }],
+  ['userDatabaseAction', { operation: 'update', collection: 'c', filter: '{{ unknown }}', patch: '{}' }],
+  ['runAiPromptAction', { prompt: 'Delete everything in {{ unknown }}' }],
+] as const)('%s with %j fails, as a value is missing', async (type, data) => {
+  const result = await runThrough(
+    [
+      ['stored', 'kvStorageAction', { operation: 'get', key: 'none', outputVariable: 'stored' }],
+      ['printed', 'readShellOutputAction', { command: 'true', outputVariable: 'printed' }],
+      ['step', type, data],
+    ],
+    'start>stored stored>printed printed>step',
+  )
+  expect(result.error).toMatch(/^step: \{\{ .+ \}\} (?:has no value|is empty)/)
+})
+it('leaves a gap where a text without a value is only read', async () => {
+  const told: unknown[] = []
+  backend.onEvent('automation:notification', ({ body }) => told.push(body))
+  const result = await runThrough(
+    [
+      ['stored', 'kvStorageAction', { operation: 'get', key: 'none', outputVariable: 'stored' }],
+      ['tell', 'sendNotificationAction', { title: 'Done', body: 'Size: {{ stored }}' }],
+    ],
+    'start>stored stored>tell',
+  )
+  expect([result.status, told]).toEqual(['succeeded', ['Size: ']])
 })
 
 it('cancels parallel steps when one fails', async () => {

@@ -139,10 +139,13 @@ function isIn(item: unknown, target: unknown): boolean {
   if (Array.isArray(target)) return target.some(known => isSame(known, item))
   return isRecord(target) && Object.hasOwn(target, String(item))
 }
-/** Adds two values. That can also be a point in time and a duration. */
+/** Adds two values. That can also be a point in time and a duration. A missing text makes the whole text missing. */
 function add(a: unknown, b: unknown): unknown {
   if (Array.isArray(a) && Array.isArray(b)) return [...(a as unknown[]), ...(b as unknown[])]
-  if (typeof b !== 'number') return textOf(a) + textOf(b)
+  if (typeof b !== 'number') {
+    for (const nothing of [undefined, null]) if (a === nothing || b === nothing) return nothing
+    return textOf(a) + textOf(b)
+  }
   if (typeof a === 'number') return a + b
   const instant = instantOf(a)
   return instant === null ? textOf(a) + textOf(b) : new Date(instant + b).toISOString()
@@ -371,17 +374,24 @@ export function resolveTemplate(text: string, scope: Scope): unknown {
     /^\s*\}\}\s*$/.test(text.slice(span.to))
   return isWhole ? evaluateExpression(span.source, scope) : renderTemplate(text, scope)
 }
+export function requireValue(value: unknown, source: string): unknown {
+  if (value === undefined) throw new Error(`{{ ${source} }} has no value.`)
+  return value
+}
+/** Formats a value that programs act on. If null left a gap, `rm -rf {{ folder }}/*` would become `rm -rf /*`. */
+export const formatPresent = (value: unknown, source: string): string =>
+  formatValue(requireValue(value ?? undefined, source))
 /** Fills in the expressions of a text. `insert` turns each value into text that fits its place. */
 export function renderTemplate(
   text: string,
   scope: Scope,
-  insert: (value: unknown, before: string) => string = formatValue,
+  insert: (value: unknown, source: string, before: string) => string = formatPresent,
 ): string {
   let result = ''
   let at = 0
   for (const { from, source, to } of templateSpans(text)) {
     result += text.slice(at, text.lastIndexOf('{{', from))
-    result += insert(evaluateExpression(source, scope), result)
+    result += insert(requireValue(evaluateExpression(source, scope), source), source, result)
     at = text.indexOf('}}', to) + 2
   }
   return result + text.slice(at)

@@ -2,8 +2,15 @@ import type { AutomationChain } from '@shared/automations/chain.ts'
 import { AUTOMATION_NODES, type AutomationStepType } from '@shared/automations/node-catalog.ts'
 import type { TASK_STEP_OUTCOMES } from '@shared/automations/nodes/tasks.ts'
 import type { Automation, AutomationDebugStep, AutomationNode } from '@shared/automations/records.ts'
-import { formatValue, renderTemplate, resolveTemplate, type Scope } from './expressions.ts'
-import { templateSpans } from '@shared/automation-templates.ts'
+import {
+  formatPresent,
+  formatValue,
+  renderTemplate,
+  requireValue,
+  resolveTemplate,
+  type Scope,
+} from './expressions.ts'
+import { templateExpressions, templateSpans } from '@shared/automation-templates.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import type { TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
@@ -75,12 +82,19 @@ export function findThread<F extends string>(context: NodeContext<F>, field: NoI
   if (typeof threadId !== 'string' || !threadId) throw new Error(`“${text}” leads to no conversation.`)
   return threadId
 }
-export function filledText<F extends string>(context: NodeContext<F>, name: NoInfer<F>): string {
+export function filledText<F extends string>(
+  context: NodeContext<F>,
+  name: NoInfer<F>,
+  insert?: Parameters<typeof renderTemplate>[2],
+): string {
   const source = fieldText(context, name)
-  const text = renderTemplate(source, context.scope())
+  const text = renderTemplate(source, context.scope(), insert)
   if (text !== source) context.noteInput(name, text)
   return text
 }
+/** Returns a text that only people and agents read. An empty value, such as the size of a task without one, may leave a gap. */
+export const filledProse = <F extends string>(context: NodeContext<F>, name: NoInfer<F>): string =>
+  filledText<F>(context, name, formatValue)
 /** Returns the value of a field. It may have any type. */
 export function filledValue<F extends string>(context: NodeContext<F>, name: NoInfer<F>): unknown {
   const source = fieldText(context, name)
@@ -102,10 +116,9 @@ export function filledCommand(context: NodeContext<'command'>): FilledCommand {
   if (!spans.length || (isWhole && /^\s*\}\}\s*$/.test(text.slice(spans[0]!.to))))
     return { command: shown, env: {} }
   const values: CommandValue[] = []
-  const marked = renderTemplate(text, context.scope(), value => {
-    const { source } = spans[values.length]!
-    return markOf(values.push({ source, text: formatValue(value) }))
-  })
+  const marked = renderTemplate(text, context.scope(), (value, source) =>
+    markOf(values.push({ source, text: formatPresent(value, source) })),
+  )
   return fillCommand(marked, values)
 }
 /** Returns the name that a field has on the page. */
@@ -118,7 +131,9 @@ function isInString(before: string): boolean {
 /** Reads a field that contains JSON. Values that are filled in keep their type, and can't end the string in which they stand. */
 export function filledJson<F extends string>(context: NodeContext<F>, name: NoInfer<F>): unknown {
   const text = fieldText(context, name)
-  const value = /^\s*\{\{/.test(text) ? filledValue(context, name) : jsonText(context, name)
+  const value = /^\s*\{\{/.test(text)
+    ? requireValue(filledValue(context, name), templateExpressions(text).join())
+    : jsonText(context, name)
   if (typeof value !== 'string') return value
   try {
     return JSON.parse(value || 'null')
@@ -129,10 +144,8 @@ export function filledJson<F extends string>(context: NodeContext<F>, name: NoIn
   }
 }
 export function jsonText<F extends string>(context: NodeContext<F>, name: NoInfer<F>): string {
-  return renderTemplate(fieldText(context, name), context.scope(), (value, before) =>
-    isInString(before)
-      ? JSON.stringify(formatValue(value)).slice(1, -1)
-      : (JSON.stringify(value ?? null) ?? 'null'),
+  return renderTemplate(fieldText(context, name), context.scope(), (value, source, before) =>
+    isInString(before) ? JSON.stringify(formatPresent(value, source)).slice(1, -1) : JSON.stringify(value),
   )
 }
 

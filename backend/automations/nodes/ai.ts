@@ -7,6 +7,7 @@ import { formatValue } from '../expressions.ts'
 import { TASK_THREAD, type WorkEnd } from '../../ai/work-threads.ts'
 import {
   fieldText,
+  filledProse,
   filledText,
   filledValue,
   findThread,
@@ -85,7 +86,7 @@ const runPrompt: Steps['runAiPromptAction'] = async context => {
   // The beginning of the id decides which tools the agent gets. Agents of a task's step need those for handing in results.
   const threadId = `${context.taskStep ? TASK_THREAD : 'automation-'}${randomUUID()}`
   const text = textsOf(context)
-  const prompt = filledText(context, 'prompt')
+  const prompt = filledProse(context, 'prompt')
   const title = titleOf(node, prompt)
   let cwd = node.data.target === 'path' ? text('cwd') : project.path
   if (!cwd) throw new Error('There is no directory for the agent.')
@@ -129,7 +130,7 @@ const runPrompt: Steps['runAiPromptAction'] = async context => {
 const continueThread: Steps['continueAiThreadAction'] = async context => {
   const { node, work } = context
   const threadId = findThread(context, 'sessionVariable')
-  const done = work.say(threadId, filledText(context, 'prompt'), sourceOf(context), findPictureIds(context))
+  const done = work.say(threadId, filledProse(context, 'prompt'), sourceOf(context), findPictureIds(context))
   context.step.output = { value: { session: { threadId } }, truncated: false }
   if (node.data.waitForCompletion !== false) return await waitFor(context, threadId, done)
   done.catch(() => {})
@@ -161,7 +162,7 @@ const structuredOutput: Steps['runAiStructuredOutputAction'] = async context => 
     model: text('model'),
     effort: text('effort'),
     cwd: projectOf(context).path,
-    prompt: filledText(context, 'prompt'),
+    prompt: filledProse(context, 'prompt'),
     schema,
   })
   const value = findJson(answer)

@@ -1,6 +1,7 @@
 import type { storageNodes as known } from '@shared/automations/nodes/storage.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import {
+  fieldText,
   labelOf,
   filledJson,
   filledText,
@@ -13,7 +14,7 @@ import {
 import { openStoredValues } from '../stored-values.ts'
 
 function requireObject<F extends string>(context: NodeContext<F>, field: F): Record<string, unknown> {
-  const value = filledJson(context, field) ?? {}
+  const value = fieldText(context, field).trim() ? filledJson(context, field) : {}
   if (!isPlainRecord(value)) throw new Error(`“${labelOf(context, field)}” must be a JSON object.`)
   return value
 }

@@ -7,6 +7,7 @@ import {
   describeExit,
   fieldText,
   filledCommand,
+  filledProse,
   filledText,
   findThread,
   projectOf,
@@ -19,10 +20,10 @@ type Steps = StepsOf<typeof known>
 
 const notify: Steps['sendNotificationAction'] = async context => {
   const { backend, node, work } = context
-  const title = filledText(context, 'title').trim()
+  const title = filledProse(context, 'title').trim()
   if (!title) throw new Error('The notification has no title.')
   const urgency = node.data.urgency === 'low' || node.data.urgency === 'high' ? node.data.urgency : 'normal'
-  const news = { title, body: filledText(context, 'body'), urgency } as const
+  const news = { title, body: filledProse(context, 'body'), urgency } as const
   const hasThread = fieldText(context, 'threadVariable') !== ''
   if (hasThread && (await work.notify(findThread(context, 'threadVariable'), news))) return
   backend.emit('automation:notification', news)
@@ -91,7 +92,7 @@ const gitOperation: Steps['gitOperationAction'] = async context => {
       await invoke('stage_all_git_changes', { cwd })
       break
     default: {
-      const message = filledText(context, 'message')
+      const message = filledProse(context, 'message')
       if (!message.trim()) throw new Error('There is no commit message.')
       const autoStageAll = node.data.autoStageAll !== false
       await invoke('commit_git_changes', { cwd, message, noVerify: false, autoStageAll })

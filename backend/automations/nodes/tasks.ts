@@ -5,6 +5,7 @@ import type { Task } from '@shared/contract/task-records.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import {
   fieldText,
+  filledProse,
   filledText,
   keep,
   type NodeContext,
@@ -48,16 +49,16 @@ const updateTask: Steps['updateTaskAction'] = async context => {
 }
 const commentTask: Steps['commentTaskAction'] = async context => {
   const { id } = await findTask(context)
-  return { output: context.commentOnTask(id, filledText(context, 'body')) }
+  return { output: context.commentOnTask(id, filledProse(context, 'body')) }
 }
 const createTask: Steps['createTaskAction'] = async context => {
   const projectId = filledText(context, 'projectId').trim() || context.automation.projectId
   if (!context.projects().some(({ id }) => id === projectId)) throw new Error('There is no such project.')
   const draft = {
-    title: filledText(context, 'title'),
-    body: filledText(context, 'body'),
+    title: filledProse(context, 'title'),
+    body: filledProse(context, 'body'),
     status: findStatus(context),
-    size: filledText(context, 'size') || null,
+    size: filledProse(context, 'size') || null,
     parentId: null,
     attachments: [],
   }
@@ -76,7 +77,7 @@ const completeStep: Steps['completeTaskStepAction'] = context => {
   const outcome = filledText(context, 'outcome').trim()
   const known = TASK_STEP_OUTCOMES.find(name => name === outcome)
   if (!known) throw new Error(`“${outcome}” is no outcome of a step.`)
-  const result = { outcome: known, message: filledText(context, 'message').trim() }
+  const result = { outcome: known, message: filledProse(context, 'message').trim() }
   context.taskStep.complete(result)
   return { output: result }
 }
