@@ -9,6 +9,7 @@ import { normalizeAutomationGraph } from '@shared/automations/normalize.ts'
 import type { Automation, AutomationDebugRun, AutomationGraph } from '@shared/automations/records.ts'
 import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
 import type { AppData } from '@shared/contract/workspace.ts'
+import type { AgentWork, WorkEnd } from '../ai/work-threads.ts'
 import { openBackend, type RunningBackend } from '../service.ts'
 import { listProjects, putPart, putProject, readAppData, readPart } from '../workspace/app-data.ts'
 import { createAutomationsService } from './automations-service.ts'
@@ -324,6 +325,40 @@ it.each([
   run('cancel_automation_execution', { executionId: other! })
   await vi.waitFor(() => expect(running()).toEqual([]))
   expect(stopped).toEqual(formerId ? [] : ['dev'])
+  service = own
+})
+
+it.each([
+  ['works on', { timeoutMs: 50 }, 'stopped', 'took longer than 50 ms'],
+  ['asks something', { responseVariable: 'said' }, undefined, 'The agent waits for you'],
+  ['ends without a word', { responseVariable: 'said' }, 'done', 'gave no answer'],
+] as const)('fails when an agent %s', async (_, wait, outcome, reason) => {
+  let threadId = ''
+  let isWorking = true
+  let end = (_: WorkEnd['outcome']) => {}
+  const work: Partial<AgentWork> = {
+    run: request =>
+      new Promise(resolve => {
+        threadId = request.threadId
+        end = how => {
+          isWorking = false
+          resolve({ outcome: how, answer: '', plan: null, error: null })
+        }
+        if (outcome === 'done') end(outcome)
+      }),
+    stop: () => setTimeout(() => end('stopped'), 50),
+    onWaiting(listener) {
+      if (!outcome) setImmediate(() => listener(threadId, true))
+      return () => {}
+    },
+  }
+  const own = service
+  service = createAutomationsService(backend, { work, runShell } as never)
+  const prompt = { prompt: 'Look', waitForCompletion: true, ...wait }
+  const result = await runThrough([['agent', 'runAiPromptAction', prompt]], 'start>agent')
+  expect(result).toMatchObject({ status: 'failed', error: expect.stringContaining(reason) })
+  // An agent that waits for the person can still be answered.
+  expect(isWorking).toBe(!outcome)
   service = own
 })
 

@@ -21,35 +21,48 @@ import {
 
 type Steps = StepsOf<typeof known>
 
-/** Waits for an agent, but no longer than the node's time limit. If the run ends, the agent is stopped. */
+/**
+ * Waits for an agent. If the run ends or the node's time limit is reached, the agent is stopped, so that it doesn't work on while
+ * nobody waits for it.
+ */
 async function waitFor(
   context: NodeContext<'responseVariable' | 'timeoutMs' | 'waitThroughInput'>,
   threadId: string,
-  done: Promise<WorkEnd>,
+  whenDone: () => Promise<WorkEnd>,
 ): Promise<NodeResult> {
   const { node, signal, work } = context
+  const { responseVariable, waitThroughInput } = node.data
   const timeoutMs = numberField(context, 'timeoutMs')
   const stop = () => work.stop(threadId)
   context.onKill(stop)
-  let timer: NodeJS.Timeout | undefined
+  let isLate = false
+  const late = () => {
+    isLate = true
+    stop()
+  }
+  const timer = timeoutMs ? setTimeout(late, timeoutMs) : undefined
   let stopListening = () => {}
-  const late = new Promise<never>((_, reject) => {
-    if (timeoutMs)
-      timer = setTimeout(() => reject(new Error(`The agent took longer than ${timeoutMs} ms.`)), timeoutMs)
-  })
   const asks = new Promise<null>(resolve => {
-    if (node.data.waitThroughInput !== true)
+    if (waitThroughInput !== true)
       stopListening = work.onWaiting((id, isWaiting) => id === threadId && isWaiting && resolve(null))
   })
   try {
-    const end = await Promise.race([done, late, asks])
+    const end = await Promise.race([whenDone(), asks])
     signal.throwIfAborted()
     const session = { threadId }
-    if (!end) return { output: { session, status: 'needsInput', response: '' } }
+    if (!end) {
+      if (responseVariable)
+        throw new Error(
+          'The agent waits for you. With “Keep waiting when the agent needs input”, this step waits, too.',
+        )
+      return { output: { session, status: 'needsInput', response: '' } }
+    }
     if (end.outcome === 'failed') throw new Error(end.error ?? 'The agent failed.')
-    if (end.outcome === 'stopped') throw new Error('The agent was stopped.')
+    if (end.outcome === 'stopped')
+      throw new Error(isLate ? `The agent took longer than ${timeoutMs} ms.` : 'The agent was stopped.')
     const response = end.plan ?? end.answer
-    context.set(node.data.responseVariable, response)
+    if (responseVariable && !response.trim()) throw new Error('The agent gave no answer.')
+    context.set(responseVariable, response)
     return { output: { session, status: 'done', response } }
   } finally {
     clearTimeout(timer)
@@ -122,7 +135,7 @@ const runPrompt: Steps['runAiPromptAction'] = async context => {
   const session = { threadId }
   context.step.output = { value: { session }, truncated: false }
   context.set(node.data.sessionVariable, session)
-  if (node.data.waitForCompletion === true) return await waitFor(context, threadId, done)
+  if (node.data.waitForCompletion === true) return await waitFor(context, threadId, () => done)
   // The automation doesn't wait for the agent. If it fails, its thread shows that.
   done.catch(() => {})
   return { output: { session } }
@@ -132,7 +145,7 @@ const continueThread: Steps['continueAiThreadAction'] = async context => {
   const threadId = findThread(context, 'sessionVariable')
   const done = work.say(threadId, filledProse(context, 'prompt'), sourceOf(context), findPictureIds(context))
   context.step.output = { value: { session: { threadId } }, truncated: false }
-  if (node.data.waitForCompletion !== false) return await waitFor(context, threadId, done)
+  if (node.data.waitForCompletion !== false) return await waitFor(context, threadId, () => done)
   done.catch(() => {})
   return { output: { session: { threadId } } }
 }
@@ -177,7 +190,7 @@ export const aiNodes: Steps = {
   continueAiThreadAction: continueThread,
   waitForAiSessionAction(context) {
     const threadId = findThread(context, 'sessionVariable')
-    return waitFor(context, threadId, context.work.end(threadId))
+    return waitFor(context, threadId, () => context.work.end(threadId))
   },
   stopAiSessionAction: context => context.work.stop(findThread(context, 'sessionVariable')),
   runAiStructuredOutputAction: structuredOutput,
