@@ -11,7 +11,11 @@ import type {
   AutomationDebugStep,
   AutomationNode,
 } from '@shared/automations/records.ts'
-import { isValidVariableName } from '@shared/automation-templates.ts'
+import {
+  expressionIdentifiers,
+  isValidVariableName,
+  templateExpressions,
+} from '@shared/automation-templates.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { createDebugValues } from './debug-values.ts'
 import { runNode } from './nodes/run-node.ts'
@@ -52,6 +56,15 @@ function readList(text: string): unknown {
     throw new Error(`The items are no list in JSON: ${(error as Error).message}`, { cause: error })
   }
 }
+
+/** Tells if a step reads a variable in one of its fields. */
+const readsVariable = ({ data }: AutomationNode, name: unknown): boolean =>
+  Object.entries(data).some(([field, text]) => {
+    if (typeof text !== 'string') return false
+    const isExpression = field === 'conditionLeft' && !text.includes('{{')
+    const sources = isExpression ? [text] : templateExpressions(text)
+    return sources.some(source => expressionIdentifiers(source).includes(String(name)))
+  })
 
 export class AutomationRun {
   readonly record: AutomationDebugRun
@@ -278,6 +291,7 @@ export class AutomationRun {
     const walk = planWalk(graph, way('each'), body)
 
     const results: unknown[] = []
+    const errors: string[] = []
     let next = 0
     let failure: Error | null = null
     const turn = async (index: number): Promise<void> => {
@@ -293,7 +307,8 @@ export class AutomationRun {
         results[index] = { item: items[index], ok: true, error: null, ...Object.fromEntries(made) }
       } catch (error) {
         if (failFast === true || this.ending.signal.aborted) failure ??= error as Error
-        results[index] = { item: items[index], ok: false, error: (error as Error).message }
+        errors.push((error as Error).message)
+        results[index] = { item: items[index], ok: false, error: errors.at(-1) }
       }
     }
     const lane = async () => {
@@ -301,6 +316,10 @@ export class AutomationRun {
     }
     await Promise.all(Array.from({ length: lanes }, lane))
     if (failure) throw failure as Error
+    // A later step that reads the results can handle the errors.
+    const isRead = graph.nodes.some(other => readsVariable(other, resultVariable))
+    if (errors.length && errors.length === items.length && !isRead)
+      throw new Error(`Every item failed. The first error: ${errors[0]}`)
     if (isValidVariableName(resultVariable)) place.variables[resultVariable] = results
     step.outHandle = 'done'
     return { output: results, way: 'done' }

@@ -106,6 +106,22 @@ it('runs a loop for each item, then continues once with all results', async () =
   expect(result.status).toBe('succeeded')
 })
 
+it.each([
+  ['nothing', '', 'failed'],
+  ['a later step that reads them', '{{ results.size() }}', 'succeeded'],
+])('a loop whose items all fail leaves their errors to %s', async (_, value, status) => {
+  const result = await runThrough(
+    [
+      ['all', 'forEachAction', { items: '[1, 2]' }],
+      ['one', 'runShellCommandAction', { command: 'exit {{ item }}' }],
+      ['after', 'setVariableAction', { name: 'count', value }],
+    ],
+    'start>all all:each>one all:done>after',
+  )
+  expect(result.status).toBe(status)
+  expect(result.error ?? '').toContain(status === 'failed' ? 'one: The command ended with exit code 1' : '')
+})
+
 it('never interprets inserted values as code', async () => {
   const evil = `"; touch owned; echo '$(touch owned)\``
   const result = await runThrough(
