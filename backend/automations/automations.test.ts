@@ -112,7 +112,7 @@ it.each([
 ])('a loop whose items all fail leaves their errors to %s', async (_, value, status) => {
   const result = await runThrough(
     [
-      ['all', 'forEachAction', { items: '[1, 2]' }],
+      ['all', 'forEachAction', { items: '[1, 1]' }],
       ['one', 'runShellCommandAction', { command: 'exit {{ item }}' }],
       ['after', 'setVariableAction', { name: 'count', value }],
     ],
