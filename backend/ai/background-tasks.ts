@@ -65,14 +65,31 @@ export class BackgroundTasks {
     private readonly mark: () => RunMark | undefined,
   ) {}
 
-  /** Called when a command's tool call ends. Looks for processes that the command has left running. */
-  noteCommand(call: AiToolCall): Promise<void> {
+  /**
+   * Lists the processes that a command has left running. Called when its tool call ends, or when the turn ends before that. Then
+   * the command itself still runs, and `name` is what it is called in the transcript.
+   */
+  noteCommand(call: AiToolCall, name?: string): Promise<void> {
+    // Shows the command itself, without the `sh -c` that started it.
+    return this.look(call, root =>
+      this.add(root, name || root.command.replace(/^\S*sh -l?c /, '') || call.input),
+    )
+  }
+  /** Ends the processes of a command whose turn was stopped. Some agents leave them running. */
+  endCommand(call: AiToolCall): Promise<void> {
+    return this.look(call, root => this.end(root))
+  }
+  private look(call: AiToolCall, handle: (root: MarkedProcess) => Promise<void>): Promise<void> {
     const mark = this.mark()
     if (call.kind !== 'execute' || !mark || process.platform !== 'linux') return Promise.resolve()
-    this.looking = this.looking.then(() => this.look(call, mark)).catch(() => {})
+    this.looking = this.looking.then(() => this.findLeft(call, mark, handle)).catch(() => {})
     return this.looking
   }
-  private async look({ input, startedAtMs = 0 }: AiToolCall, mark: RunMark): Promise<void> {
+  private async findLeft(
+    { startedAtMs = 0 }: AiToolCall,
+    mark: RunMark,
+    handle: (root: MarkedProcess) => Promise<void>,
+  ): Promise<void> {
     if (this.markSeen !== mark.value) this.known.clear()
     this.markSeen = mark.value
     const all = await listRun(mark)
@@ -88,16 +105,15 @@ export class BackgroundTasks {
     for (const root of roots) {
       // Waits a moment, because a shell may be just about to exit and is no background task.
       await sleep(100)
-      if (await readProcess(root.pid)) await this.add(root, input)
+      if (await readProcess(root.pid)) await handle(root)
     }
   }
-  private async add(root: MarkedProcess, input: string): Promise<void> {
+  private async add(root: MarkedProcess, command: string): Promise<void> {
     const id = `process-${root.pid}-${root.startTicks}`
     this.running.set(id, { root, output: await findOutput(root.pid), isStopped: false })
     const task: AiBackgroundTask = {
       id,
-      // Shows the command itself, without the `sh -c` that started it.
-      command: root.command.replace(/^\S*sh -l?c /, '') || input,
+      command,
       taskType: 'shell',
       state: 'running',
       canStop: true,
@@ -146,14 +162,17 @@ export class BackgroundTasks {
   }
   async stop(id: string): Promise<void> {
     const task = this.get(id)
-    const mark = this.mark()
-    const pids = withChildren(task.root.pid, mark ? await listRun(mark) : [])
     task.isStopped = true
+    await this.end(task.root)
+    await this.follow()
+  }
+  private async end({ pid: rootPid }: MarkedProcess): Promise<void> {
+    const mark = this.mark()
+    const pids = withChildren(rootPid, mark ? await listRun(mark) : [])
     for (const pid of pids) sendSignal(pid, 'SIGTERM')
     const end = Date.now() + GRACE_MS
-    while (Date.now() < end && (await readProcess(task.root.pid))) await sleep(50)
-    if (await readProcess(task.root.pid)) for (const pid of pids) sendSignal(pid, 'SIGKILL')
-    await this.follow()
+    while (Date.now() < end && (await readProcess(rootPid))) await sleep(50)
+    if (await readProcess(rootPid)) for (const pid of pids) sendSignal(pid, 'SIGKILL')
   }
   async readOutput(id: string): Promise<string> {
     const output = this.running.get(id)?.output

@@ -58,6 +58,7 @@ import {
   correctHistory,
   findCall,
   finishTurnItems,
+  listOpenCalls,
   recordHistory,
   type TurnStart,
 } from './turns.ts'
@@ -390,6 +391,10 @@ export class Thread {
     const event: AiSessionEvent = failure ? { kind: 'error', message: failure } : { kind: 'done', reason }
     const isCut = reason === 'cancelled' && !failure
     const cutBy = isCut ? (this.cut ?? 'stop') : null
+    // Some agents end their turn while a command still runs.
+    for (const call of listOpenCalls(this.view))
+      if (isCut) await this.background.endCommand(call)
+      else void this.background.noteCommand(call, call.displayName)
     const { changes: fileChanges, late } = await this.files.summarize(turnId)
     this.subagents.end(isCut)
     finishTurnItems(this.record, event, { usage, fileChanges, cutBy })

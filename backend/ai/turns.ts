@@ -35,6 +35,12 @@ export function findCall({ turns }: AiSessionView, id: string | undefined): AiTo
   return item?.kind === 'tool' ? item.call : undefined
 }
 
+/** The tool calls of the thread's last turn whose end the agent hasn't reported. */
+export const listOpenCalls = ({ turns }: AiSessionView): AiToolCall[] =>
+  (turns.at(-1)?.items ?? []).flatMap(item =>
+    item.kind === 'tool' && item.call.success === null ? [item.call] : [],
+  )
+
 /** Returns the automations that led to a thread's latest prompt. Undefined if the person wrote it. */
 export function chainOf({ turns }: Pick<AiSessionView, 'turns'>): AutomationChain | undefined {
   const { author, source } = turns.findLast(isPrompt) ?? {}

@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -511,6 +511,26 @@ test("the person sees and can stop an agent's background work", async () => {
     'ended already',
   )
 })
+
+test.runIf(process.platform === 'linux')(
+  'a command that outlives its turn is listed, and ends if the turn is stopped',
+  async () => {
+    const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
+    const { threadId } = thread
+    // These durations are unlike those of other tests that run meanwhile.
+    const [left, stopped] = [`60.${process.pid}`, `61.${process.pid}`]
+    const isRunning = (seconds: string) => spawnSync('pgrep', ['-fx', `sleep ${seconds}`]).status === 0
+    await thread.send(`abandon ${left}`)
+    const { backgroundTasks } = await thread.until(view => view.backgroundTasks.length > 0)
+    expect(backgroundTasks).toMatchObject([{ command: `sleep ${left}`, state: 'running' }])
+
+    await thread.send(`abandon ${stopped} stopped`)
+    await expect.poll(() => isRunning(stopped)).toBe(true)
+    await backend.invoke('stop_ai_session_thread', { threadId })
+    await thread.idle()
+    expect([isRunning(left), isRunning(stopped)]).toEqual([true, false])
+  },
+)
 
 test("an agent that must ask for permission can't bypass that through another agent", async () => {
   const open = (permissionMode: string) => ThreadClient.open(backend, { cwd: project, permissionMode })

@@ -44,6 +44,17 @@ export const faults = {
     const content = { type: 'text', text: 'Too late.' }
     setTimeout(() => void update({ sessionUpdate: 'agent_message_chunk', content }), 50)
   },
+  /** Ends the turn while its command still runs: at once, or when it is stopped. */
+  async abandon({ pause, update }, seconds, until) {
+    const command = `sleep ${seconds}`
+    spawn('sh', ['-c', command], { stdio: 'ignore', detached: true }).unref()
+    const call = { toolCallId: command, title: command, kind: 'execute', status: 'in_progress' }
+    await update({ sessionUpdate: 'tool_call', ...call, rawInput: { command } })
+    while (until === 'stopped') {
+      await pause()
+      await sleep(20)
+    }
+  },
   /** Exits while a child process still holds its output open. */
   async orphan({ say }) {
     await say('I leave a child. ')
