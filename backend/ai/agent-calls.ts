@@ -1,8 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import { effectiveTools, permissionLevel } from '@shared/agents/tool-rules.ts'
+import { describeLength, isTooLong } from '../automations/chains.ts'
 import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
 import type { AgentRuns } from './agent-runs.ts'
+import { chainFrom } from './from-agent.ts'
 import { threadTitle } from './summarize-thread.ts'
 import type { Thread } from './thread.ts'
 import type { Threads } from './threads.ts'
@@ -64,21 +66,32 @@ export class AgentCalls {
   async call(callerId: string, handle: string, message: string): Promise<{ runId: string }> {
     const agent = this.listCallable(callerId).find(known => known.handle === handle.replace(/^@/, ''))
     if (!agent) throw new Error(`There is no agent "${handle}" that you may call. Look at list_agents.`)
-    const brief = await this.ask(this.threads.get(callerId), agent, message)
-    return { runId: await this.runs.start(callerId, agent.id, brief, { by: 'agent' }) }
+    const caller = this.threads.get(callerId)
+    const chain = chainFrom(caller.record)
+    const isLong = isTooLong(chain)
+    const brief = await this.ask(caller, agent, message, isLong ? describeLength(chain) : null)
+    // With the person's consent, a new chain begins.
+    return {
+      runId: await this.runs.start(callerId, agent.id, brief, { by: 'agent', ...(!isLong && { chain }) }),
+    }
   }
   /**
-   * Asks the person for permission where the rules demand it. Returns the message for the called agent, which the person may have
-   * edited.
+   * Asks the person for permission where the rules demand it, or because of the given concern. Returns the message for the called
+   * agent, which the person may have edited.
    */
-  private async ask(caller: Thread, agent: AgentDefinition, message: string): Promise<string> {
+  private async ask(
+    caller: Thread,
+    agent: AgentDefinition,
+    message: string,
+    concern: string | null,
+  ): Promise<string> {
     const { record } = caller
     const { view, details } = record
     const rules = this.threads.findTools(view)?.agents
     const rule = rules ? permissionLevel(rules, agent.handle) : 'allow'
     // An agent file from somebody else's repository never runs without the person's consent.
     const isAsked = agent.calling.askFirst || agent.foreign || rule === 'ask'
-    if (!isAsked || details.allowedAgents?.includes(agent.id)) return message
+    if (!concern && (!isAsked || details.allowedAgents?.includes(agent.id))) return message
 
     const requestId = randomUUID()
     const { id, name, handle, avatar } = agent
@@ -89,7 +102,7 @@ export class AgentCalls {
         callee: { id, name, handle, avatar },
         message,
         accessSummary: summarizeAccess(agent),
-        runtimeSummary: PLACES[agent.run.worksIn],
+        runtimeSummary: [concern, PLACES[agent.run.worksIn]].filter(Boolean).join(' '),
       }
       now.pendingAgentCalls = [...now.pendingAgentCalls, call]
       now.unreadBadge = 'question'

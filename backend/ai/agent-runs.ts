@@ -5,6 +5,7 @@ import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
 import type { AiSessionView, AiTurn } from '@shared/ai/session-records.ts'
 import { type AiThreadSummary, threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { AgentRun, AgentRunOutcome } from '@shared/ai/thread-work.ts'
+import type { AutomationChain } from '@shared/automations/chain.ts'
 import type { AgentRunHistoryEntry } from '@shared/contract/agent-definitions.ts'
 import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
 import { BUDGET_SPENT, requireBudget as requireOwnBudget } from '../ai-usage/budgets.ts'
@@ -31,6 +32,8 @@ type RunWorktree = NonNullable<AgentRun['worktree']>
 type Caller = { threadId: string; title: string; by: 'user' | 'agent'; outcome?: AgentRunOutcome }
 interface RunOrigin {
   by: Caller['by']
+  /** The automations and agents that led to the call. Undefined if the person wanted it. */
+  chain?: AutomationChain
   retried?: AgentRun
   request?: AiPromptRequest
   /** Set when the budget was checked already, or when the person agreed to exceed it. */
@@ -93,7 +96,7 @@ export class AgentRuns {
     callerId: string,
     agentId: string,
     brief: string,
-    { by, isPaid, request, retried }: RunOrigin,
+    { by, chain, isPaid, request, retried }: RunOrigin,
   ): Promise<PreparedRun> {
     const caller = this.threads.get(callerId)
     const agent = this.definitions.find(agentId)
@@ -133,7 +136,7 @@ export class AgentRuns {
       caller.record.change(view => (view.agentRuns = [...view.agentRuns, run]))
       const callerTitle = threadTitle(caller.record.view, caller.record.details)
       const { attachments, contexts } = request ?? {}
-      const source = { kind: 'agentBrief', callerTitle, chain: chainOf(caller.record.view) } as const
+      const source = { kind: 'agentBrief', callerTitle, chain } as const
       thread.send({ prompt: brief, attachments, contexts }, { source })
       void this.follow(callerId, run, agent, thread, by)
       return runId
@@ -283,7 +286,10 @@ export class AgentRuns {
       // An agent made the call, so it gets the run's report as a prompt.
       const { id: agentId, name, handle, avatar } = agent
       const text = `${name} ${ENDS[outcome]}${report ? `:\n\n${report}` : '.'}`
-      const author = { kind: 'agent', agentId, name, handle, avatar, runId: run.runId } as const
+      const { runId } = run
+      // The caller goes on where the called agent has ended. Otherwise, it could call agents for ever.
+      const chain = chainOf(thread.record.view)
+      const author = { kind: 'agent', agentId, name, handle, avatar, runId, chain } as const
       caller.send({ prompt: text, recordHistory: false }, { author })
     } else if (outcome === 'done' && report)
       caller.record.details.reports = [

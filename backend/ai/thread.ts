@@ -546,9 +546,14 @@ export class Thread {
     if (queuedPrompts.length) this.continueQueue()
   }
 
-  respond(requestId: string, answer: PendingAnswer, feedback?: string): void {
+  respond(
+    requestId: string,
+    answer: PendingAnswer,
+    feedback?: string,
+    from?: Pick<QueuedPrompt, 'author' | 'dispatchError'>,
+  ): void {
     this.files.refuseOvertaken(requestId, answer)
-    const said = feedback?.trim() ? toSteering(feedback) : null
+    const said = feedback?.trim() ? { ...toSteering(feedback), ...from } : null
     if (said) this.queue = enqueue(this.queue, said)
     if (this.agent.session?.answerPending(requestId, answer)) return
     const recovered = answerRecovered(this.view, requestId, answer)

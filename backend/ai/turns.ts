@@ -41,9 +41,9 @@ export const listOpenCalls = ({ turns }: AiSessionView): AiToolCall[] =>
     item.kind === 'tool' && item.call.success === null ? [item.call] : [],
   )
 
-/** Returns the automations that led to a thread's latest prompt. Undefined if the person wrote it. */
+/** Returns the automations and agents that led to a thread's latest turn. Undefined if the person did. */
 export function chainOf({ turns }: Pick<AiSessionView, 'turns'>): AutomationChain | undefined {
-  const { author, source } = turns.findLast(isPrompt) ?? {}
+  const { author, source } = turns.findLast(({ role }) => role === 'user') ?? {}
   const origin = source ?? author
   return origin && 'chain' in origin ? origin.chain : undefined
 }

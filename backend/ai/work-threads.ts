@@ -12,10 +12,11 @@ import { readPart } from '../workspace/app-data.ts'
 import { outcomeOf } from './agent-runs.ts'
 import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
 import { specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
+import { chainFrom } from './from-agent.ts'
 import { turnText } from './build-prompt.ts'
 import { notifyFromThread, type ThreadNews } from './notify-from-thread.ts'
 import { threadTitle } from './summarize-thread.ts'
-import { chainOf, isPrompt } from './turns.ts'
+import { isPrompt } from './turns.ts'
 import type { PageSessions } from './page-sessions.ts'
 import type { PermissionRequest, Thread } from './thread.ts'
 import type { Threads } from './threads.ts'
@@ -78,6 +79,7 @@ export interface AgentWork {
   findWorkerIn(folder: string): string | null
   /** Returns where the prompts came from that were sent after the person's last one. */
   promptedBy(threadId: string): TurnSource[]
+  /** Returns the chain for what a thread's agent starts. */
   chainOf(threadId: string): AutomationChain | undefined
   /** Tells if the person has taken over the thread: they have written in it after the task or automation did. */
   isLed(threadId: string): boolean
@@ -293,7 +295,7 @@ export class WorkThreads implements AgentWork {
   }
   chainOf(threadId: string): AutomationChain | undefined {
     const thread = this.threads.find(threadId)
-    return thread ? chainOf(thread.record.view) : undefined
+    return thread ? chainFrom(thread.record) : undefined
   }
   isLed(threadId: string): boolean {
     const { queuedPrompts = [], turns = [] } = this.threads.find(threadId)?.record.view ?? {}

@@ -3,6 +3,7 @@ import { setMaxListeners } from 'node:events'
 import { setImmediate as others } from 'node:timers/promises'
 import { plainFailure } from '@shared/errors.ts'
 import { formatValue, resolveTemplate, type Scope } from './expressions.ts'
+import type { AutomationChain } from '@shared/automations/chain.ts'
 import { groupEdgesBySource, reachableFrom } from '@shared/automations/graph.ts'
 import { FOR_EACH_CONCURRENCY } from '@shared/automations/nodes/control.ts'
 import type {
@@ -104,6 +105,17 @@ export class AutomationRun {
       automation: { id: automation.id, name: automation.name },
       run: { id: executionId, startedAt },
     }
+  }
+
+  get chain(): AutomationChain {
+    return this.surroundings.chain
+  }
+  /** Tells if a step starts, stops or awaits the script now. */
+  isOn(scriptKey: string): boolean {
+    const working = this.record.steps.filter(({ status }) => status === 'running').map(({ nodeId }) => nodeId)
+    return this.request.automation.graph.nodes.some(
+      ({ data, id }) => working.includes(id) && `script:${String(data.scriptId)}` === scriptKey,
+    )
   }
 
   async run(): Promise<void> {

@@ -16,6 +16,7 @@ import type {
 } from '@shared/automations/records.ts'
 import { describeCron, validateCronExpression } from '@shared/automations/cron-syntax.ts'
 import { isValidVariableName } from '@shared/automation-templates.ts'
+import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
 import type { TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import type { AppDataChange } from '@shared/contract/workspace.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
@@ -23,7 +24,7 @@ import type { Backend, Service } from '../service.ts'
 import { readSettings, readVariableEnvironment } from '../settings/settings-service.ts'
 import { changeAppData, listProjects, putPart, readAppData, readPart } from '../workspace/app-data.ts'
 import type { RunRequest } from './automation-run.ts'
-import { isTooLong, lengthen, LongChains } from './chains.ts'
+import { describeLength, isTooLong, lengthen, LongChains } from './chains.ts'
 import { PageActions } from './page-actions.ts'
 import type { Invoke, Surroundings, TaskStepResult } from './run-context.ts'
 import { Runs } from './runs.ts'
@@ -33,6 +34,12 @@ import { Triggers } from './triggers.ts'
 import type { WorkflowAutomations } from './workflow-automations.ts'
 
 const UNDO_MS = 60_000
+/** Steps with which an automation itself can push a branch, or have its checks run again. */
+const PUSHING: ReadonlySet<string> = new Set<AutomationNodeType>([
+  'gitOperationAction',
+  'readShellOutputAction',
+  'runShellCommandAction',
+])
 /** How often the person is told about an automation that keeps failing. */
 const FAILURE_MS = 60 * 60_000
 
@@ -56,6 +63,7 @@ function keepUnknownNodes(stored: AutomationGraph, changed: AutomationGraph): Au
 const sameSteps = (one: AutomationGraph, other: AutomationGraph) =>
   JSON.stringify([one.nodes, one.edges]) === JSON.stringify([other.nodes, other.edges])
 
+type Own = Partial<Surroundings> & Pick<Surroundings, 'chain'>
 interface Around {
   work: AgentWork
   invoke: Invoke
@@ -70,7 +78,7 @@ export function createAutomationsService(
   const listeners: (() => void)[] = []
   /** Deleted automations. They are kept for a while, so that the person can undo that. */
   const deleted = new Map<string, { automation: Automation; forget: NodeJS.Timeout }>()
-  const actions = new PageActions(backend)
+  const actions = new PageActions(backend, threadId => around.work.chainOf(threadId))
   const runs = new Runs(backend, () => line.next())
   const line = new StartLine(
     () => runs.count,
@@ -95,10 +103,11 @@ export function createAutomationsService(
   }
   const chains = new LongChains(
     start => line.add(start),
-    ({ automation, trigger }, { depth, id, startedBy }) => {
-      const reason = `Automations have started each other ${depth} times in a row, beginning with “${startedBy}”.`
+    ({ automation, trigger }, chain) => {
+      const reason = describeLength(chain)
+      triggers.forgetCause(chain.id)
       runs.refuse(automation.id, trigger.id, reason)
-      tell(automation, 'waits for you', `${reason} Let them go on?`, id)
+      tell(automation, 'waits for you', `${reason} Let them go on?`, chain.id)
     },
   )
   const toldAt = new Map<string, number>()
@@ -129,28 +138,25 @@ export function createAutomationsService(
       known.filter(({ name }) => isValidVariableName(name)).map(({ name, value }) => [name, value]),
     )
   }
-  function start(
-    automation: Automation,
-    trigger: AutomationNode,
-    seeds: Record<string, unknown>,
-    own?: Partial<Surroundings>,
-  ) {
+  function start(automation: Automation, trigger: AutomationNode, seeds: Record<string, unknown>, own: Own) {
     return begin({ automation, triggerNodeId: trigger.id, seeds, projects: projects() }, own)
   }
   function begin(
     given: Omit<RunRequest, 'globals' | 'system'>,
-    own: Partial<Surroundings> = {},
+    own: Own,
     subject?: AutomationDebugRun['subject'],
   ): Promise<AutomationDebugRun> {
-    const { projectId } = given.automation
+    const { graph, projectId } = given.automation
     const system = async () =>
       readSystemVariables(projects(), await around.invoke('list_ai_thread_summaries', null), projectId)
-    const askPage = actions.ask.bind(actions)
-    const chain = lengthen(undefined, given.automation)
+    const { chain } = own
+    const askPage = actions.ask.bind(actions, chain)
     const environment = readVariableEnvironment(backend.database.documents)
+    const folder = given.projects.find(({ id }) => id === projectId)?.path
+    if (folder && graph.nodes.some(({ type }) => PUSHING.has(type))) triggers.noteCause(folder, chain)
     return runs.begin(
       { ...given, globals: globals(), system },
-      { backend, askPage, chain, environment, ...around, ...own },
+      { backend, askPage, environment, ...around, ...own },
       subject,
     )
   }
@@ -163,6 +169,13 @@ export function createAutomationsService(
         .promptedBy(threadId)
         .flatMap(source => (source.kind === 'automation' && source.automationId) || []),
     chainOf: (threadId: string) => around.work.chainOf(threadId),
+    chainOn: (scriptKey: string) => runs.chainOn(scriptKey),
+    chainOfPage: () => actions.chain,
+    async folderOf(projectId: string, branch: string) {
+      const cwd = projects().find(({ id }) => id === projectId)?.path
+      const worktrees = cwd ? await around.invoke('list_git_worktrees', { cwd }).catch(() => []) : []
+      return worktrees.find(worktree => worktree.branch === branch)?.folder
+    },
     hasRunSince: (automationId: string, triggerNodeId: string, since: number) =>
       runs
         .list(automationId, Infinity)
@@ -198,8 +211,7 @@ export function createAutomationsService(
     },
     onChange: listener => void listeners.push(listener),
     async run({ automation, chain, executionId, folder, setProgress, task, taskId, trigger, work }) {
-      if (isTooLong(chain))
-        throw new Error(`Automations have started each other ${chain!.depth} times in a row. Retry to go on.`)
+      if (isTooLong(chain)) throw new Error(`${describeLength(chain!)} Retry to go on.`)
       let result: TaskStepResult | undefined
       const taskStep = { setProgress, complete: (end: TaskStepResult) => void (result ??= end) }
       const inFolder = projects().map(project =>
@@ -293,7 +305,10 @@ export function createAutomationsService(
           throw new Error('This automation has no such trigger any more.')
         if (isTaskWorkflowTrigger(trigger)) throw new Error('Only a task can start this trigger.')
         if (line.isFull) throw new Error('Too many automations run already. Stop one of them first.')
-        void start(automation, trigger, {}, { focus: focus === true })
+        const { chain } = actions
+        if (chain && isTooLong(chain)) chains.add({ automation, trigger, seeds: {}, chain })
+        else
+          void start(automation, trigger, {}, { focus: focus === true, chain: lengthen(chain, automation) })
         return null
       },
       continue_automation_chain({ chainId }) {

@@ -7,12 +7,14 @@ import { createAutomationNode, newAutomation } from '@shared/automations/new-aut
 import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
 import { normalizeAutomationGraph } from '@shared/automations/normalize.ts'
 import type { Automation, AutomationDebugRun, AutomationGraph } from '@shared/automations/records.ts'
+import type { AutomationChain } from '@shared/automations/chain.ts'
 import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
 import type { AppData } from '@shared/contract/workspace.ts'
-import type { AgentWork, WorkEnd } from '../ai/work-threads.ts'
+import type { AgentWork, ThreadWork, WorkEnd } from '../ai/work-threads.ts'
 import { openBackend, type RunningBackend } from '../service.ts'
 import { listProjects, putPart, putProject, readAppData, readPart } from '../workspace/app-data.ts'
 import { createAutomationsService } from './automations-service.ts'
+import { lengthen } from './chains.ts'
 import { runShell } from './shell.ts'
 
 let folder: string
@@ -375,6 +377,135 @@ it.each([
   expect(result).toMatchObject({ status: 'failed', error: expect.stringContaining(reason) })
   // An agent that waits for the person can still be answered.
   expect(isWorking).toBe(!outcome)
+  service = own
+})
+
+/** Lets the step of an automation, or its agent, bring about what starts the automation again. */
+interface Road {
+  trigger: [AutomationNodeType, Record<string, unknown>?]
+  step: [AutomationNodeType, Record<string, unknown>?]
+  /** What follows from a run: from a command that its step gives, from its agent's work, or from its end. */
+  invoke?: Record<string, () => unknown>
+  agent?: () => void
+  ended?: () => void
+}
+const tellStatus = (...all: string[]) => {
+  for (const displayStatus of all)
+    backend.emit('pane-status:changed', { status: { key: 'script:s', displayStatus } } as never)
+}
+const failChecks = () =>
+  backend.emit('git:pull-request-news', {
+    projectId: 'p',
+    kind: 'checksFailed',
+    pullRequest: { headRef: 'fix' },
+  } as never)
+const onFailure: Road['trigger'] = ['scriptStatusTrigger', { scriptId: 's', status: 'failed' }]
+const onChecks: Road['trigger'] = ['pullRequestChecksFailedTrigger']
+const prompt: Road['step'] = ['runAiPromptAction', { prompt: 'Mend it', waitForCompletion: true }]
+const roads: Record<string, Road> = {
+  'runs the script whose failure starts it': {
+    trigger: onFailure,
+    step: ['runScriptAction', { scriptId: 's' }],
+    invoke: {
+      ensure_terminal_pane: () => ({ key: 'script:s', sessionId: null }),
+      start_terminal_panes() {
+        tellStatus('running')
+        setImmediate(() => {
+          tellStatus('failed')
+          backend.emit('session:exit', { sessionId: 'run', code: 1, success: false })
+        })
+        return [{ sessionId: 'run', health: { state: 'running' } }]
+      },
+      read_terminal_log: () => ({ seedBase64: '' }),
+    },
+  },
+  'has an agent run the script whose failure starts it': {
+    trigger: onFailure,
+    step: prompt,
+    agent() {
+      const call = { requestId: 'r', threadId: 'agent' }
+      backend.emit('ai-session:event', { event: { kind: 'client-tool-call', ...call } } as never)
+      tellStatus('running')
+      backend.emit('ai-session:event', { event: { kind: 'client-tool-ended', ...call } } as never)
+      setImmediate(tellStatus, 'failed')
+    },
+  },
+  'pushes to the pull request whose checks start it': {
+    trigger: onChecks,
+    step: ['runShellCommandAction', { command: 'true' }],
+    ended: failChecks,
+  },
+  'has an agent push to the pull request whose checks start it': {
+    trigger: onChecks,
+    step: prompt,
+    agent() {
+      const summary = { threadId: 'agent', cwd: join(folder, 'shop'), pending: [] }
+      for (const busy of [true, false])
+        backend.emit('ai-thread-summary:changed', { summary: { ...summary, busy } } as never)
+    },
+    ended: failChecks,
+  },
+  'runs the palette command that starts it': {
+    trigger: ['manualTrigger'],
+    step: ['runCommandPaletteCommandAction', { commandId: 'again' }],
+  },
+}
+it.each(Object.entries(roads))('asks the person when an automation %s', async (_, road) => {
+  const { agent, ended, step, trigger } = road
+  const { documents } = backend.database
+  const scripts = [{ id: 's', label: 'test', command: 'npm test' }]
+  const shop = listProjects(documents)[0]!
+  putProject(documents, { ...shop, scriptGroups: [{ scripts }] as never })
+  let chain: AutomationChain | undefined
+  const work = {
+    run(given: ThreadWork) {
+      chain = lengthen('chain' in given.source ? given.source.chain : undefined, { name: 'Agent' })
+      agent?.()
+      return Promise.resolve({ outcome: 'done', answer: '', plan: null, error: null })
+    },
+    chainOf: () => chain,
+    onWaiting: () => () => {},
+  }
+  const answers: Record<string, () => unknown> = {
+    list_git_worktrees: () => [{ folder: join(folder, 'shop'), branch: 'fix' }],
+    ...road.invoke,
+  }
+  const own = service
+  service = createAutomationsService(backend, {
+    work,
+    runShell,
+    invoke: (name: string) => Promise.resolve(answers[name]?.() ?? []),
+  } as never)
+  const fire = () => run('fire_automation_trigger', { automationId: 'a', triggerNodeId: 't', focus: null })
+  let started = 0
+  const asked: string[] = []
+  backend.onEvent('automation:execution:started', () => started++)
+  backend.onEvent('automation:execution:finished', () => ended && setImmediate(ended))
+  backend.onEvent('automation:notification', ({ chainId }) => chainId && asked.push(chainId))
+  backend.onEvent('automation:action:request', ({ actionId }) => {
+    fire()
+    run('complete_automation_action', { actionId })
+  })
+  const nodes = Object.entries({ t: trigger, s: step }).map(([id, [type, data]]) => {
+    const node = createAutomationNode(type, { x: 0, y: 0 }, id)
+    return { ...node, data: { ...node.data, ...data } }
+  })
+  const edges = [{ id: 'e', source: 't', sourceHandle: null, target: 's' }]
+  const graph = { nodes, edges, viewport: null }
+  const automation = { id: 'a', projectId: 'p', name: 'Mender', enabled: true, graph, updatedAt: '' }
+  run('add_automation', { automation })
+  run('notify_automation_frontend_ready', null)
+
+  if (trigger === onFailure) tellStatus('running', 'failed')
+  else if (trigger === onChecks) failChecks()
+  else fire()
+  await vi.waitFor(() => expect(asked).toHaveLength(1), 5000)
+  const before = started
+  expect(before).toBeLessThan(8)
+  run('continue_automation_chain', { chainId: asked[0]! })
+  await vi.waitFor(() => expect(asked).toHaveLength(2), 5000)
+  expect(started).toBeLessThanOrEqual(2 * before)
+  await service.close!()
   service = own
 })
 

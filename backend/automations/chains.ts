@@ -1,19 +1,35 @@
 import { randomUUID } from 'node:crypto'
 import type { AutomationChain } from '@shared/automations/chain.ts'
-import type { Automation } from '@shared/automations/records.ts'
 import type { Start } from './start-line.ts'
 
-/** How many automations may start each other in a row. Beyond that, they may do so for ever, and every run may cost money. */
-const MAX_DEPTH = 3
+/**
+ * How often automations and agents may set each other off in a row. Beyond that, they may do so for ever, and every run may cost
+ * money.
+ */
+const MAX_IN_A_ROW = 5
 
 export const newChain = (): AutomationChain => ({ id: randomUUID(), startedBy: '', depth: 0 })
-export const isTooLong = (chain: AutomationChain | undefined): boolean => (chain?.depth ?? 0) >= MAX_DEPTH
-/** Returns the chain for everything that an automation starts. It is one longer than the automation's own. */
-export const lengthen = (chain = newChain(), { name }: Automation): AutomationChain => ({
+/** The ids of chains that have become too long. */
+const overlong = new Set<string>()
+/**
+ * Tells if the person has to decide whether a chain goes on. Once that is so, everything else that belongs to the chain waits for
+ * them, too. A few agents that each set off two others would otherwise start dozens.
+ */
+export function isTooLong(chain: AutomationChain | undefined): boolean {
+  if (!chain) return false
+  if (chain.depth > MAX_IN_A_ROW) overlong.add(chain.id)
+  return overlong.has(chain.id)
+}
+/** Returns the chain for everything that an automation or an agent starts, given the one that led to its own work. */
+export const lengthen = (chain = newChain(), { name }: { name: string }): AutomationChain => ({
   id: chain.id,
   startedBy: chain.startedBy || name,
   depth: chain.depth + 1,
 })
+export const longest = (chains: readonly (AutomationChain | undefined)[]): AutomationChain | undefined =>
+  chains.reduce((one, other) => ((other?.depth ?? 0) > (one?.depth ?? 0) ? other : one), undefined)
+export const describeLength = ({ startedBy }: AutomationChain): string =>
+  `Automations and agents have set each other off ${MAX_IN_A_ROW} times in a row, beginning with “${startedBy}”.`
 
 /** Holds back automations at the end of a long chain until the person allows them to start. */
 export class LongChains {
@@ -39,6 +55,7 @@ export class LongChains {
   take(chainId: string): Start[] {
     const waiting = this.waiting.get(chainId) ?? []
     this.waiting.delete(chainId)
+    overlong.delete(chainId)
     const chain = newChain()
     return waiting.map(start => ({ ...start, chain }))
   }

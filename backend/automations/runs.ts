@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto'
+import type { AutomationChain } from '@shared/automations/chain.ts'
 import type { AutomationDebugRun } from '@shared/automations/records.ts'
 import type { Backend } from '../service.ts'
 import { AutomationRun, type RunRequest } from './automation-run.ts'
+import { longest } from './chains.ts'
 import type { Surroundings } from './run-context.ts'
 import { RunRecords } from './run-records.ts'
 
@@ -33,6 +35,10 @@ export class Runs {
       automationId,
       executionId,
     }))
+  }
+  /** Returns the chain of the run that starts, stops or awaits a script now. */
+  chainOn(scriptKey: string): AutomationChain | undefined {
+    return longest([...this.running.values()].filter(run => run.isOn(scriptKey)).map(({ chain }) => chain))
   }
   list(automationId: string, limit: number) {
     return this.records.list(automationId, limit)

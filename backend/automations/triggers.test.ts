@@ -27,6 +27,9 @@ function open(launch: string): Triggers {
     task: () => Promise.resolve(null),
     promptersOf: () => prompters,
     chainOf: () => undefined,
+    chainOn: () => undefined,
+    chainOfPage: () => undefined,
+    folderOf: () => Promise.resolve(undefined),
     hasRunSince: (_id: string, name: string, since: number) =>
       fired.some(one => one.startsWith(name) && Date.parse(one.split(' ')[1]!) >= since),
   }

@@ -5,7 +5,7 @@ import type { Automation, AutomationNode } from '@shared/automations/records.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { Task } from '@shared/contract/task-records.ts'
 import type { Project } from '@shared/contract/workspace.ts'
-import type { PullRequestHappening } from '@shared/pull-requests/polling.ts'
+import type { PullRequestHappening, PullRequestNews } from '@shared/pull-requests/polling.ts'
 import { findTaskStatus } from './find-task-status.ts'
 import type { Backend } from '../service.ts'
 import { newChain } from './chains.ts'
@@ -35,7 +35,14 @@ interface Known {
   task: (taskId: string) => Promise<Task | null>
   /** Returns the automations whose prompts led to what a thread does now. */
   promptersOf: (threadId: string) => readonly string[]
+  /** Returns the chain for what the agent of a thread starts. */
   chainOf: (threadId: string) => AutomationChain | undefined
+  /** Returns the chain of the automation whose step starts or stops a script now. */
+  chainOn: (scriptKey: string) => AutomationChain | undefined
+  /** Returns the chain of the automation or agent for which the page does something now. Undefined if the person does it. */
+  chainOfPage: () => AutomationChain | undefined
+  /** Returns the folder in which a branch of the project is checked out. */
+  folderOf: (projectId: string, branch: string) => Promise<string | undefined>
   /** Tells if a trigger has started a run since the given time. */
   hasRunSince: (automationId: string, triggerNodeId: string, since: number) => boolean
 }
@@ -48,6 +55,11 @@ export class Triggers {
   private readonly statuses = new Map<string, string>()
   private readonly busy = new Map<string, boolean>()
   private readonly waiting = new Map<string, string>()
+  /**
+   * The chains that last started a script or worked in a folder, by the script's key or the folder's path. Whatever happens to
+   * the script or to the branch in that folder belongs to them.
+   */
+  private readonly causes = new Map<string, AutomationChain | undefined>()
 
   constructor(
     private readonly backend: Backend,
@@ -62,21 +74,23 @@ export class Triggers {
     backend.onEvent('pane-status:changed', ({ status: { displayStatus: status, key } }) => {
       if (this.statuses.get(key) === status) return
       this.statuses.set(key, status)
-      this.each('scriptStatusTrigger', ({ data }) => {
-        const isIt = key === `script:${String(data.scriptId)}` && status === data.status
-        return isIt ? { script: { id: data.scriptId, status } } : null
-      })
+      const cause = this.known.chainOn(key)
+      if (cause || status === 'running') this.noteCause(key, cause ?? this.known.chainOfPage())
+      this.each(
+        'scriptStatusTrigger',
+        ({ data }) => {
+          const isIt = key === `script:${String(data.scriptId)}` && status === data.status
+          return isIt ? { script: { id: data.scriptId, status } } : null
+        },
+        this.causes.get(key),
+      )
     })
     backend.onEvent('ai-thread-summary:changed', ({ summary }) => this.noteThread(summary))
     backend.onEvent('task-timeline:changed', ({ taskId, upserted }) => {
       for (const { event } of upserted)
         if (event?.kind === 'statusChanged') void this.noteMove(taskId, event.from, event.to)
     })
-    backend.onEvent('git:pull-request-news', ({ projectId, kind, pullRequest }) =>
-      this.each(PULL_REQUEST_TRIGGERS[kind], (_node, automation) =>
-        automation.projectId === projectId ? { pullRequest } : null,
-      ),
-    )
+    backend.onEvent('git:pull-request-news', news => void this.notePull(news))
     // If the backend was restarted while Orvo kept running, triggers for the start of the app must not fire again.
     const launch = process.env.ORVO_LAUNCH
     const { documents } = backend.database
@@ -91,6 +105,14 @@ export class Triggers {
   }
   close(): void {
     clearTimeout(this.timer)
+  }
+
+  noteCause(place: string, chain: AutomationChain | undefined): void {
+    this.causes.set(place, chain)
+  }
+  /** Forgets a chain that was interrupted, because whatever happens from now on has another cause. */
+  forgetCause(chainId: string): void {
+    for (const [place, chain] of this.causes) if (chain?.id === chainId) this.causes.delete(place)
   }
 
   private each(
@@ -142,12 +164,23 @@ export class Triggers {
     })
   }
 
+  private async notePull({ kind, projectId, pullRequest }: PullRequestNews): Promise<void> {
+    const { headRef } = pullRequest
+    const folder = headRef ? await this.known.folderOf(projectId, headRef) : undefined
+    this.each(
+      PULL_REQUEST_TRIGGERS[kind],
+      (_node, automation) => (automation.projectId === projectId ? { pullRequest } : null),
+      folder === undefined ? undefined : this.causes.get(folder),
+    )
+  }
+
   private noteThread(summary: AiThreadSummary): void {
     const { busy, cwd, error, pending, projectRootPath, status, threadId, title } = summary
     const projects = this.known.projects()
     const project = findFolderProject(projects, projectRootPath) ?? findFolderProject(projects, cwd)
     const wasBusy = this.busy.get(threadId) ?? false
     this.busy.set(threadId, busy)
+    if (busy && !wasBusy) this.noteCause(cwd, this.known.chainOf(threadId))
     const asked = pending.map(({ kind }) => kind).join()
     const isNew = asked !== '' && asked !== this.waiting.get(threadId)
     this.waiting.set(threadId, asked)
@@ -173,6 +206,7 @@ export class Triggers {
   }
 
   private async noteMove(taskId: string, from: string, to: string): Promise<void> {
+    const cause = this.known.chainOfPage()
     const task = await this.known.task(taskId)
     if (!task) return
     const isOne = (wanted: unknown, status: string) =>
@@ -183,7 +217,7 @@ export class Triggers {
         const isIt = automation.projectId === task.projectId && isOne(data.from, from) && isOne(data.to, to)
         return isIt ? { task, change: { from, to } } : null
       },
-      task.chain,
+      task.chain ?? cause,
     )
   }
 }

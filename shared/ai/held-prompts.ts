@@ -8,6 +8,9 @@ export const STOPPED = 'You stopped the agent before it was sent.'
 /** Why a prompt by an agent with fewer rights waits: that agent could have another one do what it was refused itself. */
 export const FROM_LESS_FREE =
   'Another agent wrote this, which may do less by itself than this one. Send it if you agree.'
+/** Why an agent's prompt waits at the end of a long chain. Without the person, agents could keep each other at work for ever. */
+export const FROM_LONG_CHAIN =
+  'Agents and automations keep setting each other off, and this would go on with it. Send it if you agree.'
 /** The prompt was due while the person was editing it or one before it. It is sent once the edit is finished. */
 export const UNSAVED = 'A change was not saved when its turn came.'
 /** Whether an edit of the prompt was abandoned. Then only the person can send it. */
@@ -15,7 +18,7 @@ export const wasLeft = ({ correction, dispatchError }: QueuedPrompt): boolean =>
   dispatchError === UNSAVED && correction !== undefined
 /** Whether lists of threads show the prompt as a question to the person. */
 export const needsPerson = ({ dispatchError }: QueuedPrompt): boolean =>
-  dispatchError === UNANSWERED || dispatchError === FROM_LESS_FREE
+  [UNANSWERED, FROM_LESS_FREE, FROM_LONG_CHAIN].some(reason => reason === dispatchError)
 const REASONS: readonly unknown[] = [FAILED, ENDED, UNANSWERED, STOPPED, UNSAVED]
 
 /**

@@ -9,7 +9,7 @@ export interface AgentSummary {
   avatar: { icon: string; color: string }
 }
 
-/** The automations that led to a prompt. */
+/** The automations and agents that led to a prompt. */
 interface Chained {
   chain?: AutomationChain
 }
@@ -26,14 +26,14 @@ export type TurnAuthor =
       agentId: string
     })
   /** A run of a custom agent. */
-  | {
+  | (Chained & {
       kind: 'agent'
       agentId: string
       name: string
       handle: string
       avatar: AgentSummary['avatar']
       runId?: string
-    }
+    })
 
 export type TurnSource =
   | (Chained & { kind: 'taskStep'; taskRef: string; step?: string })

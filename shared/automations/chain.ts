@@ -1,11 +1,11 @@
 /**
- * The automations that led to a run, one after the other. Tasks and prompts that a run creates pass the chain on to automations
- * that they start. Work that a person starts has no chain.
+ * The automations and agents that set each other off until something was started. Whatever an automation's run or an agent
+ * starts carries the chain on. What a person starts has no chain.
  */
 export interface AutomationChain {
   id: string
-  /** Name of the first automation; empty before that runs. */
+  /** Name of the first automation or thread; empty before that works. */
   startedBy: string
-  /** Number of automations that have run. */
+  /** Number of automations and agents in the chain. */
   depth: number
 }

@@ -287,6 +287,16 @@ const scenes = {
     await say(answer)
     return answer
   },
+  /** `again TOOL`: has another agent do the same, by a tool that gives it this prompt. */
+  async again(turn, name) {
+    const listed = await Promise.all(
+      ['list_threads', 'list_agents'].map(tool => callTool(turn.session, tool, {})),
+    )
+    const [{ threads }, { agents }] = listed.map(({ structuredContent }) => structuredContent)
+    const said = `again ${name}`
+    const args = { threadId: threads[0]?.id, handle: agents[0]?.handle, text: said, message: said }
+    await turn.scene('use', name, JSON.stringify(args))
+  },
   /** Calls a tool of a server, but reports it as a command, as some agents do. */
   async borrow({ say, tool }) {
     const rawInput = { server: 'shelf', tool: 'find_book', arguments: {} }

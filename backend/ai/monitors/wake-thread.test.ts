@@ -33,3 +33,35 @@ test('with a spent budget no agent is woken, and the latest event of each monito
   wakeThread(threads, 't1', wake('a', 'third'), () => {})
   expect(send.mock.calls[0]![0].prompt).toContain('third\n\nYou wanted to check: the prices')
 })
+
+test('threads that wake each other wait for the person after a few turns', () => {
+  const held: unknown[] = []
+  const open = (threadId: string) => {
+    const view = { threadId, label: threadId, turns: [] as object[] }
+    const send = (_request: object, from: Pick<QueuedPrompt, 'author' | 'dispatchError'>) =>
+      from.dispatchError ? held.push(from.dispatchError) : view.turns.push({ role: 'user', ...from })
+    return { send, agent: {}, record: { view, details: {} } }
+  }
+  const known = { one: open('one'), two: open('two') }
+  const threads = { find: (id: 'one' | 'two') => known[id] } as unknown as Threads
+  const wake = (threadId: string, watched: string) =>
+    wakeThread(
+      threads,
+      threadId,
+      {
+        kind: 'fired',
+        monitorId: 'm',
+        label: 'done',
+        source: { type: 'threadTurn', threadId: watched, kind: 'finished' },
+      },
+      () => {},
+    )
+  // A thread whose prompts the person writes may wake another one as often as they like.
+  for (let n = 0; n < 20; n++) wake('two', 'one')
+  expect(held).toEqual([])
+  for (let n = 0; n < 10; n++) {
+    wake('one', 'two')
+    wake('two', 'one')
+  }
+  expect(held).not.toEqual([])
+})

@@ -1,7 +1,9 @@
 import type { MonitorWake } from '@shared/ai/monitors.ts'
 import type { QueuedPrompt } from '@shared/ai/session-records.ts'
-import type { TurnAuthor } from '@shared/ai/turn-origins.ts'
+import type { AutomationChain } from '@shared/automations/chain.ts'
+import { chainFrom, fromAgent } from '../from-agent.ts'
 import { enqueue, toQueuedPrompt } from '../prompt-queue.ts'
+import type { Thread } from '../thread.ts'
 import type { Threads } from '../threads.ts'
 import { chainOf } from '../turns.ts'
 
@@ -12,6 +14,15 @@ const WHAT: Record<MonitorWake['kind'], string> = {
   paused: 'Your monitor woke you too often and was ended',
 }
 const OVER_BUDGET = 'The budget for this agent is spent.'
+
+/** Returns the automations and agents that led to an event for which a thread has waited. */
+function chainTo({ record }: Thread, watched: Thread | null): AutomationChain | undefined {
+  const own = chainOf(record.view)
+  if (!watched) return own
+  const chain = chainOf(watched.record.view)
+  // An agent that was set off by this one has made the chain longer already. Any other sets this one off.
+  return (chain?.depth ?? 0) > (own?.depth ?? 0) ? chain : chainFrom(watched.record)
+}
 
 /**
  * Sends the event of a monitor to its thread, as a prompt. If the budget is spent, the prompt stays in the queue until the person
@@ -31,8 +42,8 @@ export function wakeThread(
   const isLast = wake.kind === 'fired' && wake.maxFires !== undefined && wake.status !== 'active'
   const what = `${WHAT[wake.kind]}${isLast ? ' for the last time' : ''}`
   const prompt = `${what}: ${wake.label}${check}${details}`
-  const chain = chainOf(thread.record.view)
-  const author: TurnAuthor = { kind: 'monitor', label: wake.label, wakes: [wake], chain }
+  const chain = chainTo(thread, 'threadId' in wake.source ? threads.find(wake.source.threadId) : null)
+  const author = { kind: 'monitor' as const, label: wake.label, wakes: [wake] }
   const request = { prompt, displayText: `${WHAT[wake.kind]}: ${wake.label}`, recordHistory: false }
   try {
     checkBudget(thread.agent.account)
@@ -49,5 +60,5 @@ export function wakeThread(
     })
     return
   }
-  thread.send(request, { author })
+  thread.send(request, fromAgent(author, chain))
 }

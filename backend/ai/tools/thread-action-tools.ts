@@ -7,6 +7,7 @@ import type {
   QueuedPrompt,
 } from '@shared/ai/session-records.ts'
 import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
+import { fromThread } from '../from-agent.ts'
 import type { Thread } from '../thread.ts'
 import { mayDoAll, mayDoMore } from '../thread-rights.ts'
 import type { Threads } from '../threads.ts'
@@ -54,13 +55,15 @@ export function createThreadActionTools(threads: Threads): AgentTool[] {
     return request
   }
   function decide(
+    callerId: string,
     thread: Thread,
     request: PendingPermission,
     option: PermissionOption,
     feedback?: string,
   ): void {
     const action = isReject(option) ? 'decline' : 'accept'
-    thread.respond(request.requestId, { action, optionId: option.id, answers: {} }, feedback)
+    const from = fromThread(threads.get(callerId).record)
+    thread.respond(request.requestId, { action, optionId: option.id, answers: {} }, feedback, from)
     thread.record.answer()
   }
 
@@ -76,7 +79,7 @@ export function createThreadActionTools(threads: Threads): AgentTool[] {
         const option = request.options.find(({ id }) => id === optionId)
         if (!option) throw new Error('The request has no such option.')
         if (!isReject(option)) requireFullAccess(callerId, 'allow this')
-        decide(thread, request, option)
+        decide(callerId, thread, request, option)
         return { answered: true }
       },
     },
@@ -100,7 +103,7 @@ export function createThreadActionTools(threads: Threads): AgentTool[] {
         if (!option) throw new Error('The plan has no such option.')
         if (!isReject(option)) requireFullAccess(callerId, 'approve this plan')
         else if (textOf(feedback)) requireRights(callerId, thread, 'say what is to be different')
-        decide(thread, request, option, textOf(feedback))
+        decide(callerId, thread, request, option, textOf(feedback))
         return { answered: true }
       },
     },

@@ -5,11 +5,11 @@ import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 import type { Backend } from '../../service.ts'
 import { turnText } from '../build-prompt.ts'
-import { summarizeThread, threadTitle } from '../summarize-thread.ts'
+import { fromThread } from '../from-agent.ts'
+import { summarizeThread } from '../summarize-thread.ts'
 import type { Thread } from '../thread.ts'
 import { mayDoMore } from '../thread-rights.ts'
 import type { Threads } from '../threads.ts'
-import { chainOf } from '../turns.ts'
 import type { AgentTool } from './tool-server.ts'
 
 const MAX_THREADS = 50
@@ -47,17 +47,12 @@ export function findOtherThread(threads: Threads, callerId: string, id: unknown)
 /** Creates the tools with which an agent reads other threads of its project, and sends them messages. */
 export function createThreadTools(threads: Threads, emit: Backend['emit']): AgentTool[] {
   const find = (callerId: string, id: unknown) => findOtherThread(threads, callerId, id)
-  function describeCaller(callerId: string) {
-    const { view, details } = threads.get(callerId).record
-    const { threadId, projectRootPath, provider: agentId } = view
-    const [title, chain] = [threadTitle(view, details), chainOf(view)]
-    return { kind: 'thread', threadId, title, projectRootPath, agentId, chain } as const
-  }
   function deliver(callerId: string, thread: Thread, text: string) {
-    const isFreer = mayDoMore(thread.record.view, threads.get(callerId).record.view)
+    const { record } = threads.get(callerId)
+    const refusal = mayDoMore(thread.record.view, record.view) ? FROM_LESS_FREE : undefined
     const { delivery, queuedPromptId, queuedPrompts } = thread.send(
       { prompt: text, recordHistory: false },
-      { author: describeCaller(callerId), ...(isFreer && { dispatchError: FROM_LESS_FREE }) },
+      fromThread(record, refusal),
     )
     const reason = queuedPrompts.find(({ id }) => id === queuedPromptId)?.dispatchError
     // Tells the agent that its message waits until the person sends it, so that it doesn't expect an answer.

@@ -1,0 +1,31 @@
+import { FROM_LONG_CHAIN } from '@shared/ai/held-prompts.ts'
+import type { QueuedPrompt } from '@shared/ai/session-records.ts'
+import type { TurnAuthor } from '@shared/ai/turn-origins.ts'
+import type { AutomationChain } from '@shared/automations/chain.ts'
+import { isTooLong, lengthen } from '../automations/chains.ts'
+import { threadTitle } from './summarize-thread.ts'
+import type { ThreadRecord } from './thread-record.ts'
+import { chainOf } from './turns.ts'
+
+type Origin = Pick<QueuedPrompt, 'author' | 'dispatchError'>
+
+/** Returns the chain for everything that a thread's agent starts now. */
+export const chainFrom = ({ details, view }: ThreadRecord): AutomationChain =>
+  lengthen(chainOf(view), { name: threadTitle(view, details) })
+
+/** Describes where a prompt comes from that no person has written. At the end of a long chain, it waits for the person. */
+export function fromAgent(
+  author: Extract<TurnAuthor, { chain?: AutomationChain }>,
+  chain: AutomationChain | undefined,
+  refusal = isTooLong(chain) ? FROM_LONG_CHAIN : undefined,
+): Origin {
+  // Only the person can send a prompt that is held back, and what a person starts has no chain.
+  return refusal ? { author, dispatchError: refusal } : { author: { ...author, chain } }
+}
+/** Describes a prompt that the agent of another thread has written. With `refusal`, it waits for the person. */
+export function fromThread(record: ThreadRecord, refusal?: string): Origin {
+  const { details, view } = record
+  const { threadId, projectRootPath, provider: agentId } = view
+  const title = threadTitle(view, details)
+  return fromAgent({ kind: 'thread', threadId, title, projectRootPath, agentId }, chainFrom(record), refusal)
+}
