@@ -28,7 +28,7 @@ import { describeLength, isTooLong, lengthen, LongChains } from './chains.ts'
 import { PageActions } from './page-actions.ts'
 import type { Invoke, Surroundings, TaskStepResult } from './run-context.ts'
 import { Runs } from './runs.ts'
-import { type Start, StartLine } from './start-line.ts'
+import { StartLine } from './start-line.ts'
 import { readSystemVariables, SYSTEM_VARIABLES } from './system-variables.ts'
 import { Triggers } from './triggers.ts'
 import type { WorkflowAutomations } from './workflow-automations.ts'
@@ -82,7 +82,11 @@ export function createAutomationsService(
   const runs = new Runs(backend, () => line.next())
   const line = new StartLine(
     () => runs.count,
-    ({ automation, chain, seeds, trigger }) => {
+    ({ automation: { id }, chain, seeds, trigger: { id: triggerId } }) => {
+      // The person may have changed the automation, turned it off or deleted it while it waited.
+      const automation = live().find(known => known.enabled && known.id === id)
+      const trigger = automation?.graph.nodes.find(node => node.id === triggerId)
+      if (!automation || !trigger) return
       try {
         void start(automation, trigger, seeds, { chain: lengthen(chain, automation) }).then(run =>
           tellFailure(automation, run),
@@ -94,6 +98,12 @@ export function createAutomationsService(
     ({ automation, trigger }, reason) => {
       runs.refuse(automation.id, trigger.id, reason)
       tell(automation, 'wasn’t started', reason)
+    },
+    () => {
+      const [oldest] = runs.listRunning()
+      const automation = live().find(({ id }) => id === oldest?.automationId)
+      const reason = `${runs.count} automations run already, and this one has for the longest time. The others start when one of them ends, or when you stop one.`
+      if (automation) tell(automation, 'keeps others waiting', reason)
     },
   )
   function tell({ id: automationId, name }: Automation, what: string, body: string, chainId?: string): void {
@@ -176,6 +186,8 @@ export function createAutomationsService(
       const worktrees = cwd ? await around.invoke('list_git_worktrees', { cwd }).catch(() => []) : []
       return worktrees.find(worktree => worktree.branch === branch)?.folder
     },
+    isBusy: (automationId: string, triggerNodeId: string) =>
+      runs.isRunning(automationId, triggerNodeId) || line.isWaiting(automationId, triggerNodeId),
     hasRunSince: (automationId: string, triggerNodeId: string, since: number) =>
       runs
         .list(automationId, Infinity)
@@ -312,10 +324,7 @@ export function createAutomationsService(
         return null
       },
       continue_automation_chain({ chainId }) {
-        // The person may have turned the automation off or deleted it since.
-        const isOn = ({ automation }: Start) =>
-          live().some(({ enabled, id }) => enabled && id === automation.id)
-        for (const start of chains.take(chainId).filter(isOn)) line.add(start)
+        for (const start of chains.take(chainId)) line.add(start)
         return null
       },
       list_running_automation_executions: () => runs.listRunning(),

@@ -380,6 +380,37 @@ it.each([
   service = own
 })
 
+it('doesn’t start an automation that was turned off while it waited', async () => {
+  const graphOf = (type: AutomationNodeType, data: object, command: string): AutomationGraph => {
+    const [trigger, step] = [type, 'runShellCommandAction' as const].map(kind =>
+      createAutomationNode(kind, { x: 0, y: 0 }, kind),
+    )
+    const nodes = [
+      { ...trigger!, data: { ...trigger!.data, ...data } },
+      { ...step!, data: { ...step!.data, command } },
+    ]
+    const edges = [{ id: 'e', source: trigger!.id, sourceHandle: null, target: step!.id }]
+    return { nodes, edges, viewport: null }
+  }
+  const add = (id: string, graph: AutomationGraph) =>
+    run('add_automation', {
+      automation: { id, projectId: 'p', name: id, enabled: true, graph, updatedAt: '' },
+    })
+  add('endless', graphOf('manualTrigger', {}, 'sleep 60'))
+  for (const id of ['on', 'off'])
+    add(id, graphOf('scriptStatusTrigger', { scriptId: 's', status: 'failed' }, 'true'))
+  run('notify_automation_frontend_ready', null)
+  const fire = { automationId: 'endless', triggerNodeId: 'manualTrigger', focus: null }
+  for (let n = 0; n < 20; n++) run('fire_automation_trigger', fire)
+  backend.emit('pane-status:changed', { status: { key: 'script:s', displayStatus: 'failed' } } as never)
+  run('set_automation_enabled', { automationId: 'off', enabled: false })
+  for (const { executionId } of run('list_running_automation_executions', null))
+    run('cancel_automation_execution', { executionId })
+  const runsOf = (automationId: string) => run('list_automation_debug_runs', { automationId, limit: 5 })
+  await vi.waitFor(() => expect(runsOf('on')).toHaveLength(1))
+  expect(runsOf('off')).toEqual([])
+})
+
 /** Lets the step of an automation, or its agent, bring about what starts the automation again. */
 interface Road {
   trigger: [AutomationNodeType, Record<string, unknown>?]

@@ -36,6 +36,11 @@ export class Runs {
       executionId,
     }))
   }
+  isRunning(automationId: string, triggerNodeId: string): boolean {
+    return [...this.running.values()].some(
+      ({ record }) => record.automationId === automationId && record.triggerNodeId === triggerNodeId,
+    )
+  }
   /** Returns the chain of the run that starts, stops or awaits a script now. */
   chainOn(scriptKey: string): AutomationChain | undefined {
     return longest([...this.running.values()].filter(run => run.isOn(scriptKey)).map(({ chain }) => chain))

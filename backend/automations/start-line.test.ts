@@ -11,6 +11,7 @@ it('queues starts beyond the limit, and stops an automation that starts itself i
     () => running.length,
     ({ automation }) => running.push(automation.id),
     (_start, reason) => refused.push(reason),
+    () => {},
   )
   for (let n = 0; n < 50; n++) line.add(startOf('many'))
   expect(running).toHaveLength(20)
@@ -39,6 +40,7 @@ it('reports the number of dropped starts after the others have begun', () => {
     () => running.length,
     ({ automation }) => running.push(automation.id),
     (_start, reason) => refused.push(reason),
+    () => {},
   )
   for (let n = 0; n < 200; n++) line.add(startOf('moved'))
   vi.advanceTimersByTime(60_000)
@@ -48,5 +50,31 @@ it('reports the number of dropped starts after the others have begun', () => {
     line.next()
   }
   expect(refused.slice(1)).toEqual([expect.stringContaining('100 starts were left out.')])
+  vi.useRealTimers()
+})
+
+it('tells the person once when automations have to wait for long', () => {
+  vi.useFakeTimers()
+  let running = 0
+  let told = 0
+  const line = new StartLine(
+    () => running,
+    () => running++,
+    () => {},
+    () => told++,
+  )
+  const end = () => {
+    running--
+    line.next()
+  }
+  for (let n = 0; n < 40; n++) line.add(startOf('short'))
+  while (running) end()
+  vi.advanceTimersByTime(60_000)
+  expect(told).toBe(0)
+  for (let n = 0; n < 40; n++) line.add(startOf('endless'))
+  vi.advanceTimersByTime(60_000)
+  end()
+  vi.advanceTimersByTime(60_000)
+  expect(told).toBe(1)
   vi.useRealTimers()
 })

@@ -6,6 +6,8 @@ const MAX_WAITING = 500
 /** How often an automation may start in a minute. If it starts more often, it may be starting itself. */
 const MOST_A_MINUTE = 100
 const MINUTE = 60_000
+/** How long automations may wait before the person is told. When many short ones start at once, all have begun by then. */
+const PATIENCE_MS = 10_000
 
 export interface Start {
   automation: Automation
@@ -28,12 +30,15 @@ export class StartLine {
   private readonly starts = new Map<string, number[]>()
   private readonly restsUntil = new Map<string, number>()
   private readonly leftOut = new Map<string, LeftOut>()
+  private telling: NodeJS.Timeout | undefined
 
   constructor(
     private readonly countRunning: () => number,
     private readonly start: (start: Start) => void,
     /** Refuses to start an automation, which is shown as a run that has failed. */
     private readonly refuse: (start: Start, reason: string) => void,
+    /** Tells the person that automations have to wait. Called once until none waits any more. */
+    private readonly tellFull: () => void,
   ) {}
 
   get isFull(): boolean {
@@ -55,12 +60,22 @@ export class StartLine {
     this.waiting.push(start)
     this.next()
   }
+  isWaiting(automationId: string, triggerNodeId: string): boolean {
+    return this.waiting.some(
+      ({ automation, trigger }) => automation.id === automationId && trigger.id === triggerNodeId,
+    )
+  }
   /** Starts automations that wait. Called whenever a run has ended. */
   next(): void {
     while (this.waiting.length && !this.isFull) {
       const start = this.waiting.shift()!
       this.start(start)
       this.sumUp(start.automation.id)
+    }
+    if (this.waiting.length) this.telling ??= setTimeout(this.tellFull, PATIENCE_MS).unref()
+    else {
+      clearTimeout(this.telling)
+      this.telling = undefined
     }
   }
   private leaveOut(start: Start, reason: string, outlook = ''): void {
@@ -97,6 +112,7 @@ export class StartLine {
   }
   close(): void {
     this.waiting.length = 0
+    clearTimeout(this.telling)
     for (const { timer } of this.leftOut.values()) clearTimeout(timer ?? undefined)
   }
 }

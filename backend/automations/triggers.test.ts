@@ -16,6 +16,8 @@ const onEvent = (name: string, listener: (payload: unknown) => void) => void lis
 const backend = { database: { documents }, onEvent } as unknown as Backend
 let fired: string[]
 let prompters: string[]
+/** Schedules whose last run still goes on. */
+const busy = new Set<string>()
 let automations: Automation[]
 const all: Triggers[] = []
 
@@ -30,6 +32,7 @@ function open(launch: string): Triggers {
     chainOn: () => undefined,
     chainOfPage: () => undefined,
     folderOf: () => Promise.resolve(undefined),
+    isBusy: (_id: string, name: string) => busy.has(name),
     hasRunSince: (_id: string, name: string, since: number) =>
       fired.some(one => one.startsWith(name) && Date.parse(one.split(' ')[1]!) >= since),
   }
@@ -86,6 +89,16 @@ it('starts nothing twice when the clock is set back a little, and follows a larg
   vi.setSystemTime(at('03:00:00'))
   vi.advanceTimersByTime(6.5 * 60 * 60_000)
   expect(names()).toEqual(['nine', 'nine'])
+})
+it('starts a schedule again only when its last run has ended', () => {
+  automations = [schedule('often', '*/10 * * * *'), schedule('half', '30 9 * * *')]
+  open('a')
+  busy.add('often')
+  vi.advanceTimersByTime(60 * 60_000)
+  expect(names()).toEqual(['half'])
+  busy.clear()
+  vi.advanceTimersByTime(10 * 60_000)
+  expect(names()).toEqual(['half', 'often'])
 })
 it('catches up on schedules after a restart of the backend only, and not on those that have run', () => {
   open('a').close()

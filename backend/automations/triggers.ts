@@ -43,6 +43,8 @@ interface Known {
   chainOfPage: () => AutomationChain | undefined
   /** Returns the folder in which a branch of the project is checked out. */
   folderOf: (projectId: string, branch: string) => Promise<string | undefined>
+  /** Tells if a run that a trigger has started still goes on, or waits to begin. */
+  isBusy: (automationId: string, triggerNodeId: string) => boolean
   /** Tells if a trigger has started a run since the given time. */
   hasRunSince: (automationId: string, triggerNodeId: string, since: number) => boolean
 }
@@ -158,6 +160,8 @@ export class Triggers {
     const since = new Date(this.checkedUntil)
     this.checkedUntil = now
     this.each('cronTrigger', ({ data, id }, automation) => {
+      // A run that takes longer than until the next time would otherwise pile up, until nothing else could start.
+      if (this.known.isBusy(automation.id, id)) return null
       const due = nextCronRun(String(data.cron), since)
       if (!due || due.getTime() > now || hasRunSince?.(automation.id, id, due.getTime())) return null
       return { schedule: { dueAt: due.toISOString() } }
