@@ -311,38 +311,72 @@ it('ends a run whose step ignores the cancellation', async () => {
   service = own
 })
 
-it.each([
-  ['begun by the first run', null],
-  ['that a person had started', 'dev'],
-])('a run that is stopped leaves a script %s to the others', async (_, formerId) => {
-  const stopped: string[] = []
-  const state = { key: 'script:s', health: { state: 'running' } }
-  const answers: Record<string, (payload: { sessionId: string }) => unknown> = {
-    ensure_terminal_pane: () => ({ ...state, sessionId: formerId }),
-    start_terminal_panes: () => [{ ...state, sessionId: 'dev' }],
-    stop_session({ sessionId }) {
-      stopped.push(sessionId)
-      backend.emit('session:exit', { sessionId, code: null, success: false })
+/** Pretends to run the script "s" in a terminal. `former` is the id of a run that the person has started. */
+function fakeScript(former: string | null = null) {
+  let sessionId = former
+  const log: string[] = []
+  const end = (code: number | null) => {
+    const ended = sessionId!
+    sessionId = null
+    backend.emit('session:exit', { sessionId: ended, code, success: code === 0 })
+  }
+  const stateOf = () => ({ key: 'script:s', sessionId, health: { state: 'running' } })
+  const answers: Record<string, () => unknown> = {
+    ensure_terminal_pane: stateOf,
+    start_terminal_panes() {
+      if (!sessionId) log.push((sessionId = `run ${log.length}`))
+      return [stateOf()]
+    },
+    stop_session() {
+      log.push('stopped')
+      end(null)
     },
     read_terminal_log: () => ({ seedBase64: '' }),
   }
-  const invoke = (name: string, payload: never) => Promise.resolve(answers[name]?.(payload))
+  const { documents } = backend.database
+  const scriptGroups = [{ scripts: [{ id: 's', label: 'test', command: 'npm test' }] }] as never
+  putProject(documents, { ...listProjects(documents)[0]!, scriptGroups })
+  const invoke = (name: string) => Promise.resolve(answers[name]?.())
+  return { end, invoke, isRunning: () => sessionId !== null, log }
+}
+it('runs a script for each item of a loop, one after the other', async () => {
+  const script = fakeScript()
   const own = service
-  service = createAutomationsService(backend, { invoke, runShell } as never)
-  const running = () => run('list_running_automation_executions', null).map(({ executionId }) => executionId)
-  const customScript = { name: 'dev', command: 'dev', cwd: folder }
-  manual([['dev', 'runScriptAction', { targetKind: 'customScript', customScript }]], 'start>dev')
+  service = createAutomationsService(backend, { invoke: script.invoke, runShell } as never)
+  const executionId = manual(
+    [
+      ['all', 'forEachAction', { items: '[1, 2, 3, 4]', concurrency: '2' }],
+      ['test', 'runScriptAction', { scriptId: 's' }],
+    ],
+    'start>all all:each>test',
+  )
+  for (let item = 0; item < 4; item++) {
+    await vi.waitFor(() => expect(script.isRunning()).toBe(true))
+    await new Promise(setImmediate)
+    script.end(0)
+  }
+  await vi.waitFor(() => expect(run('list_running_automation_executions', null)).toEqual([]))
+  expect(run('get_automation_debug_run', { executionId })).toMatchObject({ status: 'succeeded' })
+  expect(script.log).toEqual(['run 0', 'run 1', 'run 2', 'run 3'])
+  service = own
+})
+it.each([
+  ['stops its own script, and the next run starts it again', null, ['run 0', 'stopped', 'run 2', 'stopped']],
+  ['leaves a script that the person had started', 'dev', []],
+])('a run that is cancelled %s', async (_, former, log) => {
+  const script = fakeScript(former)
+  const own = service
+  service = createAutomationsService(backend, { invoke: script.invoke, runShell } as never)
+  manual([['dev', 'runScriptAction', { scriptId: 's' }]], 'start>dev')
   run('fire_automation_trigger', { automationId: 'a', triggerNodeId: 'start', focus: null })
-  const [one, other] = running()
-  const isWaiting = (executionId: string) =>
-    run('get_automation_debug_run', { executionId })!.steps[0]?.runtimeTarget
-  await vi.waitFor(() => expect(isWaiting(one!) && isWaiting(other!)).toBeTruthy())
-  run('cancel_automation_execution', { executionId: one! })
-  await vi.waitFor(() => expect(running()).toEqual([other]))
-  expect(stopped).toEqual([])
-  run('cancel_automation_execution', { executionId: other! })
-  await vi.waitFor(() => expect(running()).toEqual([]))
-  expect(stopped).toEqual(formerId ? [] : ['dev'])
+  for (const { executionId } of run('list_running_automation_executions', null)) {
+    await vi.waitFor(() =>
+      expect(run('get_automation_debug_run', { executionId })!.steps[0]?.runtimeTarget).toBeTruthy(),
+    )
+    run('cancel_automation_execution', { executionId })
+  }
+  await vi.waitFor(() => expect(run('list_running_automation_executions', null)).toEqual([]))
+  expect(script.log).toEqual(log)
   service = own
 })
 

@@ -4,15 +4,16 @@ import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import type { scriptNodes as known } from '@shared/automations/nodes/scripts.ts'
 import { describeExit, type NodeContext, type NodeResult, type StepsOf } from '../run-context.ts'
-import { readLog, scriptBinding, waitForSession } from './terminal-sessions.ts'
+import { inTurn, readLog, scriptBinding, waitForSession } from './terminal-sessions.ts'
 
 type Steps = StepsOf<typeof known>
 
-async function runInTerminal(
-  context: NodeContext,
-  binding: PaneBinding,
-  command: 'restart_terminal_panes' | 'start_terminal_panes',
-): Promise<NodeResult> {
+type Command = 'restart_terminal_panes' | 'start_terminal_panes'
+const runInTerminal = (context: NodeContext, binding: PaneBinding, command: Command): Promise<NodeResult> =>
+  inTurn(context, getBindingRuntimeKey(binding, ''), command === 'restart_terminal_panes', () =>
+    runNow(context, binding, command),
+  )
+async function runNow(context: NodeContext, binding: PaneBinding, command: Command): Promise<NodeResult> {
   const { invoke, node } = context
   const paneId = `automation-step:${context.step.stepId}`
   const { key, sessionId: formerId } = await invoke('ensure_terminal_pane', { request: { paneId, binding } })

@@ -26,8 +26,36 @@ function listenForExits({ backend }: NodeContext) {
     },
   }
 }
-/** Steps that wait for the same program. If two runs start the same script, it runs only once. */
-const waiting = new Map<string, Set<NodeContext>>()
+/** Resolves when all steps have ended that run a script, by the key of its terminal. */
+const turns = new Map<string, Promise<unknown>>()
+/**
+ * Lets steps that run the same script take turns. The script runs in a single terminal, so two steps at the same time would both
+ * wait for one run. With `isUrgent`, the step doesn't wait for those before it, because it ends their run.
+ */
+export async function inTurn<T>(
+  { onKill }: NodeContext,
+  key: string,
+  isUrgent: boolean,
+  work: () => Promise<T>,
+): Promise<T> {
+  const before = turns.get(key)
+  let end = () => {}
+  const own = new Promise<void>(resolve => (end = resolve))
+  const all = Promise.all([before, own])
+  turns.set(key, all)
+  try {
+    if (before && !isUrgent)
+      await new Promise((resolve, reject) => {
+        onKill(() => reject(new Error('It was ended before the script’s last run was over.')))
+        void before.then(resolve)
+      })
+    return await work()
+  } finally {
+    end()
+    if (turns.get(key) === all) turns.delete(key)
+  }
+}
+
 /**
  * Starts a program in a terminal and waits for its end. If it is the same one as `formerId`, it was running before, and this run
  * must not stop it.
@@ -39,29 +67,18 @@ export async function waitForSession(
   formerId: string | null = null,
 ): Promise<number | null> {
   const exits = listenForExits(context)
-  let leave = () => {}
   try {
     const sessionId = await start()
     if (!sessionId) throw new Error('It could not be started.')
     context.step.runtimeTarget ??= { kind: 'terminalSession', key }
-    const waiters = waiting.get(sessionId) ?? (sessionId === formerId ? null : new Set())
-    if (waiters) waiting.set(sessionId, waiters.add(context))
-    leave = () => {
-      waiters?.delete(context)
-      if (waiters?.size === 0) waiting.delete(sessionId)
-    }
     const left = new Promise<null>(resolve =>
       context.onKill(() => {
-        leave()
-        // If only this step is ended, the program is stopped. If the whole run is cancelled, it is stopped only if no other run
-        // waits for it.
-        if (!context.signal.aborted || waiters?.size === 0) void context.invoke('stop_session', { sessionId })
-        else resolve(null)
+        if (context.signal.aborted && sessionId === formerId) resolve(null)
+        else void context.invoke('stop_session', { sessionId })
       }),
     )
     return await Promise.race([exits.exitOf(sessionId), left])
   } finally {
-    leave()
     exits.stop()
   }
 }
