@@ -90,6 +90,15 @@ it('starts nothing twice when the clock is set back a little, and follows a larg
   vi.advanceTimersByTime(6.5 * 60 * 60_000)
   expect(names()).toEqual(['nine', 'nine'])
 })
+it('goes on at once when the clock is set back, with what is due then', () => {
+  vi.setSystemTime(at('09:40:00'))
+  open('a')
+  vi.advanceTimersByTime(25_000)
+  // The clock was 40 minutes fast when the computer was started.
+  vi.setSystemTime(at('09:00:25'))
+  vi.advanceTimersByTime(35 * 60_000)
+  expect(names()).toEqual(['often', 'often', 'half', 'often'])
+})
 it('starts a schedule again only when its last run has ended', () => {
   automations = [schedule('often', '*/10 * * * *'), schedule('half', '30 9 * * *')]
   open('a')

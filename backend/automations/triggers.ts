@@ -1,5 +1,6 @@
 import type { AutomationChain } from '@shared/automations/chain.ts'
 import { nextCronRun } from '@shared/automations/cron-schedule.ts'
+import { parseCron } from '@shared/automations/cron-syntax.ts'
 import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
 import type { Automation, AutomationNode } from '@shared/automations/records.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
@@ -54,6 +55,8 @@ export class Triggers {
   private isStarted = false
   /** Schedules before this time have been dealt with. */
   private checkedUntil = 0
+  /** Times until this one come a second time, because the clock was set back. */
+  private repeatedUntil = 0
   private readonly statuses = new Map<string, string>()
   private readonly busy = new Map<string, boolean>()
   private readonly waiting = new Map<string, string>()
@@ -98,8 +101,7 @@ export class Triggers {
     const { documents } = backend.database
     const isBack = !!launch && documents.get<string>(LAUNCH, 'last') === launch
     this.checkedUntil = Date.now() - (isBack ? RESTART_MS : 0)
-    // Schedules from shortly before the restart may have run already, which is checked.
-    this.runDue(this.known.hasRunSince)
+    this.runDue(isBack)
     this.plan()
     if (!launch || isBack) return
     documents.put(LAUNCH, 'last', launch)
@@ -150,20 +152,30 @@ export class Triggers {
   }
   /**
    * Starts automations whose time has come. If one was missed several times, it is started once. Also called before automations
-   * are changed, so that a new schedule isn't taken for a missed one.
+   * are changed, so that a new schedule isn't taken for a missed one. After a restart, the last ones may have run already.
    */
-  runDue(hasRunSince?: Known['hasRunSince']): void {
+  runDue(isRestarted = false): void {
     if (!this.isStarted) return
+    // Makes Node.js look up the computer's time zone again. Otherwise, schedules would keep the one from the start.
+    if (!process.env.TZ) delete process.env.TZ
     const now = Date.now()
-    if (now < this.checkedUntil - MOST_BACK_MS) this.checkedUntil = now
-    if (now <= this.checkedUntil) return
+    if (now < this.checkedUntil) {
+      const wasWrong = now < this.checkedUntil - MOST_BACK_MS
+      this.repeatedUntil = wasWrong ? now : Math.max(this.repeatedUntil, this.checkedUntil)
+      this.checkedUntil = now
+    }
+    if (now === this.checkedUntil) return
     const since = new Date(this.checkedUntil)
     this.checkedUntil = now
     this.each('cronTrigger', ({ data, id }, automation) => {
       // A run that takes longer than until the next time would otherwise pile up, until nothing else could start.
       if (this.known.isBusy(automation.id, id)) return null
       const due = nextCronRun(String(data.cron), since)
-      if (!due || due.getTime() > now || hasRunSince?.(automation.id, id, due.getTime())) return null
+      if (!due || due.getTime() > now) return null
+      // As when summer time ends, only schedules for certain hours leave out the times that come again.
+      const isRepeated = due.getTime() <= this.repeatedUntil && parseCron(String(data.cron)).hours
+      const mayHaveRun = isRestarted || isRepeated
+      if (mayHaveRun && this.known.hasRunSince(automation.id, id, due.getTime())) return null
       return { schedule: { dueAt: due.toISOString() } }
     })
   }
