@@ -40,3 +40,29 @@ test('a node that is removed by undo while it is being saved stays removed', asy
   await done
   expect(stored.nodes).toEqual(before.nodes)
 })
+
+test('the text of an automation that starts by itself is saved when its field is left', async () => {
+  vi.useFakeTimers()
+  const automation = newAutomation('shop')
+  const save = vi.fn(() => Promise.resolve())
+  const field = document.body.appendChild(document.createElement('textarea'))
+  const persistence = effectScope().run(() =>
+    useAutomationGraphPersistence({
+      automation: () => automation,
+      isLive: () => true,
+      save,
+      reportError: error => expect.fail(String(error)),
+    }),
+  )!
+  field.focus()
+  persistence.persist({ ...automation.graph })
+  await vi.advanceTimersByTimeAsync(60 * 60_000)
+  // The person looks something up in another window.
+  field.dispatchEvent(new FocusEvent('focusout', { bubbles: true }))
+  await vi.advanceTimersByTimeAsync(60 * 60_000)
+  expect(save).not.toHaveBeenCalled()
+  field.blur()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(save).toHaveBeenCalledTimes(1)
+  vi.useRealTimers()
+})

@@ -1,6 +1,7 @@
 import type { Automation, AutomationGraph } from '@shared/automations/records.ts'
 import { useEventListener } from '@vueuse/core'
 import { onScopeDispose, watch } from 'vue'
+import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
 import { getActivePlatformAdapter, hasBackend } from '@/platform/backend-bridge.ts'
 import { isRequestLost } from '@/platform/remote/lost-request.ts'
@@ -8,8 +9,6 @@ import { onAppStateReset } from '@/store/app/state-reset.ts'
 import { state } from '@/store/app/state.ts'
 
 const SAVE_MS = 300
-/** Automations that may run at any moment are saved after a longer pause, as an unfinished command could do harm. */
-const SAVE_LIVE_MS = 3000
 
 export function useAutomationGraphPersistence(options: {
   automation: () => Automation | null
@@ -71,7 +70,10 @@ export function useAutomationGraphPersistence(options: {
       }
     }
     clearTimeout(timer)
-    timer = setTimeout(() => void flush(), isLive() ? SAVE_LIVE_MS : SAVE_MS)
+    // An automation that starts by itself may do so while the person still writes. The text is saved when they leave the field,
+    // because an unfinished command could do harm.
+    const isUnfinished = isLive() && isEditableElement(document.activeElement)
+    if (!isUnfinished) timer = setTimeout(() => void flush(), SAVE_MS)
   }
   // When another automation is shown, save the changes of the one before.
   watch(
@@ -84,8 +86,10 @@ export function useAutomationGraphPersistence(options: {
   )
   onScopeDispose(() => void flush())
   useEventListener(window, 'pagehide', () => void flush())
-  // Leaving a field ends an edit.
-  useEventListener(window, 'focusout', () => void flush())
+  // When another window is used meanwhile, the event comes, too, but the field stays the active element.
+  useEventListener(window, 'focusout', ({ target }) => {
+    if (target !== document.activeElement) void flush()
+  })
   // When the backend is available again, save what was changed meanwhile.
   const unfollow = getActivePlatformAdapter().connectivity.onReady(() => {
     if (draft.value.value) persist(draft.value.value)
