@@ -40,6 +40,8 @@ export type FailureReason =
   | 'stopped'
   | 'tooMuchOutput'
   | 'tooOld'
+  /** The repository's settings could start programs, and the person hasn't trusted them yet. */
+  | 'untrusted'
   /** No answer came, so the git command or the request to a forge may have been carried out all the same. */
   | 'unanswered'
   | 'wouldLose'

@@ -3,7 +3,7 @@ import { homedir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
 import { cloneFolderName } from '@shared/clone-url.ts'
 import { type GitLogin, runAtForge } from './remote-logins.ts'
-import { trustOwnRepository } from './own-programs.ts'
+import { trustOwnRepository } from './trust.ts'
 import { requireRepository } from './repository.ts'
 import { GitError } from './run-git.ts'
 

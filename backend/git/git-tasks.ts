@@ -21,7 +21,7 @@ import { gitChanges, refChanges, remoteChanges } from './watch/git-changes.ts'
 import { describeDetachedCommits } from './branches.ts'
 import { foreseeChange } from './foresee.ts'
 import { hasCommit, readHead, requireRepository } from './repository.ts'
-import { untrustedPrograms } from './run-git.ts'
+import { untrustedSettings } from './run-git.ts'
 import { listBranches, listStashes, listTags } from './refs.ts'
 import { type ReadRepoSnapshot, readRepoSnapshot } from './watch/repo-snapshot.ts'
 import {
@@ -124,8 +124,8 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     listTags,
     listTrackedFiles,
     listUntracked,
-    listUntrustedPrograms: async ({ cwd }: { cwd: string }) =>
-      untrustedPrograms.list(await requireRepository(cwd)),
+    listUntrustedSettings: async ({ cwd }: { cwd: string }) =>
+      untrustedSettings.list(await requireRepository(cwd)),
     findGoneTargets,
     findWorktreesBehind,
     foreseeChange,
@@ -160,8 +160,8 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     readWorktreeFile,
     searchFiles,
     stopAtRemote,
-    trustPrograms: async ({ cwd, programs }: { cwd: string; programs: string[] }) =>
-      untrustedPrograms.trust(await requireRepository(cwd), programs),
+    trustSettings: async ({ cwd, settings }: { cwd: string; settings: string[] }) =>
+      untrustedSettings.trust(await requireRepository(cwd), settings),
     unwatchWorktree: (lease: Lease) => leases.remove(lease),
     watchWorktree: (lease: Lease) => leases.add(lease),
     wouldMergeWorktree,

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { inOneCommand } from './locate-repository.ts'
-import { trustOwnRepository } from './own-programs.ts'
+import { trustOwnRepository } from './trust.ts'
 import { requireRepository } from './repository.ts'
 import { runGit } from './run-git.ts'
 

@@ -9,7 +9,7 @@ export interface Repository {
   commonDir: string
 }
 
-/** Runs a git command, but none of the programs that the repository's settings name. */
+/** Runs a git command without asking whether the person trusts the repository. */
 export type AskGit = (cwd: string, args: readonly string[]) => Promise<string>
 
 interface Command {
@@ -48,3 +48,10 @@ export function locateRepository(cwd: string, ask: AskGit): Promise<Repository> 
   found.catch(() => located?.delete(cwd))
   return found
 }
+
+/** Works like `locateRepository`, but returns null outside of a repository. Any other failure leaves unknown whether there is one. */
+export const locateAny = (cwd: string, ask: AskGit): Promise<Repository | null> =>
+  locateRepository(cwd, ask).catch((error: Error) => {
+    if (!/not a git repository/.test(error.message)) throw error
+    return null
+  })

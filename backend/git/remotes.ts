@@ -103,7 +103,7 @@ async function mergeUpstream(
     if (news === 'merged' && isNew) await requireNoConflict(root, upstream)
     // Pulls from the commits that were fetched before (`.` as the remote). A second fetch would keep other changes of the
     // checkout waiting.
-    const here = ['-c', 'fetch.recurseSubmodules=false', 'pull', '--quiet', '--no-edit', how, '.', upstream]
+    const here = ['pull', '--quiet', '--no-edit', how, '.', upstream]
     // Commits that were dropped at the remote are left out of the rebase by hand, because git can't find them with `.` as the
     // remote.
     const args = dropped.length && how === '--rebase' ? await rebaseWithout(root, upstream, dropped) : here

@@ -10,9 +10,9 @@ import { findFolderFault } from '../explain-folder.ts'
 import { ownTurn } from '../own-turn.ts'
 import { findHead } from './branch-of-folder.ts'
 import { createFewAtOnce } from './few-at-once.ts'
-import { type AskGit, locateRepository, type Repository } from './locate-repository.ts'
-import { listUntrustedPrograms, type Setting, switchOffPrograms, trustPrograms } from './own-programs.ts'
+import { type AskGit, locateAny, locateRepository, type Repository } from './locate-repository.ts'
 import { remoteStop } from './remote-stops.ts'
+import { listUntrustedSettings, trustSettings } from './trust.ts'
 
 const MAX_OUTPUT = 256 * 1024 * 1024
 
@@ -48,29 +48,17 @@ export interface GitOptions {
  */
 const ELSEWHERE = ['GIT_DIR', 'GIT_WORK_TREE', 'GIT_INDEX_FILE', 'GIT_PREFIX', 'GIT_COMMON_DIR']
 
-function gitEnvironment(
-  extra: Record<string, string> = {},
-  settings: readonly Setting[] = [],
-): NodeJS.ProcessEnv {
+function gitEnvironment(extra: Record<string, string> = {}): NodeJS.ProcessEnv {
   const env: NodeJS.ProcessEnv = {
     ...process.env,
     GIT_TERMINAL_PROMPT: '0',
+    GIT_EDITOR: 'true',
     GIT_OPTIONAL_LOCKS: '0',
     LC_ALL: 'C.UTF-8',
     LANGUAGE: '',
     ...extra,
   }
   for (const name of ELSEWHERE) if (!(name in extra)) delete env[name]
-  if (!settings.length) return env
-  // Settings that come from the environment, such as a login, are added last, so that they take precedence.
-  const count = Number(env.GIT_CONFIG_COUNT) || 0
-  const given = Array.from({ length: count }, (_, i) => [
-    env[`GIT_CONFIG_KEY_${i}`]!,
-    env[`GIT_CONFIG_VALUE_${i}`]!,
-  ])
-  for (const [i, [key, value]] of [...settings, ...given].entries())
-    Object.assign(env, { [`GIT_CONFIG_KEY_${i}`]: key, [`GIT_CONFIG_VALUE_${i}`]: value })
-  env.GIT_CONFIG_COUNT = String(settings.length + count)
   return env
 }
 
@@ -86,6 +74,14 @@ const OWN_SETTINGS = [
   // `git status` in there would run the programs that it names.
   '-c',
   'safe.bareRepository=explicit',
+  // Git looks into the nested repositories of the index, whose settings are checked. It would also enter those that only another
+  // commit names, when it fetches, switches branches or compares commits.
+  '-c',
+  'fetch.recurseSubmodules=false',
+  '-c',
+  'submodule.recurse=false',
+  '-c',
+  'diff.submodule=short',
   // Git for Windows limits paths to 260 characters by default, and the path of a worktree's folder takes up a third of that.
   ...(process.platform === 'win32' ? ['-c', 'core.longpaths=true'] : []),
 ]
@@ -289,7 +285,6 @@ async function startGit(
   cwd: string,
   args: readonly string[],
   { timeoutMs = usualTimeout(args), maxOutput = MAX_OUTPUT, input, env, goodCodes = [], signal }: GitOptions,
-  settings?: readonly Setting[],
 ): Promise<Buffer> {
   if (!isKnownToBeThere) await requireGit()
   const command = args[args[0] === '-c' ? 2 : 0] ?? ''
@@ -303,7 +298,7 @@ async function startGit(
       // this one.
       const own = RUNS_UNASKED.test(command) ? [...OWN_SETTINGS, ...WITHOUT_HOOKS] : OWN_SETTINGS
       const all = ['-C', cwd, ...own, ...args]
-      const options = { env: gitEnvironment(given, settings), isRemote, timeout: timeoutMs, signal: stop }
+      const options = { env: gitEnvironment(given), isRemote, timeout: timeoutMs, signal: stop }
       const ended: Ended = (error, stdout, stderr) => {
         const isPart = command === 'switch' && LEFT_OUT.test(stderr.toString())
         const fault = error ?? (isPart ? (new Error() as ExecFileException) : null)
@@ -333,23 +328,25 @@ async function startGit(
 const ask: AskGit = async (cwd, args) => (await startGit(cwd, args, {})).toString()
 
 export const askRepository = (cwd: string): Promise<Repository> => locateRepository(cwd, ask)
-/** Lists and trusts the programs that a repository's settings name. Git doesn't start them until the person trusts them. */
-export const untrustedPrograms = {
-  list: (repository: Repository) => listUntrustedPrograms(repository, ask),
-  trust: (repository: Repository, read: readonly string[]) => trustPrograms(repository, read, ask),
+/** Lists and trusts the settings because of which git isn't run in a repository. */
+export const untrustedSettings = {
+  list: (repository: Repository) => listUntrustedSettings(repository, ask),
+  trust: (repository: Repository, read: readonly string[]) => trustSettings(repository, read, ask),
 }
 
-async function settingsFor(cwd: string, { env, timeoutMs }: GitOptions): Promise<Setting[]> {
+/** Commands that create a repository. They don't read the settings of one around the folder. */
+const CREATES_REPOSITORY = /^(clone|init)$/
+
+async function requireTrust(cwd: string, { env, timeoutMs }: GitOptions): Promise<void> {
   // Passes on `GIT_DIR` and its like, because with them git may find the checkout under another path.
   const askHere: AskGit = async (folder, args) =>
     (await startGit(folder, args, { timeoutMs, env: folder === cwd && env?.GIT_DIR ? env : {} })).toString()
-  const repository = await locateRepository(cwd, askHere).catch((error: GitError) => {
-    if (/must be run in a work tree/.test(error.message)) throw error
-    // The folder isn't in a repository, so only the person's own settings apply.
-    return null
-  })
-  if (!repository) return []
-  return await switchOffPrograms(env?.GIT_DIR ? { ...repository, root: cwd } : repository, askHere)
+  const repository = await locateAny(cwd, askHere)
+  if (repository && (await listUntrustedSettings(repository, askHere)).length)
+    throw new GitError(
+      "Git isn't run here before you trust this repository, because its settings could start programs.",
+      'untrusted',
+    )
 }
 
 /** Runs git without a shell, without prompts and with English messages, and returns its output. */
@@ -358,7 +355,8 @@ export async function runGitBytes(
   args: readonly string[],
   options: GitOptions = {},
 ): Promise<Buffer> {
-  return await startGit(cwd, args, options, await settingsFor(cwd, options))
+  if (!CREATES_REPOSITORY.test(args[0]!)) await requireTrust(cwd, options)
+  return await startGit(cwd, args, options)
 }
 
 export async function runGit(cwd: string, args: readonly string[], options?: GitOptions): Promise<string> {

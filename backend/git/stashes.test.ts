@@ -152,12 +152,12 @@ test('a stash waits for the index lock, and is all or nothing', async () => {
     'filter.agent.smudge',
     'touch .git/index.lock; (sleep 1; rm .git/index.lock) >&- 2>&- & cat',
   )
+  await repo.trust()
   change()
   repo.git('add', 'new')
   const [first] = await stash()
   expect([first?.message, read('file'), status()]).toEqual(['away', 'a\n', ['']])
 
-  await repo.trust()
   repo.git('config', 'filter.agent.smudge', 'false')
   repo.git('config', 'filter.agent.required', 'true')
   change()

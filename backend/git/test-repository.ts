@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { aroundEach } from 'vitest'
 import { inOneCommand } from './locate-repository.ts'
-import { trustOwnRepository } from './own-programs.ts'
+import { trustOwnRepository } from './trust.ts'
 import { requireRepository } from './repository.ts'
 
 const CONFIG = `[core]

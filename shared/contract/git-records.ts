@@ -77,8 +77,6 @@ export interface GitRepoSummary {
   unstagedCount: number
   operation: GitOperation | null
   rootPath: string
-  /** Hash of the settings with programs that git may not start until the person trusts them. */
-  untrustedPrograms?: string
 }
 
 export interface GitLogCommit {

@@ -260,10 +260,10 @@ export interface GitCommands {
   stop_git_remote: Command<{ place: string }, null>
   /** Returns the path of the new folder. */
   clone_git_repository: Command<{ url: string; parentDir: string }, string>
-  /** Settings of the repository that make git start programs. They may contain passwords, so summaries leave them out. */
-  list_untrusted_git_programs: Command<{ cwd: string }, string[]>
-  /** Lets git start the programs in these settings, until they change. */
-  trust_git_programs: Command<{ cwd: string; programs: string[] }, null>
+  /** Settings because of which git isn't run in the repository: they could start programs or send logins elsewhere. */
+  list_untrusted_git_settings: Command<{ cwd: string }, string[]>
+  /** Lets git run with these settings, until they change. */
+  trust_git_settings: Command<{ cwd: string; settings: string[] }, null>
   /** Reports changes until the lease is returned, or hasn't been renewed for 90 seconds. */
   watch_git_worktree: Command<{ cwd: string; leaseId: string }, null>
   unwatch_git_worktree: Command<{ cwd: string; leaseId: string }, null>

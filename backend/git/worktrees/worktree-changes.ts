@@ -1,4 +1,3 @@
-import { createHmac, randomBytes } from 'node:crypto'
 import { lstat, readlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import type {
@@ -13,7 +12,7 @@ import { LIST_FILES, parseDiffFiles } from '../reads/diff-files.ts'
 import { readWaiting } from '../operation.ts'
 import { type Status, type StatusEntry, parseStatus } from '../reads/parse-status.ts'
 import { type Repository, findRepository } from '../repository.ts'
-import { runGit, untrustedPrograms } from '../run-git.ts'
+import { runGit } from '../run-git.ts'
 
 /** Limits for counting the lines of new files. Without them, a folder full of data would delay the status. */
 const MAX_COUNTED_FILES = 2000
@@ -39,21 +38,12 @@ async function listConflicted(root: string): Promise<string[]> {
   return [...new Set(listed.map(entry => entry.slice(entry.indexOf('\t') + 1)))]
 }
 
-/**
- * Secret for hashing the repository's settings. They may contain passwords, so the page only gets a keyed hash, which nobody can
- * match against guesses.
- */
-const key = randomBytes(32)
-const hashSettings = (settings: readonly string[]) =>
-  createHmac('sha256', key).update(settings.join('\0')).digest('base64')
-
 export async function summarize(repository: Repository, status: Status): Promise<GitRepoSummary> {
   const { branch, upstream, ahead, behind, headSha, entries } = status
   const conflicted = entries.filter(entry => entry.conflictStatus).map(({ path }) => path)
   const operation = await readWaiting(repository.gitDir, conflicted)
   // Git may have stopped at conflicts after the status was read, so the conflicts are read again.
   if (operation && !conflicted.length) operation.conflictedPaths = await listConflicted(repository.root)
-  const untrusted = await untrustedPrograms.list(repository)
   return {
     branch,
     detached: branch === null,
@@ -66,7 +56,6 @@ export async function summarize(repository: Repository, status: Status): Promise
     unstagedCount: entries.filter(entry => entry.unstagedKind).length,
     operation,
     rootPath: repository.root,
-    ...(untrusted.length > 0 && { untrustedPrograms: hashSettings(untrusted) }),
   }
 }
 

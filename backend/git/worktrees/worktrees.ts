@@ -205,13 +205,13 @@ export async function addWorktree({
   // Uses the full name of the branch, because a tag may have the same short name.
   const isBranch = wanted !== null && (await findCommit(cwd, `refs/heads/${wanted}`)) !== null
   const from = isBranch ? `refs/heads/${wanted}` : (start ?? 'HEAD')
-  const commit = await runGit(cwd, ['rev-parse', '--verify', '--quiet', `${from}^{commit}`]).catch(() => {
+  const commit = await findCommit(cwd, from)
+  if (!commit)
     throw new GitError(
       start
         ? `There is no branch ${start}.`
         : 'A worktree needs a commit to begin with. Make a first commit.',
     )
-  })
   // An existing branch that the worktree checks out can't be merged back into itself.
   const goesBack = begun !== known && begun
   const [prefix, base] = await Promise.all([readPrefix(cwd), goesBack || currentBranch(cwd)])
@@ -233,7 +233,7 @@ export async function addWorktree({
     path,
     branch,
     base,
-    head: commit.trim(),
+    head: commit,
     dirty: false,
     prunable: false,
     folder: join(path, prefix),

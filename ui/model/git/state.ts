@@ -16,6 +16,7 @@ import type {
   GitWorktreeMergePreview,
   GitWorktreeSnapshot,
 } from '@shared/contract/git.ts'
+import type { Failure } from '@shared/errors.ts'
 
 import { type CloneForgesState, defaultCloneForgesState } from '../forges/state.ts'
 import { defaultDialogSlots, type GitDialogSlots } from './dialog-slots.ts'
@@ -82,7 +83,7 @@ export interface GitAreaState {
     /** Null where the project's folder isn't a repository, absent until it is read. */
     repoSnapshots: ByKey<GitRepoSnapshot | null>
     /** Error of the last attempt to read a project, such as a missing git. */
-    readFailures: ByKey<string>
+    readFailures: ByKey<Failure>
     worktrees: ByKey<GitWorktreeSnapshot | null>
     /** Linked worktrees by project id; absent until they are read. */
     linkedWorktrees: ByKey<GitLinkedWorktree[]>

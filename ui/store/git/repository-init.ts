@@ -29,10 +29,10 @@ export function createGitInit(reads: Pick<RepositoryReads, 'refreshGitStatusAfte
   }
 }
 
-/** Returns repository settings that make git start programs, unless the person trusts these programs already. */
-export const readUntrustedPrograms = (cwd: string): Promise<string[]> =>
-  invokeBackend('list_untrusted_git_programs', { cwd })
-/** Allows git to start these programs. Pass exactly those that the person has seen. */
-export async function trustGitPrograms(cwd: string, programs: readonly string[]): Promise<void> {
-  await invokeBackend('trust_git_programs', { cwd, programs: [...programs] })
+/** Returns the settings because of which git isn't run in a repository. */
+export const readUntrustedSettings = (cwd: string): Promise<string[]> =>
+  invokeBackend('list_untrusted_git_settings', { cwd })
+/** Allows git to run with these settings. Pass exactly those that the person has seen. */
+export async function trustGitSettings(cwd: string, settings: readonly string[]): Promise<void> {
+  await invokeBackend('trust_git_settings', { cwd, settings: [...settings] })
 }

@@ -6,7 +6,7 @@ import type {
   GitRepoSnapshot,
   GitWorktreeSnapshot,
 } from '@shared/contract/git.ts'
-import { reasonOf, toErrorMessage } from '@shared/errors.ts'
+import { reasonOf, toFailure } from '@shared/errors.ts'
 import { markRaw, toRaw } from 'vue'
 import { findWorktreeOfPath } from '@/model/git/worktree-of-path.ts'
 import { defaultDialogSlots } from '@/model/git/dialog-slots.ts'
@@ -129,7 +129,9 @@ export function createRepositoryReads(
   }
 
   function failRead(projectId: string, error: unknown, silent?: boolean): null {
-    git.readFailures[projectId] = toErrorMessage(error)
+    const failure = toFailure(error)
+    git.readFailures[projectId] = failure
+    if (failure.reason === 'untrusted') delete git.repoSnapshots[projectId]
     fail(error, { silent })
     return null
   }
