@@ -9,6 +9,7 @@ const PARTS = [
   '[data-inbox-overlay] [aria-label="Inbox detail"]',
   '[data-window-part="explorer"]',
   '[aria-label="Workspace tabs"]',
+  '[data-glance-host]',
   '[data-workspace-active-leaf]',
   // This is shown instead if the tab has no panes.
   '[data-pane-focus-target][data-shortcut-scope="emptyPane"]',

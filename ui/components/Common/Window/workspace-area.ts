@@ -1,4 +1,4 @@
-import { shallowRef, watchEffect } from 'vue'
+import { shallowRef, watch, watchEffect } from 'vue'
 
 /** The element that contains the panes. Pages such as the settings cover it. */
 export const workspaceArea = shallowRef<HTMLElement | null>(null)
@@ -18,4 +18,7 @@ export function coverWorkspace(): () => void {
   return () => {
     covers.value--
   }
+}
+export function useWorkspaceCover(isOpen: () => boolean): void {
+  watch(isOpen, (isCovered, _, onCleanup) => isCovered && onCleanup(coverWorkspace()), { immediate: true })
 }
