@@ -240,6 +240,7 @@ test('the focus moves on when its element is removed, closed or disabled', async
   const { page, focused } = await openWindow()
   const terminal = focused.and(page.getByLabel('Terminal input'))
   const tabs = page.getByRole('tablist', { name: 'Workspace tabs' }).getByRole('tab')
+  await focused.and(page.getByLabel('Drop a script or terminal here')).waitFor()
   await page.getByRole('button', { name: 'Quick pane types' }).first().click()
   await page.getByRole('menuitem', { name: 'Terminal' }).click()
   await terminal.waitFor({ state: 'attached' })

@@ -11,7 +11,8 @@ test('text typed after the search shortcut never reaches the prompt', () => {
   const notice = mount(AiPaneNoSearch, { attachTo: place, global: { stubs: ['UIcon', 'UKbd'] } })
   const press = (key: string) =>
     document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
-  for (const letter of 'price') press(letter)
-  press('Enter')
+  for (const key of [...'price', 'Enter', 'Enter']) press(key)
+  expect(document.activeElement).not.toBe(prompt)
+  press('Escape')
   expect([heard, document.activeElement, notice.emitted('close')?.length]).toEqual([0, prompt, 1])
 })
