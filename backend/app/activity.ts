@@ -28,7 +28,10 @@ export function describeTerminal(
     live: session.isAtWork,
     ...(id && { sessionId: id }),
     exitCode,
-    ...(running && integrated && { command: session.blocks?.runningCommand || undefined }),
+    ...(running &&
+      integrated && {
+        command: session.blocks?.runningCommand || session.blocks?.jobs.join(', ') || undefined,
+      }),
     ...(running && { stop: 'terminalSession' }),
   }
 }

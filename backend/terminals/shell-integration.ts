@@ -10,7 +10,7 @@ import { findOwnShell, terminalArguments } from '@system/shells.ts'
 //   E     the command line; "e" if the shell's history may not have kept it, so that this may be the previous line
 //   H     the last line of bash's history as it is, followed by E or e
 //   C, D  before and behind the command's output, D with the exit code
-//   P     the prompt is ready, with the shell's name and the current folder
+//   P     the prompt is ready, with the shell's name, the current folder, and the processes of background and stopped jobs
 //   L     the line that is being edited, in reply to a key that only Orvo types
 //   M     completions, in reply to another such key
 // D comes before all other prompt hooks, P after them. Each process that a hook starts delays the prompt or the command, so
@@ -74,7 +74,9 @@ __orvo_last() {
   case "$PS0" in *__orvo_before*) ;; *) PS0=$__orvo_ps0$PS0 ;; esac
   __orvo_line=$HISTCMD
   __orvo_escape "$PWD"
-  __orvo_mark "P;OrvoShell=bash;OrvoCwd=$__orvo_text"
+  builtin printf '\\e]633;%sP;OrvoShell=bash;OrvoCwd=%s;OrvoJobs=' "$__orvo_key" "$__orvo_text"
+  builtin jobs -p
+  builtin printf '\\a'
   case "$PS1" in *633\\;A*) ;; *) PS1='\\[\\e]633;A\\a\\]'"$PS1"'\\[\\e]633;B\\a\\]' ;; esac
   return $code
 }
@@ -172,7 +174,7 @@ __orvo_first() {
 __orvo_last() {
   { local code=$?; setopt local_options no_xtrace } 2>/dev/null
   __orvo_escape "$PWD"
-  __orvo_mark "P;OrvoShell=zsh;OrvoCwd=$__orvo_text"
+  __orvo_mark "P;OrvoShell=zsh;OrvoCwd=$__orvo_text;OrvoJobs=$jobstates"
   [[ "$PS1" == *'633;A'* ]] || PS1=$'%{\\e]633;A\\a%}'"$PS1"$'%{\\e]633;B\\a%}'
   return $code
 }
@@ -267,7 +269,8 @@ function __orvo_ready --on-event fish_prompt
     test -n "$former[2]"; and set -gx $former; or set -eg $former[1]
   end
   set -eg __orvo_lent
-  __orvo_mark "P;OrvoShell=fish;OrvoCwd="(__orvo_text $PWD)
+  set -l jobs (jobs -p)
+  __orvo_mark "P;OrvoShell=fish;OrvoCwd="(__orvo_text $PWD)";OrvoJobs=$jobs"
   functions fish_prompt | string match -q '*633;A*'; and return
   functions -e __orvo_theirs
   functions -c fish_prompt __orvo_theirs

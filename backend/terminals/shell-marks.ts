@@ -25,13 +25,15 @@ const MIN_PIECE = 6
 const NOTHING = Buffer.alloc(0)
 
 /**
- * Adds the time to a mark if the shell can't tell it, and escapes a line of the history. `mark` has one character for each byte.
+ * Adds the time to a mark if the shell can't tell it, and escapes line breaks and a line of the history. `mark` has one character
+ * for each byte.
  */
 function complete(mark: string): string {
   if (mark.startsWith('H')) {
     const line = mark.slice(2).replaceAll('\r\n', '\n')
     return `${mark[1]};${escapeMarkText(line.replace(/^\s*\d+\*?\s*|\n$/g, ''))}`
   }
+  if (mark.startsWith('P')) return mark.replace(/[\r\n]+/g, ' ')
   if (!/^[CD]/.test(mark) || /;OrvoTime=\d/.test(mark)) return mark
   return `${mark.replace(';OrvoTime=', '')};OrvoTime=${Date.now()}`
 }

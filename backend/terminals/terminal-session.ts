@@ -25,7 +25,7 @@ import { leaveModes } from './kept-modes.ts'
 import { OutputFrames } from './output-frames.ts'
 import { OutputLinks } from './output-links.ts'
 import { OutputRing } from './output-ring.ts'
-import { canTellFront, endRun, isInFront } from './process-tree.ts'
+import { canTellFront, endRun, hasStartedAnything, isInFront } from './process-tree.ts'
 import { PseudoTerminal } from './pseudo-terminal.ts'
 import { noteBusyPrinting } from './processor-share.ts'
 import type { ResolvedCommand, TerminalBinding } from './resolve-command.ts'
@@ -177,9 +177,17 @@ export class TerminalSession {
   get running(): boolean {
     return this.pty !== null
   }
-  /** Tells if a command is running. If neither the shell nor the system can tell, a running shell counts as busy. */
+  /**
+   * Tells if a command is running, also in the background, or is stopped. Processes that the prompt keeps for itself don't count,
+   * as far as the shell reports its jobs.
+   */
   get isAtWork(): boolean {
-    return this.running && (this.display === 'running' || (!this.integrated && !canTellFront))
+    if (!this.pty || this.display === 'running') return this.running
+    return this.reportsCommands ? !!this.blocks?.jobs.length : hasStartedAnything(this.pty.pid)
+  }
+  /** True if the shell reports its commands, or is expected to, because it hasn't printed its first prompt yet. */
+  private get reportsCommands(): boolean {
+    return this.marks !== null && !this.isSilent
   }
   /** True if a command was running when the backend ended, and the terminal hasn't been started since. */
   get hasLostWork(): boolean {
@@ -367,7 +375,7 @@ export class TerminalSession {
       this.isAtPrompt = true
       this.promptOutput = ''
       this.emitLater('prompt-start')
-      this.liveCwd = unescapeMarkText(/OrvoCwd=(.*)$/s.exec(rest)?.[1] ?? '') || this.liveCwd
+      this.liveCwd = unescapeMarkText(/OrvoCwd=([^;]*)/.exec(rest)?.[1] ?? '') || this.liveCwd
     } else if (letter === 'C') {
       this.isAtPrompt = false
       this.promptOutput = null
@@ -388,8 +396,7 @@ export class TerminalSession {
 
   /** Asks the system if a command is running, for a shell that doesn't report that itself. */
   private lookForCommand(): void {
-    const tells = this.marks !== null && !this.isSilent
-    if (this.kind !== 'shell' || tells || !canTellFront || this.lookingForCommand) return
+    if (this.kind !== 'shell' || this.reportsCommands || !canTellFront || this.lookingForCommand) return
     this.lookingForCommand = setTimeout(() => {
       this.lookingForCommand = undefined
       if (!this.pid) return

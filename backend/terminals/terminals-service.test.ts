@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { encodePromptSubmission } from '@shared/terminals/blocks/prompt-submission.ts'
@@ -219,13 +219,45 @@ test('an idle shell keeps running while any pane can show it again', async () =>
   await expect(attach('a', there)).resolves.toMatchObject({ sessionId, state: { status: 'running' } })
 })
 
-test('a shell without marks is not ended while a command runs in it', async () => {
-  vi.stubEnv('SHELL', '/bin/sh')
-  const { sessionId } = await attach('a', shell())
-  await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: 'sleep 100\r' })
+test.each([
+  ['a command', 'sh', 'sleep 100\r'],
+  ['a background job', 'sh', 'sleep 100 &\r'],
+  ...['bash', 'zsh', 'fish'].flatMap(name => [
+    ['a background job', name, 'sleep 100 &\r'],
+    ['a stopped job', name, 'sleep 100\r\x1a'],
+  ]),
+])('%s in %s counts as running, and keeps its shell when the pane is closed', async (_, name, keys) => {
+  const path = findProgram(name!)
+  if (!path) return
+  vi.stubEnv('SHELL', path)
+  const { sessionId, state } = await attach('a', shell())
+  const isReady = async () => (await handlers.list_terminal_pane_states(null))[0]!.endOffset > 0
+  await expect.poll(isReady).toBe(true)
+  const [line, then] = keys!.split('\r')
+  await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: `${line}\r` })
+  const item = () => service.listActivity!()[0]!
+  if (then) {
+    await expect.poll(item).toMatchObject({ displayStatus: 'running' })
+    await new Promise(resolve => setTimeout(resolve, 300))
+    await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: then })
+    await expect.poll(item).not.toMatchObject({ displayStatus: 'running' })
+  }
+  await expect.poll(item).toMatchObject({ live: true, ...(state.shellIntegration && { command: line }) })
   await dropLongAgo('a')
   await new Promise(resolve => setTimeout(resolve, 300))
   await expect(attach('b', shell())).resolves.toMatchObject({ sessionId })
+})
+
+test('a process that a prompt keeps for itself does not count as running', async () => {
+  writeFileSync(
+    join(folder, '.bashrc'),
+    `PROMPT_COMMAND='[ "$helper" ] || { sleep 100 & helper=$!; disown; }'\n`,
+  )
+  await attach('a', shell())
+  const state = async () => (await handlers.list_terminal_pane_states(null))[0]!
+  await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: 'kill -0 $helper\r' })
+  await expect.poll(state).toMatchObject({ lastExitSuccess: true })
+  expect(service.listActivity!()).toMatchObject([{ live: false }])
 })
 
 test('the commands of a shell that has ended stay above those of the next', async () => {

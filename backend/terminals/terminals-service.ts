@@ -332,10 +332,10 @@ export function createTerminalsService(
   const isNextRun = ({ id, running }: TerminalSession, seen: string | undefined) =>
     running && seen !== undefined && id !== seen
   function isIdleAndUnseen(session: TerminalSession): boolean {
-    const { kind, pid, integrated, display } = session
+    const { kind, pid, integrated, isAtWork } = session
     if (kind !== 'shell' || pid === undefined) return false
-    // Only a shell that makes marks reports if a command is running. For others, it counts if they have started any process.
-    const isIdle = integrated ? display !== 'running' : !hasStartedAnything(pid)
+    // Only a shell that makes marks reports its commands. For others, it counts if they have started any process.
+    const isIdle = integrated ? !isAtWork : !hasStartedAnything(pid)
     return isIdle && !isShown(session)
   }
 

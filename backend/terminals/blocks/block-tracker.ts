@@ -151,6 +151,8 @@ export class BlockTracker {
 
   /** Name of the shell that has drawn the last prompt. */
   shellName = ''
+  /** Commands that the shell still had in the background, or stopped, at its last prompt. Each with its process. */
+  jobs: { pid: number; command: string }[] = []
 
   constructor(private readonly events: BlockTrackerEvents = {}) {}
 
@@ -440,6 +442,7 @@ export class BlockTracker {
     else if (letter === 'D') this.end(Number(rest.split(';')[0]), readTime(rest), start, end)
     else if (letter === 'P') {
       this.shellName = /^OrvoShell=(\w+)/.exec(rest)?.[1] ?? ''
+      this.noteJobs(/;OrvoJobs=(.*)/.exec(rest)?.[1] ?? '')
       this.prepare(start, end)
     } else if (letter === 'L' && this.phase === 'waiting') this.takeLine(unescapeMarkText(rest), start)
     else if (letter === 'L' && this.phase === 'cancelled') this.wait(this.drawnAt)
@@ -458,6 +461,12 @@ export class BlockTracker {
       return this.returnToComposer([first, ...others].join('\n') + text)
     this.added = Buffer.from(text).toString('latin1')
     this.changeShell({ typedAhead: { text, at, isWhole: true } })
+  }
+  private noteJobs(told: string): void {
+    const command = this.blocks.at(-1)?.command ?? ''
+    this.jobs = (told.match(/\d+/g) ?? []).map(
+      id => this.jobs.find(({ pid }) => pid === Number(id)) ?? { pid: Number(id), command },
+    )
   }
   private begin(rest: string, at: number): void {
     const cwd = unescapeMarkText(/OrvoCwd=([^;]*)/.exec(rest)?.[1] ?? '')
@@ -641,6 +650,7 @@ export class BlockTracker {
 
   finish(exitCode: number | null): void {
     if (this.phase === 'running') this.end(exitCode, Date.now(), this.offset)
+    this.jobs = []
     this.enter('starting', this.offset)
     this.changeShell({ atPrompt: false, bracketedPaste: false })
   }

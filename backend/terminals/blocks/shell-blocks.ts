@@ -1,6 +1,7 @@
 import type { BlockStreamPatch, BlockStreamSnapshot, TerminalBlock } from '@shared/contract/terminals.ts'
 import { EMPTY_LINE, readPromptSubmission, TELL_LINE } from '@shared/terminals/blocks/prompt-submission.ts'
 import type { OutputRing } from '../output-ring.ts'
+import { isRunning } from '../process-tree.ts'
 import type { ShellMark } from '../shell-marks.ts'
 import { BlockTracker, type StoredBlocks } from './block-tracker.ts'
 import { LongOutput } from './long-output.ts'
@@ -48,6 +49,11 @@ export class ShellBlocks {
   }
   get runningCommand(): string | undefined {
     return this.tracker.running?.command
+  }
+  /** Commands that still run in the background or are stopped. */
+  get jobs(): string[] {
+    const left = this.tracker.jobs.filter(({ pid }) => isRunning(pid))
+    return [...new Set(left.map(({ command }) => command))]
   }
   get hasRunCommands(): boolean {
     return this.tracker.hasRunCommands
