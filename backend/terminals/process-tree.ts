@@ -5,6 +5,10 @@ import { readdir as readdirLater, readFile as readFileLater } from 'node:fs/prom
 interface Program {
   pid: number
   parent: number
+  /** Id of the process group. A shell puts each command into a group of its own. */
+  group: number
+  /** Id of the process group in the foreground of the terminal. */
+  front: number
   /** True for a zombie: the process has ended, but its parent hasn't read its exit code yet. */
   isGone: boolean
 }
@@ -14,8 +18,9 @@ function readProgram(pid: number): Program | null {
     const text = readFileSync(`/proc/${pid}/stat`, 'latin1')
     // The process's name comes first. It may contain anything, also blanks and brackets, so the rest is read from the last
     // bracket on.
-    const [state, parent] = text.slice(text.lastIndexOf(')') + 2).split(' ')
-    return { pid, parent: Number(parent), isGone: state === 'Z' || state === 'X' }
+    const [state, ...ids] = text.slice(text.lastIndexOf(')') + 2).split(' ', 6)
+    const [parent, group, , , front] = ids.map(Number)
+    return { pid, parent: parent!, group: group!, front: front!, isGone: state === 'Z' || state === 'X' }
   } catch {
     return null
   }
@@ -24,20 +29,29 @@ function listPrograms(): Program[] {
   if (process.platform === 'linux')
     return readdirSync('/proc').flatMap(name => (/^\d+$/.test(name) && readProgram(Number(name))) || [])
   if (process.platform === 'win32') return []
-  const lines = execFileSync('ps', ['-Ao', 'pid=,ppid=,stat='], { encoding: 'utf8' }).trim().split('\n')
+  const columns = 'stat=,pid=,ppid=,pgid=,tpgid='
+  const lines = execFileSync('ps', ['-Ao', columns], { encoding: 'utf8' }).trim().split('\n')
   return lines.map(line => {
-    const [pid, parent, state] = line.trim().split(/\s+/)
-    return { pid: Number(pid), parent: Number(parent), isGone: state!.startsWith('Z') }
+    const [state, ...ids] = line.trim().split(/\s+/)
+    const [pid, parent, group, front] = ids.map(Number)
+    return { pid: pid!, parent: parent!, group: group!, front: front!, isGone: state!.startsWith('Z') }
   })
 }
 
+function withDescendants(pids: readonly number[], programs: readonly Program[]): number[] {
+  const found = new Set(pids)
+  for (const one of found) for (const { pid, parent } of programs) if (parent === one) found.add(pid)
+  return [...found]
+}
 /** Returns all processes that a process has started, directly or not. Includes those that have left its session. */
-export function listDescendants(pid: number): number[] {
+export const listDescendants = (pid: number): number[] => withDescendants([pid], listPrograms()).slice(1)
+/** Returns the processes of the command in the foreground of a shell's terminal. Empty if the shell waits at its prompt. */
+export function listCommandInFront(shell: number): number[] {
   const programs = listPrograms()
-  const found = [pid]
-  for (const one of found)
-    for (const { pid: child, parent } of programs) if (parent === one) found.push(child)
-  return found.slice(1)
+  const own = programs.find(({ pid }) => pid === shell)
+  if (!own || own.front === own.group) return []
+  const inFront = programs.filter(({ group }) => group === own.front).map(({ pid }) => pid)
+  return withDescendants(inFront, programs)
 }
 /** Tells if a process has started others. On Windows, where processes aren't listed, the answer is always yes. */
 export function hasStartedAnything(pid: number): boolean {
@@ -58,9 +72,8 @@ export const canTellFront = process.platform !== 'win32'
 export function isInFront(pid: number): boolean {
   try {
     if (process.platform === 'linux') {
-      const text = readFileSync(`/proc/${pid}/stat`, 'latin1')
-      const [, , group, , , front] = text.slice(text.lastIndexOf(')') + 2).split(' ')
-      return group === front
+      const program = readProgram(pid)
+      return program !== null && program.group === program.front
     }
     if (process.platform === 'win32') return false
     const groups = execFileSync('ps', ['-o', 'pgid=,tpgid=', '-p', `${pid}`], { encoding: 'utf8' })

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { closeSync, constants, openSync, write, writeSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import type { IPty } from '@lydell/node-pty'
-import { isRunning, listBackground, listDescendants, markRun } from './process-tree.ts'
+import { isRunning, listBackground, listCommandInFront, listDescendants, markRun } from './process-tree.ts'
 
 export interface PseudoTerminalOptions {
   file: string
@@ -209,8 +209,9 @@ export class PseudoTerminal {
   /** Ends the program and everything that it has started. What still runs after `patienceMs` is killed. */
   async stop(signal: 'SIGTERM' | 'SIGHUP' = 'SIGTERM', patienceMs = KILL_AFTER_MS): Promise<void> {
     if (process.platform === 'win32') return this.close(patienceMs)
-    // Processes that were detached from a shell aren't ended, because they are meant to outlive it.
-    const tree = signal === 'SIGTERM' ? listDescendants(this.pid) : []
+    // Of a shell's processes, only the command in front is ended here. The shell ends its other jobs itself, and processes that were
+    // detached from it are meant to outlive it.
+    const tree = signal === 'SIGTERM' ? listDescendants(this.pid) : listCommandInFront(this.pid)
     const { run } = this.options
     const others = new Set(tree)
     const isAnyRunning = () => [...others].some(isRunning)
@@ -223,7 +224,9 @@ export class PseudoTerminal {
         }
     }
     const signalAll = (name: NodeJS.Signals) => send(name, [-this.pid, ...[...others].filter(isRunning)])
-    signalAll(signal)
+    send(signal, [-this.pid])
+    // Many programs only reload their settings at SIGHUP.
+    send('SIGTERM', tree)
     signalAll('SIGCONT')
     // Looks for background processes only after the first signals. On a busy machine that takes long, and when Orvo quits, time
     // may run out.

@@ -9,6 +9,7 @@ import type { PaneBinding, ShellBinding } from '@shared/workspace/pane-binding-t
 import type { Client } from '../clients.ts'
 import type { Handlers, RunningBackend } from '../service.ts'
 import { openBackend } from '../service.ts'
+import { isRunning } from './process-tree.ts'
 import { createTerminalsService } from './terminals-service.ts'
 
 let folder: string
@@ -247,6 +248,26 @@ test.each([
   await new Promise(resolve => setTimeout(resolve, 300))
   await expect(attach('b', shell())).resolves.toMatchObject({ sessionId })
 })
+
+test.each(['bash', 'zsh', 'fish'])(
+  'stopping a terminal ends the command in front in %s, whatever it ignores',
+  async name => {
+    const path = findProgram(name)
+    if (!path) return
+    vi.stubEnv('SHELL', path)
+    await attach('a', shell())
+    const data = `sh -c 'trap "" HUP TERM; echo pid=$$; while :; do sleep 1; done'\r`
+    await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data })
+    const printed = async () => {
+      const { seedBase64 } = await handlers.read_terminal_log({ key: 'shell:project:p' })
+      return /pid=(\d+)/.exec(Buffer.from(seedBase64, 'base64').toString())?.[1]
+    }
+    await expect.poll(printed).toBeDefined()
+    const pid = Number(await printed())
+    await handlers.stop_terminal_panes({ paneIds: ['a'] })
+    await expect.poll(() => isRunning(pid), { timeout: 500 }).toBe(false)
+  },
+)
 
 test('a process that a prompt keeps for itself does not count as running', async () => {
   writeFileSync(
