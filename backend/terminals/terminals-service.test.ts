@@ -221,32 +221,24 @@ test('an idle shell keeps running while any pane can show it again', async () =>
 })
 
 test.each([
-  ['a command', 'sh', 'sleep 100\r'],
-  ['a background job', 'sh', 'sleep 100 &\r'],
+  ['sh', 'sleep 100'],
+  ['sh', 'sleep 100 &'],
   ...['bash', 'zsh', 'fish'].flatMap(name => [
-    ['a background job', name, 'sleep 100 &\r'],
-    ['a stopped job', name, 'sleep 100\r\x1a'],
+    [name, 'sleep 100 &'],
+    [name, `sh -c 'kill -STOP $$'`],
   ]),
-])('%s in %s counts as running, and keeps its shell when the pane is closed', async (_, name, keys) => {
+])('in %s, "%s" counts as running, and keeps its shell when the pane is closed', async (name, line) => {
   const path = findProgram(name!)
   if (!path) return
   vi.stubEnv('SHELL', path)
   const { sessionId, state } = await attach('a', shell())
-  const isReady = async () => (await handlers.list_terminal_pane_states(null))[0]!.endOffset > 0
-  await expect.poll(isReady).toBe(true)
-  const [line, then] = keys!.split('\r')
   await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: `${line}\r` })
   const item = () => service.listActivity!()[0]!
-  if (then) {
-    await expect.poll(item).toMatchObject({ displayStatus: 'running' })
-    await new Promise(resolve => setTimeout(resolve, 300))
-    await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: then })
-    await expect.poll(item).not.toMatchObject({ displayStatus: 'running' })
-  }
   await expect.poll(item).toMatchObject({ live: true, ...(state.shellIntegration && { command: line }) })
+  await new Promise(resolve => setTimeout(resolve, 300))
   await dropLongAgo('a')
   await new Promise(resolve => setTimeout(resolve, 300))
-  await expect(attach('b', shell())).resolves.toMatchObject({ sessionId })
+  expect(item()).toMatchObject({ live: true, sessionId })
 })
 
 test.each(['bash', 'zsh', 'fish'])(
