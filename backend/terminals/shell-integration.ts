@@ -22,7 +22,7 @@ import { findOwnShell, terminalArguments } from '@system/shells.ts'
 //
 // The composer (the app's own command field) empties the shell's line with Ctrl+E and Ctrl+U, so both keys are bound in each
 // keymap. In vi's command mode they would otherwise keep the old line, and run it with the new one. zsh deletes only one of
-// several lines, so another key is sent first (see `emptiesLine`).
+// several lines, so another key is sent first (see `KEYS_BEFORE_EMPTYING`).
 //
 // Completions come from a hidden shell (see `shell-completion.ts`). It reads the folder and the line from a file, because
 // typed text would go through the person's own key bindings.
@@ -344,8 +344,11 @@ export interface ShellStart {
  */
 export type PrepareSuccessor = (line: string) => string | null
 
-/** Returns the keys to type before those that empty the line. In zsh, these would empty only one of several lines. */
-export const emptiesLine = (shell: string | undefined): string => (shell === 'zsh' ? '\x1b[634~' : '')
+/**
+ * Keys to type before those that empty the line. In zsh, these would empty only one of several lines. bash may still ask whether
+ * to list all completions, and would take letters of the next line for the answer. So it gets a "n", which is then deleted.
+ */
+export const KEYS_BEFORE_EMPTYING: Partial<Record<string, string>> = { zsh: '\x1b[634~', bash: 'n\x7f' }
 
 const KEY_FILE_MS = 30_000
 

@@ -29,7 +29,7 @@ import { canTellFront, endRun, hasStartedAnything, isInFront } from './process-t
 import { PseudoTerminal } from './pseudo-terminal.ts'
 import { noteBusyPrinting } from './processor-share.ts'
 import type { ResolvedCommand, TerminalBinding } from './resolve-command.ts'
-import { emptiesLine, type PrepareSuccessor } from './shell-integration.ts'
+import { KEYS_BEFORE_EMPTYING, type PrepareSuccessor } from './shell-integration.ts'
 import { printNextRun } from './script-runs.ts'
 import { type ShellMark, ShellMarkReader, unescapeMarkText } from './shell-marks.ts'
 
@@ -473,7 +473,7 @@ export class TerminalSession {
     const line = this.isAtPrompt && !isAnswer ? readPromptSubmission(data) : null
     const successorKeys = (line !== null && this.prepareSuccessor?.(line)) || ''
     const isEmptying = this.prepareSuccessor && this.isAtPrompt && data.startsWith(EMPTY_LINE)
-    const before = isEmptying ? emptiesLine(this.blocks?.shellName) : ''
+    const before = (isEmptying && KEYS_BEFORE_EMPTYING[this.blocks?.shellName ?? '']) || ''
     const isWritten = this.pty?.write(before + successorKeys + data) ?? false
     if (isWritten && !isAnswer) this.blocks?.noteInput(data)
     if (isWritten && data.includes('\r')) this.lookForCommand()

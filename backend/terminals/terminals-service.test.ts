@@ -313,6 +313,20 @@ test.each(['bash', 'zsh', 'fish'].flatMap(name => findProgram(name) ?? []))(
   },
 )
 
+test('a submitted command runs whole although bash still asks whether to list all completions', async () => {
+  await attach('a', shell())
+  const type = (data: string) => handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data })
+  const view = { paneId: 'a', viewId: 'a', binding: shell(), cols: 80, rows: 24, wantsBlocks: true }
+  const read = () => handlers.terminal_attach(view)
+  await expect.poll(async () => (await read()).blocks!.shell.atPrompt).toBe(true)
+  await type('\t\t')
+  const screen = async () => Buffer.from((await read()).seedBase64, 'base64').toString()
+  await expect.poll(screen).toContain('possibilities?')
+  await type(encodePromptSubmission('echo one', { bracketedPaste: true })!)
+  const last = async () => (await read()).blocks!.blocks.at(-1)
+  await expect.poll(last).toMatchObject({ command: 'echo one', status: 'done' })
+})
+
 test('a shell whose hooks were removed counts as one without marks', async () => {
   await attach('a', shell())
   const type = (data: string) => handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data })
