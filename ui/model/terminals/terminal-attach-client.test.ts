@@ -138,6 +138,13 @@ test('input arrives in order, even if the backend refuses it once', async () => 
   expect(errors).toEqual(['notRunning'])
 })
 
+test('Escape before the terminal is shown does not turn the next letter into Alt with that letter', async () => {
+  client.attach({ cols: 80, rows: 24 })
+  for (const key of '\x1becho') client.input(key)
+  await settle()
+  expect(written.join('')).toBe('echo')
+})
+
 test('a stalled renderer is replaced, and a failed attach tried again', async () => {
   autoDraw = false
   await open()

@@ -181,6 +181,8 @@ export class TerminalAttachClient {
 
   input(text: string): void {
     if (this.disposed || !text) return
+    // No program has been shown yet that Escape could be meant for. A shell would read it together with the next letter.
+    if (this.epoch === null && text === '\x1b') return
     // A new terminal has the focus before its size is known. Input typed until then is sent once it is attached.
     const isOver = this.current === 'detached' && !this.retryTimer && this.wantedSize !== null
     if (isOver) return this.sinks.onInputRejected?.('notAttached')
