@@ -131,9 +131,11 @@ export function readFacts({ repository }: FactsAnswer): PullRequestFacts {
       mergeMethods: allowed.toSorted((a, b) => Number(b === usual) - Number(a === usual)),
       deleteBranchOnMerge: repository.deleteBranchOnMerge ?? false,
       // GitHub has a field for the right to delete the branch. It is true only after the pull request was closed, so the right is
-      // worked out here.
+      // worked out here. GitHub takes no such wish along for a later merge.
       deleteHeadBranch:
-        canPush(headRepo?.viewerPermission) && node.headRefName !== headRepo?.defaultBranchRef?.name,
+        !node.viewerCanEnableAutoMerge &&
+        canPush(headRepo?.viewerPermission) &&
+        node.headRefName !== headRepo?.defaultBranchRef?.name,
       enableAutoMerge: node.viewerCanEnableAutoMerge ?? false,
       disableAutoMerge: node.viewerCanDisableAutoMerge ?? false,
       mergeQueue: node.isMergeQueueEnabled ?? false,

@@ -37,13 +37,18 @@ test("a generated draft replaces the previous one, but never the person's own te
   const { edit, draftWithAi, fields } = form
   edit({ base: 'main', head: 'taps', body: 'My line ' })
   fields.title = 'taps'
-  await draftWithAi(() => true)
-  expect(fields).toMatchObject({ title: 'taps', body: 'First draft.\n\nMy line ' })
+  await draftWithAi()
+  expect(fields).toMatchObject({ title: 'Add taps', body: 'First draft.\n\nMy line ' })
+  const drafting = draftWithAi()
+  // The person is about to type another title.
+  edit({ title: '' })
+  await drafting
+  expect(fields.title).toBe('')
   written = { title: 'Add more taps', body: 'Second draft.' }
-  await draftWithAi(() => false)
+  await draftWithAi()
   expect(fields).toMatchObject({ title: 'Add more taps', body: 'Second draft.\n\nMy line ' })
   edit({ title: 'Mine' })
-  await draftWithAi(() => false)
+  await draftWithAi()
   expect(fields.title).toBe('Mine')
 })
 

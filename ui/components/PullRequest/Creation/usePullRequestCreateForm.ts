@@ -198,9 +198,9 @@ export function usePullRequestCreateForm() {
   }
 
   /** Lets an agent write the title and description. A text by the person stays, below the new description. */
-  async function draftWithAi(isWritingTitle: () => boolean): Promise<boolean> {
+  async function draftWithAi(): Promise<boolean> {
     const { cwd, projectId } = modal.value
-    const { base, head } = fields
+    const { base, head, title } = fields
     if (!projectId || !cwd || !base || !head || drafting.value) return false
     drafting.value = true
     try {
@@ -208,7 +208,7 @@ export function usePullRequestCreateForm() {
       if (!written || modal.value.cwd !== cwd || fields.head !== head) return false
       const before = { ...fields }
       const isOwnTitle = edited.title && !!fields.title.trim() && fields.title !== drafted.title
-      if (!isOwnTitle && !isWritingTitle()) edit({ title: written.title })
+      if (!isOwnTitle && fields.title === title) edit({ title: written.title })
       if (written.body) {
         const isRedrafted = !!drafted.body && fields.body.startsWith(drafted.body)
         const rest = isRedrafted ? fields.body.slice(drafted.body.length).trimStart() : fields.body
