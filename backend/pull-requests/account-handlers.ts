@@ -58,7 +58,10 @@ export function accountHandlers(accounts: ForgeAccounts): Handlers {
       accounts.discard(checkId)
       return null
     },
-    get_github_auth_status: () => accounts.githubStatus(),
+    async get_github_auth_status(wanted) {
+      if (wanted?.forceRefresh) await accounts.refresh(DEFAULT_FORGE_REF)
+      return await accounts.githubStatus()
+    },
     start_github_device_flow: () => signIn.start(),
     async poll_github_device_flow({ deviceCode }) {
       const token = await signIn.poll(deviceCode)

@@ -110,7 +110,7 @@ export interface PullRequestsCommands {
   recheck_forge_account: Command<{ checkId: string }, ForgeAccountCheck>
   add_checked_forge_account: Command<{ checkId: string }, null>
   discard_forge_account_check: Command<{ checkId: string }, null>
-  get_github_auth_status: Command<null, GitHubAuthStatus>
+  get_github_auth_status: Command<MayForce | null, GitHubAuthStatus>
   start_github_device_flow: Command<null, GitHubDeviceFlow>
   /** Returns null until the person has finished the sign-in. */
   poll_github_device_flow: Command<{ deviceCode: string }, GitHubAuthStatus | null>

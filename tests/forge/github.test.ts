@@ -438,6 +438,24 @@ describe('accounts', () => {
     expect(await backend.invoke('list_forge_accounts', null)).toHaveLength(1)
   })
 
+  test('a token of the command-line client that GitHub refuses is no longer connected', async () => {
+    const { tokens } = seeded.forge
+    const bob = tokens.get('token-of-bob')!
+    const read = async (forceRefresh: boolean) =>
+      (await backend.invoke('get_github_auth_status', { forceRefresh })).error
+    expect(await read(true)).toBeNull()
+    tokens.delete('token-of-bob')
+    // Any refused request tells it.
+    await backend.invoke('list_pull_requests', { cwd: seeded.app, filter: 'yours', forceRefresh: true })
+    expect(await read(false)).toContain('no longer accepts your sign-in')
+    tokens.set('token-of-bob', bob)
+    expect(await read(true)).toBeNull()
+    tokens.delete('token-of-bob')
+    expect(await read(true)).toContain('no longer accepts your sign-in')
+    tokens.set('token-of-bob', bob)
+    await read(true)
+  })
+
   test('sign-in with a device code', async () => {
     seeded.forge.deviceInterval = 1
     const { deviceCode, userCode } = await backend.invoke('start_github_device_flow', null)

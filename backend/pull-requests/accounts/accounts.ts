@@ -187,8 +187,14 @@ export class ForgeAccounts {
   /** Records that the forge has refused a token, or that the token works again. */
   noteFault(origin: ForgeRef, error: string | null): void {
     const account = this.stored().find(known => isSameForge(known, origin))
-    if (!account || (account.error ?? null) === error) return
-    this.put({ ...account, error })
+    const cli = account ? undefined : this.cli?.found?.find(known => isSameForge(known.account, origin))
+    const known = account ?? cli?.account
+    if (!known || (known.error ?? null) === error) return
+    if (!cli) return this.put({ ...known, error })
+    cli.account = { ...known, error }
+    // Otherwise, the next look at the command-line clients would take the token for a valid one.
+    this.viewers.delete(cli.token)
+    this.tellChange(origin)
   }
 
   private put(account: StoredAccount): void {
@@ -232,6 +238,15 @@ export class ForgeAccounts {
       this.noteFault(origin, (error as Error).message)
       return toRecord({ ...account, error: (error as Error).message })
     }
+  }
+
+  /** Asks the forge about the account again, and the command-line clients, where the person may have signed in or out. */
+  async refresh(origin: ForgeOrigin): Promise<void> {
+    this.cli = undefined
+    this.viewers.clear()
+    await this.validate(origin).catch((error: ForgeError) => {
+      if (error.kind !== 'signedOut') throw error
+    })
   }
 
   async check(given: ForgeOrigin, login: Login, checkId: string = randomUUID()): Promise<ForgeAccountCheck> {

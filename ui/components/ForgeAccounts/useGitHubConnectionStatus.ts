@@ -75,6 +75,6 @@ export function useGitHubConnectionStatus(): GitHubConnectionStatus {
       const flow = clonePicker.deviceFlow
       return openForgePage(flow?.verificationUriComplete ?? flow?.verificationUri)
     },
-    refreshGitHubAuthStatus: async () => (await loadGitHubAuthStatus()) !== null,
+    refreshGitHubAuthStatus: async () => (await loadGitHubAuthStatus({ forceRefresh: true })) !== null,
   }
 }

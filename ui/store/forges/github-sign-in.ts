@@ -11,7 +11,8 @@ import { openForgePage } from './open-forge-page.ts'
 const USUAL_INTERVAL_S = 5
 
 export interface GitHubSignIn {
-  loadGitHubAuthStatus: () => Promise<GitHubAuthStatus | null>
+  /** With `forceRefresh`, GitHub is asked whether it still accepts the account. */
+  loadGitHubAuthStatus: (options?: { forceRefresh: boolean }) => Promise<GitHubAuthStatus | null>
   applyGitHubAuthStatus: (status: GitHubAuthStatus | null) => void
   /**
    * Begins to sign in at GitHub. Shows a code, and asks regularly whether the person has entered it there. Resolves with true if
@@ -52,14 +53,14 @@ export function createGitHubSignIn(state: AppState, clearGitCloneResults: () => 
     clonePicker.githubAuthStatus = status
     if (!status?.authenticated) clearGitCloneResults()
   }
-  async function loadGitHubAuthStatus(): Promise<GitHubAuthStatus | null> {
+  async function loadGitHubAuthStatus(options?: { forceRefresh: boolean }): Promise<GitHubAuthStatus | null> {
     if (!hasBackend()) return null
     const isCurrent = createStaleResultGuard(state)
     const [question, identity] = [++questions, identities]
     const isWanted = () => isCurrent() && question === questions && identity === identities
     clonePicker.githubAuthLoading = true
     try {
-      const status = await invokeBackend('get_github_auth_status')
+      const status = await invokeBackend('get_github_auth_status', options)
       if (!isWanted()) return null
       applyGitHubAuthStatus(status)
       return status
