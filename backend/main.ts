@@ -115,6 +115,7 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
   const around = { work: ai.work, invoke, commentOnTask: tasks.comment, runShell: shell.run }
   const automations = createAutomationsService(backend, around)
   tasks.useAutomations(automations.workflows)
+  automations.workflows.onChange(pullRequests.noteWaiting)
   Object.assign(handlers, automations.handlers)
   pullRequests.followAgents(invoke, ai.linkThread)
   ai.followAround(invoke, () => terminals.listActivity?.() ?? [])

@@ -35,6 +35,10 @@ const FIRST_LOOK_MS = 30_000
 const FOLDER_MS = 5000
 const KIND = 'pull-request-signals'
 const WATCHED: PullRequestFilter[] = ['reviewRequested', 'yours']
+const TRIGGERS = {
+  opened: 'pullRequestOpenedTrigger',
+  reviewSubmitted: 'pullRequestReviewSubmittedTrigger',
+} as const
 
 interface Signals extends Omit<PullRequestSignals, 'forge' | 'instance'> {
   own: PullRequestSummary[]
@@ -82,6 +86,7 @@ export class Poller {
       // A change of other settings must not delay the next round.
       if (minutes !== this.plannedMinutes) this.trySchedule()
     })
+    backend.onEvent('monitors:changed', () => this.noteWaiting())
     // Begins even when no page is open, because automations wait for news, too.
     this.tick = setTimeout(() => this.trySchedule(0), FIRST_LOOK_MS)
     this.tick.unref()
@@ -171,7 +176,7 @@ export class Poller {
         const wanted = names.map(repoFullName => {
           const isAwaited = own.some(
             ({ place, projectId }) =>
-              place.repo.repoFullName === repoFullName && this.awaitsOpened(projectId),
+              place.repo.repoFullName === repoFullName && this.awaits('opened', projectId),
           )
           const filters: PullRequestFilter[] = isAwaited ? [...WATCHED, 'allOpen'] : WATCHED
           return { repoFullName, filters }
@@ -197,20 +202,32 @@ export class Poller {
       : null
   }
 
-  /** Tells if an automation or a monitor waits for new pull requests. Only then, those of other people are read, too. */
-  private awaitsOpened(projectId: string): boolean {
+  /** Tells if an automation or a monitor waits for such news. Some need more requests, which are left out otherwise. */
+  private awaits(kind: 'opened' | 'reviewSubmitted', projectId: string): boolean {
     const { documents } = this.backend.database
     const isWatched = isMonitored(
       documents,
-      source => source.type === 'pullRequest' && source.projectId === projectId && source.kind === 'opened',
+      source => source.type === 'pullRequest' && source.projectId === projectId && source.kind === kind,
     )
     return (
       isWatched ||
       readPart(documents, 'automations').some(
         ({ enabled, projectId: own, graph }) =>
-          enabled && own === projectId && graph.nodes.some(({ type }) => type === 'pullRequestOpenedTrigger'),
+          enabled && own === projectId && graph.nodes.some(({ type }) => type === TRIGGERS[kind]),
       )
     )
+  }
+  /**
+   * Reads the pull requests at once when an automation or a monitor begins to wait for new ones. The next round would take the
+   * first new one for an old one.
+   */
+  noteWaiting(): void {
+    const { documents } = this.backend.database
+    const begins = ({ id }: { id: string }) => {
+      const signals = documents.get<Signals>(KIND, id)
+      return signals && signals.lastNumber === undefined && this.awaits('opened', id)
+    }
+    if (listProjects(documents).some(begins)) this.lookNow()
   }
 
   private async takeSignals(place: Place, projectId: string, lists: Lists): Promise<void> {
@@ -222,7 +239,8 @@ export class Poller {
     const own = yours ?? (isSameRepo ? before.own : [])
     const tell = (kind: PullRequestHappening, pullRequest: PullRequestSummary) =>
       this.backend.emit('git:pull-request-news', { projectId, kind, pullRequest })
-    const news = isSameRepo ? await this.findEvents(place, before.own, own, tell) : []
+    const isReviewAwaited = this.awaits('reviewSubmitted', projectId)
+    const news = isSameRepo ? await this.findEvents(place, before.own, own, tell, isReviewAwaited) : []
     const highest = Math.max(0, ...(allOpen ?? []).map(({ number }) => number))
     if (isSameRepo) {
       const wasAsked = (number: number) => before.reviewRequested.some(known => known.number === number)
@@ -276,6 +294,7 @@ export class Poller {
     before: PullRequestSummary[],
     now: PullRequestSummary[],
     tell: (kind: PullRequestHappening, pull: PullRequestSummary) => void,
+    isReviewAwaited: boolean,
   ) {
     const events: PullRequestSignals['recentReviewEvents'] = []
     const note = (kind: 'approved' | 'changesRequested' | 'merged', pull: PullRequestSummary) =>
@@ -289,10 +308,11 @@ export class Poller {
       const { reviewDecision, checks } = pull
       const was = before.find(({ number }) => number === pull.number)
       const isNew = was && was.reviewDecision !== reviewDecision
-      if (isNew && (reviewDecision === 'approved' || reviewDecision === 'changesRequested')) {
-        note(reviewDecision, pull)
+      const isDecided = isNew && (reviewDecision === 'approved' || reviewDecision === 'changesRequested')
+      if (isDecided) note(reviewDecision, pull)
+      // Most reviews leave the overall decision as it is. Without required reviews, some forges have none at all.
+      if (isDecided || (was && isReviewAwaited && (await this.isReviewedSince(place, was, pull))))
         tell('reviewSubmitted', pull)
-      }
       if (was && checks === 'failing' && was.checks !== 'failing') tell('checksFailed', pull)
     }
     // A pull request that is missing may have been closed. But if the list is full, it may just stand beyond its end.
@@ -307,6 +327,15 @@ export class Poller {
       tell('merged', detail.summary)
     }
     return events
+  }
+
+  private async isReviewedSince(place: Place, was: PullRequestSummary, now: PullRequestSummary) {
+    if (was.updatedAt === now.updatedAt) return false
+    const timeline = await this.reader.timeline(place, now.number, true).catch(() => null)
+    return !!timeline?.entries.some(
+      ({ authorLogin, createdAt, kind }) =>
+        kind === 'review' && authorLogin !== now.authorLogin && (createdAt ?? '') > was.updatedAt,
+    )
   }
 
   async readSignals(cwd: string | null): Promise<PullRequestSignals[]> {

@@ -39,6 +39,8 @@ interface PullRequestsService extends Service {
   taskForge: TaskForge
   ownerPicture: (cwd: string) => Promise<Buffer | null>
   lookNow: () => void
+  /** Call when automations have changed. Some may wait for news of pull requests. */
+  noteWaiting: () => void
   /** Reads the shown pull requests again at once, because a push has changed them. */
   notePushed: () => void
   gitLogins: (cwd: string) => Promise<GitLogin[]>
@@ -277,6 +279,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     taskForge: createTaskForge(reader, created),
     ownerPicture: cwd => fetchOwnerPicture(reader, cwd),
     lookNow: () => poller.lookNow(),
+    noteWaiting: () => poller.noteWaiting(),
     notePushed: () => poller.lookAtShown(),
     gitLogins: cwd => accounts.gitLoginsIn(cwd),
     close: () => poller.close(),

@@ -180,6 +180,43 @@ describe('periodic refreshes', () => {
     await backend.invoke('save_settings', { settings: { ...often, pullRequestPollIntervalMinutes: 0 } })
     expect((await backend.invoke('get_pull_request_poll_status', null)).enabled).toBe(false)
   })
+
+  test('who begins to wait for pull requests and reviews hears of the next one, not only of later ones', async () => {
+    const { settings, data } = await backend.invoke('get_app_state', null)
+    const lookEvery = (pullRequestPollIntervalMinutes: number) =>
+      backend.invoke('save_settings', {
+        settings: { ...(settings as AppSettings), pullRequestPollIntervalMinutes },
+      })
+    await lookEvery(5)
+    const { id: projectId } = data.projects.find(({ path }) => path === seeded.app)!
+    const count = (name: string, fits: (news: { kind?: string; projectId: string }) => boolean) =>
+      backend.events.filter(({ event, payload }) => event === name && fits(payload as { projectId: string }))
+        .length
+    const countLooks = () => count('git:pull-request-signals', news => news.projectId === projectId)
+    const countNews = (kind: string) => count('git:pull-request-news', news => news.kind === kind)
+    const nodes = (['pullRequestOpenedTrigger', 'pullRequestReviewSubmittedTrigger'] as const).map(type => ({
+      id: type,
+      type,
+      position: { x: 0, y: 0 },
+      data: {},
+    }))
+    const automation = { id: 'a', projectId, name: 'Wait', enabled: true, graph: { nodes, edges: [] } }
+    const before = countLooks()
+    await backend.invoke('add_automation', { automation: { ...automation, updatedAt: '' } as never })
+    await expect.poll(countLooks).toBeGreaterThan(before)
+    const wanted = { title: 'News', base: 'main', head: 'small', author: 'ann' }
+    const next = await seeded.forge.openPull(repo, wanted)
+    const reviews = countNews('reviewSubmitted')
+    const own = repo.pulls.get(2)!
+    // Times of the forge have no fractions of a second.
+    await new Promise(done => setTimeout(done, 1100))
+    await seeded.forge.submitReview(repo, own, 'ann', { event: 'COMMENT', body: 'Not so loud.' })
+    await lookEvery(0.02)
+    await expect.poll(() => countNews('opened')).toBe(1)
+    await expect.poll(() => countNews('reviewSubmitted')).toBe(reviews + 1)
+    await lookEvery(0)
+    repo.pulls.delete(next.number)
+  })
 })
 
 describe('reviewing', () => {
