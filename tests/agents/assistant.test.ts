@@ -60,13 +60,14 @@ async function ask(text: string): Promise<void> {
 const said = (text: string | RegExp) => rail().locator('[data-ai-transcript]').getByText(text).last()
 const isRunning = () =>
   page.evaluate(async () => {
-    const items = (await window.sidecar!.invoke('list_activity')) as { displayStatus: string }[]
-    return items.some(({ displayStatus }) => displayStatus === 'running')
+    const items = (await window.sidecar!.invoke('list_activity')) as { key: string; displayStatus: string }[]
+    return items.some(({ displayStatus, key }) => displayStatus === 'running' && key.startsWith('script:'))
   })
 
 async function runScript(): Promise<void> {
   await ask(`use run_script {"script_id":"${script}"}`)
   await strip().getByText('make serve').waitFor()
+  if (process.env.ORVO_LOOK) await page.screenshot({ path: process.env.ORVO_LOOK })
   expect(await isRunning()).toBe(false)
   await strip().getByRole('button', { name: 'Run' }).press('Enter')
   await expect.poll(isRunning).toBe(true)
