@@ -117,6 +117,12 @@ export function makeServerCertificate(names: readonly string[], authority: Certi
   )
 }
 
+/** Long enough that nobody can make another certificate that begins alike, and short enough to compare by eye. */
+const SHOWN_BYTES = 8
+/** Returns the beginning of a certificate's fingerprint, which browsers show as well. */
+export const beginOfFingerprint = ({ cert }: Certificate): string =>
+  new X509Certificate(cert).fingerprint256.split(':').slice(0, SHOWN_BYTES).join(' ')
+
 /** Tells if a certificate can still be used: it is valid for all these names, and for at least another month. */
 export function isServing({ cert }: Certificate, names: readonly string[]): boolean {
   const known = new X509Certificate(cert)

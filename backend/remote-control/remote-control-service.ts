@@ -7,7 +7,13 @@ import type { DeviceKey, RemoteClient } from '@shared/remote-control/handshake.t
 import type { Invoke } from '../automations/run-context.ts'
 import type { Client } from '../clients.ts'
 import type { Ask, Backend, Service } from '../service.ts'
-import { type Certificate, isServing, makeAuthority, makeServerCertificate } from './certificate.ts'
+import {
+  beginOfFingerprint,
+  type Certificate,
+  isServing,
+  makeAuthority,
+  makeServerCertificate,
+} from './certificate.ts'
 import { DeviceGate } from './device-gate.ts'
 import type { Doorkeeper, KnownDevice } from './device-socket.ts'
 import { KeptAnswers } from './kept-answers.ts'
@@ -103,6 +109,7 @@ export function createRemoteControlService(
     documents().put(OWN, 'server', own)
     return { key: own.key, cert: own.cert + authority.cert }
   }
+  const fingerprint = () => beginOfFingerprint(documents().get<Certificate>(OWN, 'server')!)
   async function listen(addresses: string[]): Promise<void> {
     if (!pageFolder || !existsSync(join(pageFolder, 'index.html')))
       throw new Error('This version of Orvo has no page for other devices.')
@@ -229,7 +236,13 @@ export function createRemoteControlService(
         questions.set(from, { requestId, answer })
         setTimeout(answer, ASK_MS, false).unref()
         gone.addEventListener('abort', () => answer(false))
-        backend.emit('remote-pairing:request', { requestId, expiresAtMs, client, number })
+        backend.emit('remote-pairing:request', {
+          requestId,
+          expiresAtMs,
+          client,
+          number,
+          fingerprint: fingerprint(),
+        })
       })
       questions.delete(from)
       if (!isAllowed) {
@@ -306,7 +319,7 @@ export function createRemoteControlService(
         await follow()
         if (!server) throw new Error(lastError ?? 'This computer cannot be reached.')
         const url = `https://${listAddresses()[0]}:${server.port}/#pair=${fresh.text}`
-        return { url, expiresAtMs: fresh.expiresAtMs }
+        return { url, expiresAtMs: fresh.expiresAtMs, fingerprint: fingerprint() }
       },
       async cancel_remote_pairing_link() {
         closeLink()

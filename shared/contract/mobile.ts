@@ -22,6 +22,8 @@ export interface RemoteDevice {
 export interface PairingLink {
   url: string
   expiresAtMs: number
+  /** The beginning of the certificate's SHA-256 fingerprint, such as "A1 B2 C3 D4 E5 F6 07 18". */
+  fingerprint: string
 }
 /** The request of a browser that asks for access without a link. */
 export interface PairingRequest {
@@ -30,6 +32,8 @@ export interface PairingRequest {
   client: RemoteClient
   /** The pairing browser shows the same number. */
   number: string
+  /** As in `PairingLink`. Somebody in the middle can show the same number, but has another certificate. */
+  fingerprint: string
 }
 export interface PairingRedemption {
   atMs: number
