@@ -351,6 +351,14 @@ test.each([
   },
 )
 
+test('a device can save the picture that it has uploaded to the library', async () => {
+  allow('allowLibraryManagement')
+  mkdirSync(join(backend.folder, 'library'))
+  const path = join(backend.folder, 'library', 'a.png')
+  writeFileSync(path, '')
+  await expect(gate.require('save_library_screenshot', { draft: { path } })).resolves.toBeUndefined()
+})
+
 test('a device can move tasks only where that starts no agent', async () => {
   const tasks = createTasksService(backend, {
     offerTools() {},

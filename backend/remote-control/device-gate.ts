@@ -120,7 +120,7 @@ export class DeviceGate {
     if (right === 'git' && !this.isGranted('allowScripts')) await this.requireNoHooks(payload)
   }
   private async requireNoHooks(payload: unknown): Promise<void> {
-    const { cwd, projectCwd, worktreePath } = payload as Record<string, string | undefined>
+    const { cwd, projectCwd, worktreePath } = (payload ?? {}) as Record<string, string | undefined>
     const folders = [cwd, projectCwd, worktreePath].filter(folder => folder !== undefined)
     if ((await Promise.all(folders.map(hasHooks))).includes(true))
       throw new Error(

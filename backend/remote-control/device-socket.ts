@@ -25,8 +25,13 @@ const PING_MS = 20_000
 const FRESH_MS = 5000
 /** Longest message that is accepted before a device has signed in. */
 const MAX_GREETING = 4096
-/** How much data may wait for a device. If it doesn't receive the data, it is disconnected, and can connect again. */
+/**
+ * How much data may wait for a device, and how much of its own may wait here. If there is more, the device is disconnected, and
+ * can connect again.
+ */
 const MAX_WAITING = 16 * 1024 * 1024
+/** Memory that a message needs in addition to its text. */
+const OF_MESSAGE = 1024
 /** How many requests of a device are handled at the same time. A page never makes nearly as many. */
 const MAX_REQUESTS = 500
 /** Code that closes a connection and means "try again later". After the code REFUSED, a device would delete its pairing. */
@@ -77,6 +82,7 @@ export function serveSocket(socket: WebSocket, origin: string, from: string, doo
   let leave: (() => void) | undefined
   let isGreeted = false
   let requests = 0
+  let waiting = 0
   function send(message: string | Buffer): void {
     if (socket.bufferedAmount > MAX_WAITING) socket.terminate()
     else socket.send(message)
@@ -145,7 +151,12 @@ export function serveSocket(socket: WebSocket, origin: string, from: string, doo
   }
   async function take(text: string): Promise<void> {
     if (!client) return greet(text)
+    const size = text.length + OF_MESSAGE
+    waiting += size
+    // A device that answers no ping could otherwise fill the memory with requests that are held back.
+    if (waiting > MAX_WAITING) return socket.terminate()
     await confirm()
+    waiting -= size
     if (text === BEAT) return send(BEAT)
     const request = JSON.parse(text) as RemoteRequest | RemoteReminder
     const { id } = request

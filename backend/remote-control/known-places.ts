@@ -72,7 +72,7 @@ export class KnownPlaces {
     }
     if ((this.known.get(real) ?? 0) > performance.now()) return true
     const roots = listProjects(documents).map(project => project.path)
-    const own = [...roots, join(this.backend.folder, 'ai-attachments')]
+    const own = [...roots, ...['ai-attachments', 'library'].map(name => join(this.backend.folder, name))]
     const places = (await Promise.all(own.map(resolveLinks))).filter(place => place !== null)
     const isKnown =
       places.some(place => isPathInside(real, place)) ||

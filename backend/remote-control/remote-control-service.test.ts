@@ -4,6 +4,7 @@ import { get } from 'node:https'
 import { createConnection, createServer, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { connect as connectSecurely } from 'node:tls'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
@@ -85,6 +86,7 @@ async function connect(
     heard,
     say,
     leave: () => socket.close(),
+    ignorePings: () => void (socket.pong = () => {}),
     pair(secret: string, { key }: Phone) {
       const bytes = Buffer.from(secret, 'base64url')
       const proof = createHmac('sha256', bytes)
@@ -184,6 +186,20 @@ test.each<[title: string, attack: Attack]>([
   await page.closed
   expect(page.heard).toHaveLength(1)
   expect(await run('list_remote_devices', null)).toHaveLength(1)
+  expect(asked).toEqual([])
+})
+
+test("a device can't fill the memory with requests that wait for its answer to a ping", async () => {
+  const { page } = await pair()
+  const now = vi.spyOn(Date, 'now')
+  onTestFinished(() => now.mockRestore())
+  const late = Date.now() + 22_000
+  now.mockImplementation(() => late)
+  page.ignorePings()
+  const long = 'a'.repeat(1024 * 1024)
+  for (let id = 0; id < 20; id++) page.say({ id, name: 'list_skills', payload: long })
+  // The device is disconnected at once, and not only when the next ping is due.
+  expect(await Promise.race([page.closed, sleep(5000, 'still connected')])).toBe(1006)
   expect(asked).toEqual([])
 })
 
@@ -336,6 +352,15 @@ test('other websites, and foreign host names that point here, get nothing', asyn
     expect((await read(path))[0]).toBe(404)
 })
 
+const readFingerprint = (url: string) =>
+  new Promise<string>(done => {
+    const { hostname: host, port } = new URL(url)
+    const socket = connectSecurely({ host, port: Number(port), rejectUnauthorized: false }, () => {
+      done(socket.getPeerCertificate().fingerprint256)
+      socket.destroy()
+    })
+  })
+
 test('a device without a link can ask for access, and the person decides', async () => {
   const { url } = await run('create_remote_pairing_link', null)
   const [one, two] = [await connect(url), await connect(url)]
@@ -351,8 +376,12 @@ test('a device without a link can ask for access, and the person decides', async
   const other = () => (events.at(-1)![1] as { requestId: string }).requestId
   await expect.poll(other).not.toBe(requestId)
   // Both devices have the same name, so only the number tells them apart.
-  const { number } = events.at(-1)![1] as { number: string }
+  const { fingerprint, number } = events.at(-1)![1] as { fingerprint: string; number: string }
   expect(number).toMatch(/^\d{3} \d{3}$/)
+  // Somebody in the middle could pass the number on, but has another certificate.
+  expect(fingerprint).toMatch(/^([\dA-F]{2} ){7}[\dA-F]{2}$/)
+  const shownByBrowser = await readFingerprint(url)
+  expect(shownByBrowser.replaceAll(':', ' ').startsWith(fingerprint)).toBe(true)
   expect([own.heard.at(-1), one.heard.at(-1)]).toEqual([
     { number },
     { number: expect.not.stringMatching(number) },
