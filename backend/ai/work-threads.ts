@@ -1,5 +1,6 @@
 import { DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
 import type { AiSessionView, AiTurn } from '@shared/ai/session-records.ts'
+import { isPlanApprovalPermission } from '@shared/ai/plan-approval.ts'
 import type { AttachmentPayload } from '@shared/ai/prompt-records.ts'
 import type { TurnSource } from '@shared/ai/turn-origins.ts'
 import type { AutomationChain } from '@shared/automations/chain.ts'
@@ -194,6 +195,7 @@ export class WorkThreads implements AgentWork {
     pictureIds: readonly string[] = [],
   ): Promise<WorkEnd> {
     const attachments = this.findPictures(pictureIds)
+    this.plans.delete(threadId)
     await this.whenBegun(threadId, thread => {
       this.requireBudget(thread.agent.account)
       thread.send({ prompt, attachments, recordHistory: false }, { source })
@@ -357,15 +359,17 @@ export class WorkThreads implements AgentWork {
   judge({ threadId, turns }: AiSessionView, request: PermissionRequest): AgentToolRule | null {
     const prefix = this.findPrefix(threadId)
     if (prefix === undefined) return null
-    if (request.planApproval && turns.findLast(isPrompt)?.mode === 'plan') {
+    const { alone, names } = this.free.get(prefix)!
+    const name = findOwnTool(threadId, request)
+    if (name && names.has(name)) return 'allow'
+    const plan = request.toolContent ?? null
+    const isPlan = isPlanApprovalPermission({ ...request, toolContent: plan })
+    if (isPlan && turns.findLast(isPrompt)?.mode === 'plan') {
       // The agent asks to carry out its plan. That is refused, because only a plan was wanted: the task or automation decides
       // what follows.
-      this.plans.set(threadId, request.toolContent ?? '')
+      this.plans.set(threadId, plan ?? '')
       return 'off'
     }
-    const name = findOwnTool(threadId, request)
-    const { alone, names } = this.free.get(prefix)!
-    if (name && names.has(name)) return 'allow'
     if (!alone) return null
     this.refusals.set(threadId, (this.refusals.get(threadId) ?? 0) + 1)
     return 'off'

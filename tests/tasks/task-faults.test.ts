@@ -91,6 +91,13 @@ test('an agent that fails, crashes, asks or never ends leaves its task in a matc
   await expect.poll(() => stands(long!)).toBe('todo stopped')
 })
 
+test('a plan becomes the task’s, although the agent only asks for its approval', async () => {
+  await useTitlesAsPrompts()
+  const task = await add('plan')
+  await expect.poll(() => stands(task)).toBe('planned idle')
+  expect((await read(task)).task.plan?.markdown).toContain('Look around')
+})
+
 test('no agent continues with a deleted task, however early it was deleted', async () => {
   await useTitlesAsPrompts()
   const listThreads = () => backend.invoke('list_ai_thread_summaries', null)

@@ -147,6 +147,6 @@ export const recapPrompt = (brief: TaskBrief): string =>
     `Recap ${nameOf(brief)}`,
     'The person looks at the work now. Tell them in a few short lines what was done, what they should try, and what is open. No headings.',
   )
-/** Text for an agent that has ended without handing in a result. */
-export const remind = (tool: string): string =>
-  `Remember to hand in the result with the tool ${tool}. If you don't have it, answer only with its arguments as JSON.`
+/** Text for an agent that has ended without handing in a result. It may not know the tool, or may not be allowed to use it. */
+export const remind = (tool: string, schema: object): string =>
+  `Remember to hand in the result with the tool ${tool}. If you can't use it, answer only with JSON that fits this schema:\n${JSON.stringify(schema)}`

@@ -6,7 +6,7 @@ import type { TaskRecords } from '../task-records.ts'
 import type { RunLog } from './run-log.ts'
 import { briefOf, remind, type TaskBrief } from './step-prompts.ts'
 import { findRecord, parsePlan, type StepReports } from './step-reports.ts'
-import type { StepDesk } from './step-tools.ts'
+import { schemaOf, type StepDesk } from './step-tools.ts'
 
 /** Thrown when a step was stopped. That isn't shown as an error. */
 export class StepStopped extends Error {}
@@ -187,7 +187,7 @@ export class StepRun {
     if (first.reports[kind]) return { report: first.reports[kind], threadId }
     const written = readAnswer(first, parse)
     if (written) return { report: written, threadId }
-    const second = await this.ask({ ...question, prompt: remind(tool), threadId })
+    const second = await this.ask({ ...question, prompt: remind(tool, schemaOf(tool)), threadId })
     const report = second.reports[kind] ?? readAnswer(second, parse)
     if (!report) throw new Error(`The agent ended without ${RESULTS[kind]}. Retry, or choose another agent.`)
     return { report, threadId }

@@ -76,3 +76,8 @@ export function createStepTools(deskOf: (threadId: string) => StepDesk | undefin
     },
   ]
 }
+/** The JSON schema for the arguments of a step's tool. */
+export function schemaOf(tool: string): object {
+  const { properties, required = [] } = createStepTools(() => undefined).find(({ name }) => name === tool)!
+  return record(properties, ...required)
+}
