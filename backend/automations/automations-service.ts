@@ -24,7 +24,7 @@ import type { Backend, Service } from '../service.ts'
 import { readSettings, readVariableEnvironment } from '../settings/settings-service.ts'
 import { changeAppData, listProjects, putPart, readAppData, readPart } from '../workspace/app-data.ts'
 import type { RunRequest } from './automation-run.ts'
-import { describeLength, isTooLong, lengthen, LongChains } from './chains.ts'
+import { describeLength, isTooLong, lengthen, LongChains, noteCause } from './chains.ts'
 import { PageActions } from './page-actions.ts'
 import type { Invoke, Surroundings, TaskStepResult } from './run-context.ts'
 import { Runs } from './runs.ts'
@@ -115,7 +115,6 @@ export function createAutomationsService(
     start => line.add(start),
     ({ automation, trigger }, chain) => {
       const reason = describeLength(chain)
-      triggers.forgetCause(chain.id)
       runs.refuse(automation.id, trigger.id, reason)
       tell(automation, 'waits for you', `${reason} Let them go on?`, chain.id)
     },
@@ -163,7 +162,8 @@ export function createAutomationsService(
     const askPage = actions.ask.bind(actions, chain)
     const environment = readVariableEnvironment(backend.database.documents)
     const folder = given.projects.find(({ id }) => id === projectId)?.path
-    if (folder && graph.nodes.some(({ type }) => PUSHING.has(type))) triggers.noteCause(folder, chain)
+    if (folder && graph.nodes.some(({ type }) => PUSHING.has(type))) noteCause(folder, chain)
+    noteCause(given.automation.id, chain)
     return runs.begin(
       { ...given, globals: globals(), system },
       { backend, askPage, environment, ...around, ...own },

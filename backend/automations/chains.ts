@@ -31,6 +31,14 @@ export const longest = (chains: readonly (AutomationChain | undefined)[]): Autom
 export const describeLength = ({ startedBy }: AutomationChain): string =>
   `Automations and agents have set each other off ${MAX_IN_A_ROW} times in a row, beginning with “${startedBy}”.`
 
+/**
+ * The chains that last started a script or an automation, or worked in a folder, by the script's key, the automation's id or the
+ * folder's path. Whatever happens to these, or to the branch in that folder, belongs to the chain. Undefined stands for a person.
+ */
+const causes = new Map<string, AutomationChain | undefined>()
+export const noteCause = (of: string, chain: AutomationChain | undefined): void => void causes.set(of, chain)
+export const causeOf = (of: string): AutomationChain | undefined => causes.get(of)
+
 /** Holds back automations at the end of a long chain until the person allows them to start. */
 export class LongChains {
   private readonly waiting = new Map<string, Start[]>()
@@ -48,6 +56,8 @@ export class LongChains {
     if (waiting) waiting.push(start)
     else if (isTooLong(chain)) {
       this.waiting.set(chain.id, [start])
+      // The chain is interrupted here, so whatever happens from now on has another cause.
+      for (const [of, cause] of causes) if (cause?.id === chain.id) causes.delete(of)
       this.ask(start, chain)
     } else this.start(start)
   }

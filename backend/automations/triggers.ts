@@ -9,7 +9,7 @@ import type { Project } from '@shared/contract/workspace.ts'
 import type { PullRequestHappening, PullRequestNews } from '@shared/pull-requests/polling.ts'
 import { findTaskStatus } from './find-task-status.ts'
 import type { Backend } from '../service.ts'
-import { newChain } from './chains.ts'
+import { causeOf, newChain, noteCause } from './chains.ts'
 import type { Start } from './start-line.ts'
 import { findFolderProject } from '../workspace/templates/binding-project.ts'
 
@@ -60,11 +60,6 @@ export class Triggers {
   private readonly statuses = new Map<string, string>()
   private readonly busy = new Map<string, boolean>()
   private readonly waiting = new Map<string, string>()
-  /**
-   * The chains that last started a script or worked in a folder, by the script's key or the folder's path. Whatever happens to
-   * the script or to the branch in that folder belongs to them.
-   */
-  private readonly causes = new Map<string, AutomationChain | undefined>()
 
   constructor(
     private readonly backend: Backend,
@@ -80,14 +75,14 @@ export class Triggers {
       if (this.statuses.get(key) === status) return
       this.statuses.set(key, status)
       const cause = this.known.chainOn(key)
-      if (cause || status === 'running') this.noteCause(key, cause ?? this.known.chainOfPage())
+      if (cause || status === 'running') noteCause(key, cause ?? this.known.chainOfPage())
       this.each(
         'scriptStatusTrigger',
         ({ data }) => {
           const isIt = key === `script:${String(data.scriptId)}` && status === data.status
           return isIt ? { script: { id: data.scriptId, status } } : null
         },
-        this.causes.get(key),
+        causeOf(key),
       )
     })
     backend.onEvent('ai-thread-summary:changed', ({ summary }) => this.noteThread(summary))
@@ -109,14 +104,6 @@ export class Triggers {
   }
   close(): void {
     clearTimeout(this.timer)
-  }
-
-  noteCause(place: string, chain: AutomationChain | undefined): void {
-    this.causes.set(place, chain)
-  }
-  /** Forgets a chain that was interrupted, because whatever happens from now on has another cause. */
-  forgetCause(chainId: string): void {
-    for (const [place, chain] of this.causes) if (chain?.id === chainId) this.causes.delete(place)
   }
 
   private each(
@@ -186,7 +173,7 @@ export class Triggers {
     this.each(
       PULL_REQUEST_TRIGGERS[kind],
       (_node, automation) => (automation.projectId === projectId ? { pullRequest } : null),
-      folder === undefined ? undefined : this.causes.get(folder),
+      folder === undefined ? undefined : causeOf(folder),
     )
   }
 
@@ -196,7 +183,7 @@ export class Triggers {
     const project = findFolderProject(projects, projectRootPath) ?? findFolderProject(projects, cwd)
     const wasBusy = this.busy.get(threadId) ?? false
     this.busy.set(threadId, busy)
-    if (busy && !wasBusy) this.noteCause(cwd, this.known.chainOf(threadId))
+    if (busy && !wasBusy) noteCause(cwd, this.known.chainOf(threadId))
     const asked = pending.map(({ kind }) => kind).join()
     const isNew = asked !== '' && asked !== this.waiting.get(threadId)
     this.waiting.set(threadId, asked)

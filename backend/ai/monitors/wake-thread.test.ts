@@ -1,6 +1,9 @@
-import type { MonitorWake } from '@shared/ai/monitors.ts'
+import type { MonitorSource, MonitorWake } from '@shared/ai/monitors.ts'
 import type { QueuedPrompt } from '@shared/ai/session-records.ts'
 import { expect, test, vi } from 'vitest'
+import { lengthen, noteCause } from '../../automations/chains.ts'
+import { chainFrom } from '../from-agent.ts'
+import type { ThreadRecord } from '../thread-record.ts'
 import type { Threads } from '../threads.ts'
 import { wakeThread } from './wake-thread.ts'
 
@@ -34,34 +37,34 @@ test('with a spent budget no agent is woken, and the latest event of each monito
   expect(send.mock.calls[0]![0].prompt).toContain('third\n\nYou wanted to check: the prices')
 })
 
+const held: unknown[] = []
+function openThread(threadId: string) {
+  const view = { threadId, label: threadId, turns: [] as object[] }
+  const send = (_request: object, from: Pick<QueuedPrompt, 'author' | 'dispatchError'>) =>
+    from.dispatchError ? held.push(from.dispatchError) : view.turns.push({ role: 'user', ...from })
+  return { send, agent: {}, record: { view, details: {} } as unknown as ThreadRecord }
+}
+const known = { one: openThread('one'), two: openThread('two'), three: openThread('three') }
+function wake(threadId: keyof typeof known, source: MonitorSource): void {
+  const threads = { find: (id: keyof typeof known) => known[id] } as unknown as Threads
+  wakeThread(threads, threadId, { kind: 'fired', monitorId: 'm', label: 'done', source }, () => {})
+}
+const turnOf = (threadId: string) => ({ type: 'threadTurn', threadId, kind: 'finished' }) as const
+
 test('threads that wake each other wait for the person after a few turns', () => {
-  const held: unknown[] = []
-  const open = (threadId: string) => {
-    const view = { threadId, label: threadId, turns: [] as object[] }
-    const send = (_request: object, from: Pick<QueuedPrompt, 'author' | 'dispatchError'>) =>
-      from.dispatchError ? held.push(from.dispatchError) : view.turns.push({ role: 'user', ...from })
-    return { send, agent: {}, record: { view, details: {} } }
-  }
-  const known = { one: open('one'), two: open('two') }
-  const threads = { find: (id: 'one' | 'two') => known[id] } as unknown as Threads
-  const wake = (threadId: string, watched: string) =>
-    wakeThread(
-      threads,
-      threadId,
-      {
-        kind: 'fired',
-        monitorId: 'm',
-        label: 'done',
-        source: { type: 'threadTurn', threadId: watched, kind: 'finished' },
-      },
-      () => {},
-    )
   // A thread whose prompts the person writes may wake another one as often as they like.
-  for (let n = 0; n < 20; n++) wake('two', 'one')
+  for (let n = 0; n < 20; n++) wake('two', turnOf('one'))
   expect(held).toEqual([])
   for (let n = 0; n < 10; n++) {
-    wake('one', 'two')
-    wake('two', 'one')
+    wake('one', turnOf('two'))
+    wake('two', turnOf('one'))
   }
-  expect(held).not.toEqual([])
+  expect(held.splice(0)).not.toEqual([])
+})
+test('a thread that wakes at the end of an automation, and starts it again, waits for the person at last', () => {
+  for (let n = 0; n < 10; n++) {
+    noteCause('lint', lengthen(chainFrom(known.three.record), { name: 'Lint' }))
+    wake('three', { type: 'automation', automationId: 'lint', kind: 'finished' })
+  }
+  expect(held.splice(0)).not.toEqual([])
 })

@@ -1,6 +1,7 @@
-import type { MonitorWake } from '@shared/ai/monitors.ts'
+import type { MonitorSource, MonitorWake } from '@shared/ai/monitors.ts'
 import type { QueuedPrompt } from '@shared/ai/session-records.ts'
 import type { AutomationChain } from '@shared/automations/chain.ts'
+import { causeOf, longest } from '../../automations/chains.ts'
 import { chainFrom, fromAgent } from '../from-agent.ts'
 import { enqueue, toQueuedPrompt } from '../prompt-queue.ts'
 import type { Thread } from '../thread.ts'
@@ -16,8 +17,10 @@ const WHAT: Record<MonitorWake['kind'], string> = {
 const OVER_BUDGET = 'The budget for this agent is spent.'
 
 /** Returns the automations and agents that led to an event for which a thread has waited. */
-function chainTo({ record }: Thread, watched: Thread | null): AutomationChain | undefined {
+function chainTo(threads: Threads, { record }: Thread, source: MonitorSource): AutomationChain | undefined {
   const own = chainOf(record.view)
+  if (source.type === 'automation') return longest([own, causeOf(source.automationId ?? '')])
+  const watched = 'threadId' in source ? threads.find(source.threadId) : null
   if (!watched) return own
   const chain = chainOf(watched.record.view)
   // An agent that was set off by this one has made the chain longer already. Any other sets this one off.
@@ -42,7 +45,7 @@ export function wakeThread(
   const isLast = wake.kind === 'fired' && wake.maxFires !== undefined && wake.status !== 'active'
   const what = `${WHAT[wake.kind]}${isLast ? ' for the last time' : ''}`
   const prompt = `${what}: ${wake.label}${check}${details}`
-  const chain = chainTo(thread, 'threadId' in wake.source ? threads.find(wake.source.threadId) : null)
+  const chain = chainTo(threads, thread, wake.source)
   const author = { kind: 'monitor' as const, label: wake.label, wakes: [wake] }
   const request = { prompt, displayText: `${WHAT[wake.kind]}: ${wake.label}`, recordHistory: false }
   try {
