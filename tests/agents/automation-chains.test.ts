@@ -75,33 +75,35 @@ test('tasks that are created after every turn of an agent wait for the person af
   await expect.poll(countTasks).toBeGreaterThan(before)
 })
 
-test.each(['message_thread', 'create_thread', 'call_agent'])(
-  'agents that set each other off by %s wait for the person',
-  async tool => {
-    const agents = join(folder, '.config/orvo/agents')
-    mkdirSync(agents, { recursive: true })
-    const rules = 'tools: {"app":{"*":"allow"},"agents":{"*":"allow"}}\ncalling: {"callableBy":"any"}'
-    for (const handle of ['ping', 'pong'])
-      // The report of an agent begins with its name, so that its caller calls another one again.
-      writeFileSync(join(agents, `${handle}.md`), `---\nname: again ${tool}\n${rules}\n---\n`)
-    const [one, two] = [
-      await ThreadClient.open(backend, { cwd: project }),
-      await ThreadClient.open(backend, { cwd: project }),
-    ]
-    await two.send('say hello')
-    await two.idle()
-    await one.send(`again ${tool}`)
-    let turns = 0
-    const hasEnded = async () => {
-      const threads = await backend.invoke('list_ai_thread_summaries', null)
-      const before = turns
-      turns = threads.reduce((sum, { turnCount }) => sum + turnCount, 0)
-      return turns === before && threads.some(({ pending }) => pending.length)
-    }
-    await expect.poll(hasEnded, { interval: 1500, timeout: 25_000 }).toBe(true)
-    expect(turns).toBeLessThan(60)
-  },
-)
+test.each([
+  ['message_thread', 'Ping'],
+  ['create_thread', 'Ping'],
+  ['call_agent', 'Ping'],
+  // The report of a called agent begins with its name, so that its caller calls it again.
+  ['call_agent say hello', 'again call_agent say hello'],
+])('agents that set each other off by %s wait for the person', async (tool, name) => {
+  const agents = join(folder, '.config/orvo/agents')
+  mkdirSync(agents, { recursive: true })
+  const rules = 'tools: {"app":{"*":"allow"},"agents":{"*":"allow"}}\ncalling: {"callableBy":"any"}'
+  for (const handle of ['ping', 'pong'])
+    writeFileSync(join(agents, `${handle}.md`), `---\nname: ${name}\n${rules}\n---\n`)
+  const [one, two] = [
+    await ThreadClient.open(backend, { cwd: project }),
+    await ThreadClient.open(backend, { cwd: project }),
+  ]
+  await two.send('say hello')
+  await two.idle()
+  await one.send(`again ${tool}`)
+  let turns = 0
+  const hasEnded = async () => {
+    const threads = await backend.invoke('list_ai_thread_summaries', null)
+    const before = turns
+    turns = threads.reduce((sum, { turnCount }) => sum + turnCount, 0)
+    return turns === before && threads.some(({ pending }) => pending.length)
+  }
+  await expect.poll(hasEnded, { interval: 1500, timeout: 25_000 }).toBe(true)
+  expect(turns).toBeLessThan(20)
+})
 
 test('two automations that trigger each other through their threads wait for the person', async () => {
   const [one, two] = [

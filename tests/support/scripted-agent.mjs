@@ -287,13 +287,13 @@ const scenes = {
     await say(answer)
     return answer
   },
-  /** `again TOOL`: has another agent do the same, by a tool that gives it this prompt. */
-  async again(turn, name) {
+  /** `again TOOL [PROMPT]`: gives another agent a prompt by one of the application's tools. By default, it is this prompt. */
+  async again(turn, name, ...words) {
     const listed = await Promise.all(
       ['list_threads', 'list_agents'].map(tool => callTool(turn.session, tool, {})),
     )
     const [{ threads }, { agents }] = listed.map(({ structuredContent }) => structuredContent)
-    const said = `again ${name}`
+    const said = words.join(' ') || `again ${name}`
     const args = { threadId: threads[0]?.id, handle: agents[0]?.handle, text: said, message: said }
     await turn.scene('use', name, JSON.stringify(args))
   },
