@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { allOrNothing, listTouched } from './all-or-nothing.ts'
 import { findCommit, requireRepository } from './repository.ts'
 import { type GitError, LEFT_OUT, runGit } from './run-git.ts'
+import { noteOwnBranch } from './worktrees/own-branch.ts'
 
 /** Logs a failed post-checkout hook. It is no error for the caller, because git runs this hook after the checkout is done. */
 const noteHook = (error: unknown) =>
@@ -48,4 +49,5 @@ export async function addWorktreeFolder(cwd: string, path: string, args: readonl
     if (isOther || !existsSync(join(path, '.git'))) throw error
     noteHook(error)
   })
+  await noteOwnBranch(path)
 }

@@ -13,6 +13,7 @@ import { whileStoppable } from './remote-stops.ts'
 import { publish } from './remotes.ts'
 import { exactPath, findCommit, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit, runGitBytes } from './run-git.ts'
+import { noteOwnBranch } from './worktrees/own-branch.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 import { currentBranch, OWN_BRANCHES } from './worktrees/worktrees.ts'
 import { captureState, findMissingWork, mergeTrees, mergeWorktree } from './worktrees/worktree-merge.ts'
@@ -153,6 +154,7 @@ async function moveOntoBranch({ worktreePath, message, branch: wanted }: Worktre
   if (before && !before.startsWith(OWN_BRANCHES)) return before
   const branch = await findFreeBranch(worktreePath, wanted)
   await switchTo(worktreePath, '--create', branch)
+  await noteOwnBranch(worktreePath)
   if (before) await runGit(worktreePath, ['branch', '-D', '--', before])
   return branch
 }

@@ -12,6 +12,7 @@ import { withOwnIndex } from '../own-index.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
 import { takeBackBegun } from '../undo-operation.ts'
 import { GitError, runGit } from '../run-git.ts'
+import { findOwnBranch } from './own-branch.ts'
 import { readGitStatus } from './worktree-changes.ts'
 import { currentBranch, findWorktree, readWorktrees, requireStill, type Worktree } from './worktrees.ts'
 
@@ -33,11 +34,12 @@ export async function captureState(path: string): Promise<string> {
   })
 }
 
-/** Returns the branch that was last checked out in a checkout whose HEAD is detached now. */
+/** Returns the full name of the branch that was last checked out in a checkout whose HEAD is detached now. */
 async function findLastBranch(root: string): Promise<string | null> {
   const notes = await runGit(root, ['log', '--walk-reflogs', '--format=%gs', 'HEAD', '--'])
   const left = [...notes.matchAll(/^checkout: moving from (\S+) to /gm)].map(([, name]) => name!)
-  return left.find(name => !/^[0-9a-f]{40,}$/.test(name)) ?? null
+  const name = left.find(place => !/^[0-9a-f]{40,}$/.test(place))
+  return name ? `refs/heads/${name}` : null
 }
 
 const OPERATIONS = {
@@ -48,11 +50,12 @@ const OPERATIONS = {
   bisect: 'bisect',
 }
 /**
- * Explains why the worktree's current state has only a part of its work, for example during a rebase. Null when it has
- * everything. Merging a part would look like success, and the worktree would be deleted with the rest.
+ * Explains why the worktree's current state has only a part of its work, for example during a rebase or on another branch. Null
+ * when it has everything. Merging a part would look like success, and the worktree would be deleted with the rest.
  */
 export async function findMissingWork(worktreePath: string, target: string): Promise<Failure | null> {
-  const { gitDir, root } = await requireRepository(worktreePath)
+  const repository = await requireRepository(worktreePath)
+  const { gitDir, root } = repository
   const { kind = 'merge' } = (await readOperation(gitDir, [])) ?? {}
   // An unfinished merge is no obstacle, because it is committed along with the worktree's changes. But if autostash set changes
   // aside for it, git restores them only after that commit, and they would be missing.
@@ -61,11 +64,21 @@ export async function findMissingWork(worktreePath: string, target: string): Pro
       message: `The worktree has a ${OPERATIONS[kind]} in progress. Finish or abort it there first.`,
       reason: 'unfinished',
     }
-  const branch = (await currentBranch(root)) ? null : await findLastBranch(root)
-  const tip = branch && (await findCommit(root, `refs/heads/${branch}`))
+  const current = await currentBranch(root)
+  const own = (await findOwnBranch(repository)) ?? (current ? null : await findLastBranch(root))
+  const tip = own && (await findCommit(root, own))
   if (!tip || !(await runGit(root, ['rev-list', '--max-count=1', tip, '^HEAD', `^${target}`]))) return null
+  // After a squash merge, the commits themselves are missing, but merging them again would change nothing.
+  for (const place of ['HEAD', target]) {
+    const merged = await tryMerge(root, place, tip).catch(() => null)
+    if (merged?.tree === (await runGit(root, ['rev-parse', `${place}^{tree}`])).trim()) return null
+  }
+  const name = branchLabel(own.replace('refs/heads/', ''))
+  const remedy = current
+    ? `Check out ${name} there and merge ${branchLabel(current)} into it, or delete ${name} if you don't need that work.`
+    : 'Check out the branch there first.'
   return {
-    message: `The worktree has another commit checked out than its branch ${branchLabel(branch!)}, which holds more work. Check out the branch there first.`,
+    message: `The worktree has another ${current ? 'branch' : 'commit'} checked out than its branch ${name}, which holds more work. ${remedy}`,
   }
 }
 
