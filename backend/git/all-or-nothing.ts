@@ -148,8 +148,10 @@ export async function allOrNothing<T>(
         throw new HalfDoneError(`${message} ${left}`, reason, output)
       }))
     await forget()
+    if (!isHalf) throw error
     // The line before only says that a filter failed, and not at which file.
     const [, filter] = /^fatal: (.+ filter .+ failed)$/m.exec(output) ?? []
-    throw isHalf ? new GitError(`Nothing was changed: ${filter ?? message}`, reason, output) : error
+    const hint = output.includes('unable to write file') ? '. The disk may be full.' : ''
+    throw new GitError(`Nothing was changed: ${filter ?? message}${hint}`, reason, output)
   }
 }
