@@ -14,7 +14,7 @@ import { captureChanges, readSplitChanges, readSplitPatch } from './commit-split
 import { cloneRepository } from './clone-repository.ts'
 import { readCommitGraph } from './reads/commit-graph.ts'
 import { readCommitDiff, readCommitStats, readPatch, readRefDiff } from './reads/diffs.ts'
-import { copyUntracked, listUntracked } from './worktrees/copy-untracked.ts'
+import { copyUntracked, previewCopies } from './worktrees/copy-untracked.ts'
 import { readFileHistory } from './reads/file-history.ts'
 import { readCommitFile, readRefFile, readWorktreeFile } from './reads/file-texts.ts'
 import { gitChanges, refChanges, remoteChanges } from './watch/git-changes.ts'
@@ -123,7 +123,6 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     listStashes,
     listTags,
     listTrackedFiles,
-    listUntracked,
     listUntrustedSettings: async ({ cwd }: { cwd: string }) =>
       untrustedSettings.list(await requireRepository(cwd)),
     findGoneTargets,
@@ -134,6 +133,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     migrateWorktree: inProject(migrateWorktree),
     pushTaskBranch,
     repairWorktrees,
+    previewCopies,
     previewWorktreeMerge: (request: WorktreeMerge) => previewWorktreeMerge(request),
     readBlame,
     readChangeDigest,

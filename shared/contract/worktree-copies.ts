@@ -18,6 +18,7 @@ export interface WorktreeCopyCommands {
   >
   preview_git_worktree_copy_patterns: Command<
     { cwd: string; patterns: string[] },
-    { files: { path: string; kind: 'file' | 'symlink' }[] }
+    /** `total` also counts the files that aren't listed, because there are too many. */
+    { files: { path: string; kind: 'file' | 'symlink' }[]; total: number }
   >
 }

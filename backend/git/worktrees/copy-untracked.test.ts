@@ -1,9 +1,18 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { effectiveCopyPatterns } from './copy-patterns.ts'
-import { copyUntracked, listUntracked } from './copy-untracked.ts'
+import { copyUntracked, previewCopies } from './copy-untracked.ts'
 import { runGit } from '../run-git.ts'
 
 let folder: string
@@ -34,7 +43,7 @@ test('a new worktree gets the untracked files that match the patterns, and keeps
   }
   const patterns = effectiveCopyPatterns(settings, 'p')
   expect(patterns).toEqual(['.env*', '!.env.example', 'app/config/'])
-  const names = (await listUntracked({ cwd, patterns })).map(({ path, kind }) => `${kind} ${path}`)
+  const names = (await previewCopies({ cwd, patterns })).files.map(({ path, kind }) => `${kind} ${path}`)
   expect(names.toSorted()).toEqual([
     'file .env',
     'file app/.env',
@@ -47,7 +56,23 @@ test('a new worktree gets the untracked files that match the patterns, and keeps
   // A folder that git tracks may be a link that leads out of the worktree. Nothing may be copied through it.
   mkdirSync(join(folder, 'elsewhere'))
   symlinkSync('../elsewhere', join(target, 'app'))
-  expect(await copyUntracked({ cwd, folder: target, patterns })).toBe(1)
+  expect(await copyUntracked({ cwd, folder: target, patterns })).toEqual({ missing: [], reason: '' })
+  expect(readdirSync(target).toSorted()).toEqual(['.env', '.env.link', 'app'])
   expect(readFileSync(join(target, '.env'), 'utf8')).toBe('own')
   expect(existsSync(join(folder, 'elsewhere/.env'))).toBe(false)
+})
+
+test('all matching files are copied, however many, and one that cannot be is told', async () => {
+  const names = Array.from({ length: 2100 }, (_, at) => `${at}.js`)
+  for (const name of names) writeFileSync(join(cwd, 'node_modules/x', name), '')
+  const target = join(folder, 'worktree')
+  mkdirSync(target)
+  // A file lies where the folder of another has to be.
+  writeFileSync(join(target, 'app'), '')
+  const patterns = ['node_modules', 'local.json']
+  const { files, total } = await previewCopies({ cwd, patterns })
+  expect([files.length, total]).toEqual([2000, 2102])
+  const { missing } = await copyUntracked({ cwd, folder: target, patterns })
+  expect(missing).toEqual(['app/config/local.json'])
+  expect(readdirSync(join(target, 'node_modules/x')).length).toBe(2101)
 })

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
 import { runGit } from '../run-git.ts'
 
-const MAX_FILES = 2000
+const MAX_SHOWN = 2000
 
 export interface CopiedFile {
   /** Path relative to the project's folder. */
@@ -23,13 +23,7 @@ function toPathspecs(pattern: string): string[] {
   return [`${magic}${from}`, `${magic}${from}/**`]
 }
 
-export async function listUntracked({
-  cwd,
-  patterns,
-}: {
-  cwd: string
-  patterns: string[]
-}): Promise<CopiedFile[]> {
+async function findUntracked(cwd: string, patterns: readonly string[]): Promise<string[]> {
   if (!patterns.some(pattern => !pattern.startsWith('!'))) return []
   // Leaves out installed packages (`node_modules`), unless a pattern names them.
   const skipped = patterns.some(pattern => pattern.includes('node_modules'))
@@ -37,18 +31,30 @@ export async function listUntracked({
     : ['--exclude=node_modules/']
   const specs = patterns.flatMap(toPathspecs)
   const output = await runGit(cwd, ['ls-files', '-z', '--others', ...skipped, '--', ...specs])
-  const paths = output.split('\0').filter(Boolean).slice(0, MAX_FILES)
-  const found = await Promise.all(
-    paths.map(async (path): Promise<CopiedFile[]> => {
-      const file = await lstat(join(cwd, path)).catch(() => null)
-      if (file?.isSymbolicLink()) return [{ path, kind: 'symlink' }]
-      return file?.isFile() ? [{ path, kind: 'file' }] : []
-    }),
-  )
-  return found.flat()
+  // Leaves out nested repositories, whose paths end with a slash.
+  return output.split('\0').filter(path => path && !path.endsWith('/'))
 }
 
-/** Copies the matching untracked files, such as `.env`, into a new worktree. Existing files are kept. */
+/** Lists the files that a new worktree would get. Of very many, only the first are listed, but all are counted. */
+export async function previewCopies({
+  cwd,
+  patterns,
+}: {
+  cwd: string
+  patterns: string[]
+}): Promise<{ files: CopiedFile[]; total: number }> {
+  const paths = await findUntracked(cwd, patterns)
+  const files = paths.slice(0, MAX_SHOWN).map(async (path): Promise<CopiedFile> => {
+    const isLink = (await lstat(join(cwd, path)).catch(() => null))?.isSymbolicLink()
+    return { path, kind: isLink ? 'symlink' : 'file' }
+  })
+  return { files: await Promise.all(files), total: paths.length }
+}
+
+/**
+ * Copies the matching untracked files, such as `.env`, into a new worktree. Existing files are kept. Returns the files that
+ * couldn't be copied, and why the first of them couldn't.
+ */
 export async function copyUntracked({
   cwd,
   folder,
@@ -60,22 +66,34 @@ export async function copyUntracked({
   patterns: string[]
   /** Whether copies may share disk space with their originals until one is changed. Not every file system can do that. */
   sharesStorage?: boolean
-}): Promise<number> {
+}): Promise<{ missing: string[]; reason: string }> {
   const mode = constants.COPYFILE_EXCL | (sharesStorage ? constants.COPYFILE_FICLONE : 0)
   const root = await realpath(folder)
-  let copied = 0
-  for (const { path, kind } of await listUntracked({ cwd, patterns })) {
-    const target = join(folder, path)
-    try {
-      await mkdir(dirname(target), { recursive: true })
-      // A link in the repository may lead out of the worktree, and nothing may be written there.
-      if (!isPathInside(await realpath(dirname(target)), root)) continue
-      if (kind === 'symlink') await symlink(await readlink(join(cwd, path)), target)
-      else await copyFile(join(cwd, path), target, mode)
-      copied++
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
-    }
+  const folders = new Map<string, Promise<boolean>>()
+  async function createFolder(path: string): Promise<boolean> {
+    await mkdir(path, { recursive: true })
+    // A link in the repository may lead out of the worktree, and nothing may be written there.
+    return isPathInside(await realpath(path), root)
   }
-  return copied
+  async function copy(path: string): Promise<void> {
+    const [from, to] = [join(cwd, path), join(folder, path)]
+    const parent = dirname(to)
+    if (!folders.has(parent)) folders.set(parent, createFolder(parent))
+    if (!(await folders.get(parent))) return
+    const file = await lstat(from)
+    if (file.isSymbolicLink()) await symlink(await readlink(from), to)
+    else if (file.isFile()) await copyFile(from, to, mode)
+  }
+  const missing: string[] = []
+  let reason = ''
+  const paths = await findUntracked(cwd, patterns)
+  const copies = paths.map(path =>
+    copy(path).catch((error: NodeJS.ErrnoException) => {
+      if (error.code === 'EEXIST') return
+      reason ||= error.message
+      missing.push(path)
+    }),
+  )
+  await Promise.all(copies)
+  return { missing, reason }
 }

@@ -2,6 +2,8 @@ import { createHash } from 'node:crypto'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
 import { shortSlug, slugify } from '@shared/agent-ids.ts'
 import type { GitLinkedWorktree, WorktreeDeleteConfirmation } from '@shared/contract/git.ts'
+import { pluralizeCount } from '@shared/count-text.ts'
+import { toErrorMessage } from '@shared/errors.ts'
 import { getRelativePath, isPathInside } from '@shared/paths.ts'
 import { worktreeTitle } from '@shared/project-envs.ts'
 import type { Backend } from '../../service.ts'
@@ -142,11 +144,18 @@ export class LinkedWorktrees {
     const projectId = listProjects(documents).find(({ path }) => path === cwd)?.id
     const patterns = effectiveCopyPatterns(gitWorktreeCopyPatterns, projectId)
     const request = { cwd, folder, patterns, sharesStorage: diskSpaceReflinkCopy !== false }
-    // If copying fails, the worktree can still be used, so the error is only logged.
-    if (patterns.length)
-      await gitClient
-        .run('copyUntracked', request)
-        .catch(error => console.error('[git] copying local files into a worktree failed:', error))
+    if (!patterns.length) return
+    // The worktree can be used without these files, so it stays.
+    const { missing, reason } = await gitClient
+      .run('copyUntracked', request)
+      .catch((error: unknown) => ({ missing: ['The local files'], reason: toErrorMessage(error) }))
+    if (!missing.length) return
+    const more = missing.length > 1 ? ` and ${pluralizeCount(missing.length - 1, 'other file')}` : ''
+    this.backend.storageNotices.push({
+      title: `Not all local files are in the worktree ${basename(folder)}`,
+      message: `${missing[0]}${more} couldn't be copied: ${reason}. Copy what you need there yourself.`,
+    })
+    this.backend.emit('storage-notices:added', null)
   }
 
   /** Restores a worktree whose folder was deleted by hand, by checking it out again. Returns false where that isn't possible. */

@@ -13,7 +13,6 @@ export const worktreeCopyHandlers: Handlers = {
   },
   normalize_git_worktree_copy_patterns: ({ value }) => normalizeCopyPatterns(value),
   get_effective_git_worktree_copy_patterns: ({ value, projectId }) => effectiveCopyPatterns(value, projectId),
-  async preview_git_worktree_copy_patterns({ cwd, patterns }) {
-    return { files: await gitClient.run('listUntracked', { cwd, patterns: readCopyPatterns(patterns) }) }
-  },
+  preview_git_worktree_copy_patterns: ({ cwd, patterns }) =>
+    gitClient.run('previewCopies', { cwd, patterns: readCopyPatterns(patterns) }),
 }

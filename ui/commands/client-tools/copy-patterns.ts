@@ -108,11 +108,11 @@ export const copyPatternTools = {
         value,
         projectId: project.id,
       })
-      const { files } = await invokeBackend('preview_git_worktree_copy_patterns', {
+      const preview = await invokeBackend('preview_git_worktree_copy_patterns', {
         cwd: project.path,
         patterns,
       })
-      return { projectId: project.id, patterns, files }
+      return { projectId: project.id, patterns, ...preview }
     },
   },
 } satisfies Record<string, ToolAction>
