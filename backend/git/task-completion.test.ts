@@ -69,7 +69,7 @@ test('reports conflicts before a merge', async () => {
 test('reports that the branch has more commits than the one checked out', async () => {
   repo.git('-C', tree, 'commit', '-qam', 'fix')
   repo.git('-C', tree, 'checkout', '-q', 'HEAD~1')
-  expect((await work()).missing!.message).toContain('its branch 1-fix, which holds more work')
+  expect((await work()).missing!.message).toContain('its branch velmora/1-fix, which holds more work')
 })
 
 test('compares the work with the branch that it began on, whatever is checked out', async () => {

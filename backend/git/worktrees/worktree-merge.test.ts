@@ -239,17 +239,25 @@ test('a log that is written continuously is merged as it was committed', async (
 })
 
 test.each([
-  ['an older commit', 'git checkout -q HEAD~1 && git checkout -q HEAD~1', 'its branch fix, which holds more'],
+  [
+    'an older commit',
+    'git checkout -q HEAD~1 && git checkout -q HEAD~1',
+    'its branch velmora/fix, which holds more',
+  ],
   [
     'a new branch from main',
     'git switch -q -C fresh main && git commit -qam fresh',
-    'Check out fix there and merge fresh',
+    'Check out velmora/fix there and merge fresh',
   ],
-  ['a new branch from an older commit', 'git switch -q -C fresh HEAD~1', 'its branch fix, which holds more'],
+  [
+    'a new branch from an older commit',
+    'git switch -q -C fresh HEAD~1',
+    'its branch velmora/fix, which holds more',
+  ],
   [
     'a rebase that was given up',
     'git commit -qam last; git rebase -q --exec false HEAD~3; git rebase --quit',
-    'its branch fix',
+    'its branch velmora/fix',
   ],
   [
     'a detached commit of a renamed branch',

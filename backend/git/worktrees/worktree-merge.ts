@@ -73,9 +73,10 @@ export async function findMissingWork(worktreePath: string, target: string): Pro
     const merged = await tryMerge(root, place, tip).catch(() => null)
     if (merged?.tree === (await runGit(root, ['rev-parse', `${place}^{tree}`])).trim()) return null
   }
-  const name = branchLabel(own.replace('refs/heads/', ''))
+  // The whole name, because the person may need it in a terminal.
+  const name = own.replace('refs/heads/', '')
   const remedy = current
-    ? `Check out ${name} there and merge ${branchLabel(current)} into it, or delete ${name} if you don't need that work.`
+    ? `Check out ${name} there and merge ${current} into it, or delete ${name} if you don't need that work.`
     : 'Check out the branch there first.'
   return {
     message: `The worktree has another ${current ? 'branch' : 'commit'} checked out than its branch ${name}, which holds more work. ${remedy}`,
