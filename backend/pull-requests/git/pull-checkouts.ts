@@ -7,12 +7,13 @@ import type {
   PullRequestSyncMode,
   PullRequestSyncOutcome,
 } from '@shared/pull-requests/checkouts.ts'
+import { listTouched } from '../../git/all-or-nothing.ts'
 import { addWorktreeFolder, switchTo } from '../../git/check-out.ts'
 import { readOperation } from '../../git/operation.ts'
 import { findCommit, requireCommit, requireRepository } from '../../git/repository.ts'
 import { GitError, runGit } from '../../git/run-git.ts'
 import { requireNoSettledMerge } from '../../git/settled-merges.ts'
-import { takeBackBegun } from '../../git/undo-operation.ts'
+import { beginOperation, takeBackBegun } from '../../git/undo-operation.ts'
 import { currentBranch, readWorktrees, requireStill } from '../../git/worktrees/worktrees.ts'
 import { type GitLogin, runAtForge } from '../../git/remote-logins.ts'
 
@@ -115,10 +116,19 @@ async function prepareBranch(root: string, pull: PullBranch): Promise<string> {
   }
 }
 
+/** Runs a git command that moves a checkout to another commit, whole or not at all. */
+const move = async (path: string, sha: string, ...args: string[]) =>
+  beginOperation(
+    await requireRepository(path),
+    args,
+    await listTouched(path, 'diff-tree', 'HEAD', sha),
+    FILES,
+  )
+
 /** Moves a branch forward to the pull request's last commit, unless the branch has commits of its own. */
 async function fastForward(path: string, sha: string): Promise<void> {
   const [localAhead, remoteAhead] = await countApart(path, 'HEAD', sha)
-  if (remoteAhead && !localAhead) await runGit(path, ['merge', '--quiet', '--ff-only', sha], FILES)
+  if (remoteAhead && !localAhead) await move(path, sha, 'merge', '--quiet', '--ff-only', sha)
 }
 
 export interface CheckOutPull extends InPull {
@@ -191,14 +201,14 @@ export async function syncPullCheckout(
   switch (mode) {
     case 'fastForward':
       if (localAhead) return tell({ kind: 'notFastForward', localAhead, remoteAhead })
-      await runGit(path, ['merge', '--quiet', '--ff-only', sha], FILES)
+      await move(path, sha, 'merge', '--quiet', '--ff-only', sha)
       return tell({ kind: 'updated', commits: remoteAhead })
     case 'rebase':
       await requireNoSettledMerge(path, [sha], 'Merge in a terminal instead.')
       try {
         // There were no uncommitted changes a moment ago. If an agent has written something since, git refuses, because autostash
         // is off.
-        await runGit(path, ['-c', 'rebase.autoStash=false', 'rebase', '--quiet', sha], FILES)
+        await move(path, sha, '-c', 'rebase.autoStash=false', 'rebase', '--quiet', sha)
       } catch (error) {
         await takeBackBegun(await requireRepository(path))
         if (/could not apply|CONFLICT/.test((error as GitError).output))
@@ -213,7 +223,7 @@ export async function syncPullCheckout(
       if (localAhead !== (request.localAhead ?? localAhead))
         return tell({ kind: 'notFastForward', localAhead, remoteAhead })
       // `--keep` refuses to overwrite what an agent has written since the check.
-      await runGit(path, ['reset', '--quiet', '--keep', sha], FILES)
+      await move(path, sha, 'reset', '--quiet', '--keep', sha)
       return tell({ kind: 'reset', discarded: localAhead })
   }
 }
