@@ -133,7 +133,7 @@ export async function allOrNothing<T>(
     ])
   } catch (error) {
     await forget()
-    throw error
+    throw new GitError(`Nothing was changed: ${toErrorMessage(error)}`)
   }
   try {
     const result = await run()

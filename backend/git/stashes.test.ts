@@ -53,6 +53,21 @@ test('a stash that no longer fits is kept, and the error says why', async () => 
   await expect(stashNew(true)).rejects.toThrow('Nothing was stashed')
 })
 
+test('a stash that is refused because of a changed file leaves none of its new files', async () => {
+  repo.write('file', 'a\n')
+  repo.commit('first')
+  repo.write('file', 'stashed\n')
+  repo.write('new/file', 'stashed\n')
+  const [stash] = await gitChanges.createStash({ cwd, message: null, includeUntracked: true })
+  repo.write('file', 'later\n')
+  const pop = () => gitChanges.popStash({ cwd, stashId: stash!.id })
+  await expect(pop()).rejects.toMatchObject({ reason: 'changedFiles' })
+  expect([status(), read('file'), await listStashes({ cwd })]).toEqual([[' M file'], 'later\n', [stash]])
+  repo.git('restore', 'file')
+  await pop()
+  expect([status(), read('file')]).toEqual([[' M file', '?? new/'], 'stashed\n'])
+})
+
 test('a stash is found by its commit, and a reset can stash changes first', async () => {
   repo.write('file', 'a\n')
   const first = repo.commit('first')
