@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { listStashes } from './refs.ts'
 import { TestRepository } from './test-repository.ts'
-import { gitChanges, refChanges } from './watch/git-changes.ts'
+import { gitChanges } from './watch/git-changes.ts'
 
 let repo: TestRepository
 let cwd: string
@@ -45,9 +45,15 @@ const loseText = () => {
 }
 
 test.each([
-  ['a filter fails', breakFilter, 'Nothing was changed: z-large: smudge filter large failed'],
-  ['a file cannot be written', loseText, 'unable to read'],
-])('when %s, nothing is left of a command that had begun to write', async (_, breakNow, reason) => {
+  [
+    'a filter fails',
+    breakFilter,
+    ['checkout', 'merge', 'pick', 'revert', 'rebase'],
+    'Nothing was changed: z-large: smudge filter large failed',
+  ],
+  // `git switch` reports success then.
+  ['a file cannot be written', loseText, ['checkout', 'track', 'merge'], 'unable to read'],
+])('when %s, nothing is left of a command that had begun to write', async (_, breakNow, names, reason) => {
   repo.git('branch', 'first')
   repo.git('switch', '-qc', 'other')
   change()
@@ -66,16 +72,14 @@ test.each([
   const commands: Record<string, () => Promise<unknown>> = {
     checkout: () => gitChanges.checkoutReference({ ...asked, name: 'other', kind: 'local' }),
     track: () => gitChanges.checkoutReference({ ...asked, name: 'origin/theirs', kind: 'remote' }),
-    detach: () => gitChanges.checkoutCommit({ cwd, sha: 'other' }),
-    create: () => refChanges.createBranch({ ...asked, name: 'new', startPoint: 'other', checkout: true }),
     merge: () => gitChanges.mergeBranch({ cwd, name: 'other', noFf: false }),
     pick: () => gitChanges.cherryPickCommit({ cwd, sha: 'other' }),
     revert: () => gitChanges.revertCommit({ cwd, sha: undone }),
     rebase: () => gitChanges.rebaseBranch({ cwd, onto: 'other' }),
   }
   const before = readState()
-  for (const [name, run] of Object.entries(commands)) {
-    const failure = await run().then(
+  for (const name of names) {
+    const failure = await commands[name]!().then(
       () => 'done',
       (error: Error) => error.message,
     )

@@ -1,4 +1,5 @@
-import { cp, link, lstat, mkdir, mkdtemp, readFile, readlink, rename, rm, rmdir } from 'node:fs/promises'
+import { linkSync, lstatSync, rmSync } from 'node:fs'
+import { cp, mkdir, mkdtemp, readFile, readlink, rename, rm, rmdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { toErrorMessage } from '@shared/errors.ts'
 import { onceUnlocked } from './own-index.ts'
@@ -31,31 +32,36 @@ export async function listTouched(
 }
 
 /** Reads the size and times of a file. A folder counts as no file. */
-const find = async (path: string) => {
-  const file = await lstat(path).catch(() => null)
+function find(path: string) {
+  const file = lstatSync(path, { throwIfNoEntry: false })
   return file?.isFile() || file?.isSymbolicLink() ? file : null
 }
 
-/** Gives a file a second name, or copies it if that isn't possible. Does nothing when there is no file. */
+/**
+ * Gives a file a second name. That takes no space, and the text stays: git doesn't write into existing files, but replaces them.
+ * Does nothing when there is no file. Works without promises, which would take seconds for ten thousand files.
+ */
 async function keep(path: string, name: string): Promise<void> {
-  const file = await find(path)
+  const file = find(path)
   if (!file) return
-  const copy = () =>
-    cp(path, name, { preserveTimestamps: true, verbatimSymlinks: true, force: false, errorOnExist: true })
-  // A second name takes no space, and the text stays: git doesn't write into existing files, but replaces them. Some disks have no
-  // second names, and macOS would give one to the file that a symbolic link leads to.
-  await (file.isFile() ? link(path, name).catch(copy) : copy())
+  try {
+    // A symbolic link is copied, because macOS would give the name to the file that it leads to.
+    if (file.isFile()) return linkSync(path, name)
+  } catch {
+    // This disk has no second names, so the file is copied.
+  }
+  await cp(path, name, { preserveTimestamps: true, verbatimSymlinks: true, force: false, errorOnExist: true })
 }
 
 /** Tells if a file is still the one that was kept, or if there is none as before. */
-async function isUntouched(path: string, kept: string): Promise<boolean> {
-  const [now, before] = await Promise.all([find(path), find(kept)])
+function isUntouched(path: string, kept: string): boolean {
+  const [now, before] = [find(path), find(kept)]
   return now?.size === before?.size && Math.floor(now?.mtimeMs ?? 0) === Math.floor(before?.mtimeMs ?? 0)
 }
 
 async function isWrittenByGit(root: string, { path, known }: TouchedFile): Promise<boolean> {
   const file = join(root, path)
-  const isLink = (await lstat(file)).isSymbolicLink()
+  const isLink = lstatSync(file).isSymbolicLink()
   const id = isLink ? '' : await runGit(root, ['hash-object', '--', path]).catch(() => '')
   if (known.includes(id.trim())) return true
   const text = isLink ? Buffer.from(await readlink(file)) : await readFile(file)
@@ -88,20 +94,20 @@ async function takeBack(
   const written: { path: string; before: string }[] = []
   for (const [at, file] of files.entries()) {
     const [path, before] = [join(root, file.path), join(kept, `${at}`)]
-    if (await isUntouched(path, before)) continue
-    const isThere = await find(path)
+    if (isUntouched(path, before)) continue
+    const isThere = find(path)
     if (isThere && !(await isWrittenByGit(root, file))) continue
     written.push({ path, before })
     // All new files are deleted before the former ones return, because a new folder may have the name of a former file.
     if (isThere) await removeFile(root, file.path)
   }
   for (const { path, before } of written) {
-    if (!(await find(before))) continue
+    if (!find(before)) continue
     await mkdir(dirname(path), { recursive: true })
     await rename(before, path)
   }
   const [index, indexBefore] = [join(gitDir, 'index'), join(kept, 'index')]
-  if (await isUntouched(index, indexBefore)) return written.length > 0
+  if (isUntouched(index, indexBefore)) return written.length > 0
   await onceUnlocked(gitDir, async () => {
     await keep(indexBefore, `${index}.lock`)
     await rename(`${index}.lock`, index)
@@ -125,19 +131,25 @@ export async function allOrNothing<T>(
 ): Promise<T> {
   const { root, gitDir } = repository
   const kept = await mkdtemp(join(gitDir, 'kept-files-'))
-  const forget = () => rm(kept, { recursive: true, force: true }).catch(() => {})
+  function forget(): void {
+    try {
+      rmSync(kept, { recursive: true, force: true })
+    } catch {
+      // What is left there does no harm.
+    }
+  }
   try {
     await Promise.all([
       keep(join(gitDir, 'index'), join(kept, 'index')),
       ...files.map(({ path }, at) => keep(join(root, path), join(kept, `${at}`))),
     ])
   } catch (error) {
-    await forget()
+    forget()
     throw new GitError(`Nothing was changed: ${toErrorMessage(error)}`)
   }
   try {
     const result = await run()
-    await forget()
+    forget()
     return result
   } catch (error) {
     const { message, reason, output = '' } = error as Partial<GitError>
@@ -147,7 +159,7 @@ export async function allOrNothing<T>(
         const left = `Not all files could be put back: ${toErrorMessage(fault)}. They are kept in ${kept}.`
         throw new HalfDoneError(`${message} ${left}`, reason, output)
       }))
-    await forget()
+    forget()
     if (!isHalf) throw error
     // The line before only says that a filter failed, and not at which file.
     const [, filter] = /^fatal: (.+ filter .+ failed)$/m.exec(output) ?? []
