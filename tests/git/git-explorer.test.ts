@@ -75,4 +75,16 @@ test('the explorer pushes commits and switches the branch', async () => {
   await changes.getByText('more', { exact: true }).nth(1).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Stage change' }).click()
   await expect.poll(() => git(shop, 'diff', '--cached', '--name-only').trim()).toBe('b.ts')
+
+  // A program in the settings hides the repository, in the explorer and the pane, until it is gone or trusted.
+  const trust = page.getByRole('button', { name: 'Trust this repository' })
+  git(shop, 'config', 'core.askPass', 'some-program')
+  await expect.poll(() => trust.count()).toBe(2)
+  git(shop, 'config', '--unset', 'core.askPass')
+  await expect.poll(() => trust.count()).toBe(0)
+  git(shop, 'config', 'core.askPass', 'some-program')
+  await trust.last().click()
+  await row('third').waitFor()
+  await changes.getByText('more', { exact: true }).first().waitFor()
+  expect(await trust.count()).toBe(0)
 })

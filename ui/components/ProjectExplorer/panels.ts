@@ -13,7 +13,7 @@ export const EXPLORER_PANELS: Readonly<Partial<Record<ExplorerTreeId, Component>
   scripts: whenShown(() => import('./Scripts/ScriptsPanel.vue')),
   automations: whenShown(() => import('./ProjectExplorerAutomationsTree.vue')),
   library: whenShown(() => import('./ProjectExplorerLibraryTree.vue')),
-  git: whenShown(() => import('./Git/ProjectExplorerGitTree.vue')),
+  git: whenShown(() => import('./Git/ProjectExplorerGit.vue')),
   pullRequests: whenShown(() => import('./PullRequests/ProjectExplorerPrTree.vue')),
   envs: whenShown(() => import('./Environments/ProjectExplorerEnvTree.vue')),
   activity: whenShown(() => import('./ProjectExplorerActivityTree.vue')),

@@ -82,7 +82,7 @@ export interface GitAreaState {
   git: GitDialogState & {
     /** Null where the project's folder isn't a repository, absent until it is read. */
     repoSnapshots: ByKey<GitRepoSnapshot | null>
-    /** Error of the last attempt to read a project, such as a missing git. */
+    /** Error of the last attempt to read a project, such as a missing git, by project id, or by the path of a worktree. */
     readFailures: ByKey<Failure>
     worktrees: ByKey<GitWorktreeSnapshot | null>
     /** Linked worktrees by project id; absent until they are read. */

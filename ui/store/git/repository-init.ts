@@ -1,3 +1,6 @@
+import type { Project } from '@shared/contract/workspace.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { getBindingCwd } from '@shared/workspace/pane-bindings.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { hasRemoteControlPermission } from '../mobile/remote-permissions.ts'
@@ -27,6 +30,23 @@ export function createGitInit(reads: Pick<RepositoryReads, 'refreshGitStatusAfte
       await reads.refreshGitStatusAfterMutation(projectId, { withWorktree: true })
     },
   }
+}
+
+/**
+ * Returns the folder that a git pane can't read before the person trusts its repository: the pane's own, or the project's, whose
+ * settings count for all worktrees.
+ */
+export function findUntrustedFolder(
+  { data, git }: Pick<AppState, 'data' | 'git'>,
+  binding: PaneBinding | null,
+): { project: Project; cwd: string } | null {
+  if (!binding?.kind.startsWith('git') || !('projectId' in binding)) return null
+  const project = data.projects.find(({ id }) => id === binding.projectId)
+  if (!project) return null
+  const isUntrusted = (key: string) => git.readFailures[key]?.reason === 'untrusted'
+  if (isUntrusted(project.id)) return { project, cwd: project.path }
+  const cwd = getBindingCwd(binding, () => null)
+  return cwd && isUntrusted(cwd) ? { project, cwd } : null
 }
 
 /** Returns the settings because of which git isn't run in a repository. */

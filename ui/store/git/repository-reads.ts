@@ -106,9 +106,12 @@ export function createRepositoryReads(
   context: GitStoreContext,
   publishWorktrees: (projectId: string, worktrees: GitLinkedWorktree[]) => void,
 ): RepositoryReads {
-  const { state, store, captureScope, fail, whileLoading, invalidateGitProjectReads } = context
+  const { state, store, captureScope, whileLoading, invalidateGitProjectReads } = context
   const { git } = state
   const reader = createCwdRevisionReader()
+  // If the repository isn't trusted, a question stands in place of its data and says so.
+  const fail = (error: unknown, { silent = false } = {}) =>
+    context.fail(error, { silent: silent || reasonOf(error) === 'untrusted' })
 
   /**
    * Runs a request for a project's git data, and stores the result if it is still valid. Each git command returns the state of
@@ -256,6 +259,15 @@ export function createRepositoryReads(
     if (!isLeaving()) await refreshGitLinkedWorktrees(projectId, { silent: true })
     return isLeaving() || reasonOf(error) === 'folderGone'
   }
+  async function failLinkedRead(
+    projectId: string,
+    worktreePath: string,
+    error: unknown,
+    silent?: boolean,
+  ): Promise<void> {
+    if (reasonOf(error) === 'untrusted') git.readFailures[worktreePath] = toFailure(error)
+    if (!(await hasLeft(projectId, worktreePath, error))) fail(error, { silent })
+  }
 
   async function refreshGitLinkedWorktree(
     projectId: string,
@@ -274,14 +286,17 @@ export function createRepositoryReads(
           worktreePath,
           {
             read: () => invokeBackend('get_git_worktree', { cwd: worktreePath }),
-            publish: worktree => (git.linkedWorktreeSnapshots[key] = worktree && markRaw(worktree)),
+            publish(worktree) {
+              delete git.readFailures[worktreePath]
+              git.linkedWorktreeSnapshots[key] = worktree && markRaw(worktree)
+            },
           },
           { outlastsCommands: true },
         ),
       )
       return reply ?? stored()
     } catch (error) {
-      if (!(await hasLeft(projectId, worktreePath, error))) fail(error, { silent: rethrow })
+      await failLinkedRead(projectId, worktreePath, error, rethrow)
       if (rethrow) throw error
       return null
     }
@@ -377,7 +392,7 @@ export function createRepositoryReads(
           },
         })
       } catch (error) {
-        if (!(await hasLeft(projectId, worktreePath, error))) fail(error)
+        await failLinkedRead(projectId, worktreePath, error)
       }
     },
     refreshGitLinkedWorktree,

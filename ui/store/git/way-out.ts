@@ -29,6 +29,8 @@ export function findWayOut(
   const [worktreePath, envId] = own ? [null, LOCAL_ENV_ID] : [cwd, worktreeEnvId(cwd)]
   if (reason === 'nothingLeft')
     return { label: 'Undo last commit', run: () => undoLast(project.id, worktreePath) }
+  if (reason === 'untrusted')
+    return { label: 'Review settings', run: () => openProjectCommitPane(store, project, envId) }
   if (isAtChanges && isHeldUpByNewFiles(reason)) return null
   if (isHeldUpByFiles(reason))
     return isAtChanges
