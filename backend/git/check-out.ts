@@ -40,14 +40,16 @@ export async function switchTo(root: string, ...args: readonly string[]): Promis
 }
 
 /**
- * Adds a worktree. When `git worktree add` fails, git removes the folder itself. If the folder is still there, only a hook
- * failed.
+ * Adds a worktree. When `git worktree add` fails, git removes the folder itself, but not the branch that it created. If the
+ * folder is still there, only a hook failed.
  */
 export async function addWorktreeFolder(cwd: string, path: string, args: readonly string[]): Promise<void> {
-  await runGit(cwd, ['worktree', 'add', ...args]).catch((error: unknown) => {
-    const isOther = /^fatal: .* already exists/m.test((error as GitError).output)
-    if (isOther || !existsSync(join(path, '.git'))) throw error
-    noteHook(error)
+  await runGit(cwd, ['worktree', 'add', ...args]).catch(async (error: unknown) => {
+    if (/^fatal: .* already exists/m.test((error as GitError).output)) throw error
+    if (existsSync(join(path, '.git'))) return noteHook(error)
+    const option = args.indexOf('-b')
+    if (option >= 0) await runGit(cwd, ['branch', '-D', '--', args[option + 1]!]).catch(() => {})
+    throw error
   })
   await noteOwnBranch(path)
 }

@@ -56,6 +56,20 @@ test('a worktree named after a branch checks it out, unless it is checked out el
   expect(git('branch', '--list', 'sale')).toContain('sale')
 })
 
+test('nothing is left of a worktree whose files cannot be written', async () => {
+  writeFileSync(join(cwd, 'file'), 'x')
+  git('add', '.')
+  git('commit', '-qm', 'first')
+  const id = git('rev-parse', 'HEAD:file').trim()
+  rmSync(join(cwd, '.git/objects', id.slice(0, 2), id.slice(2)))
+  const parent = join(folder, 'trees')
+  await expect(addWorktree({ cwd, parent, name: 'fix', start: null })).rejects.toThrow('unable to read')
+  expect([git('branch', '--format=%(refname:short)'), existsSync(join(parent, 'fix'))]).toEqual([
+    'main\n',
+    false,
+  ])
+})
+
 test('a worktree of a project in a subfolder starts from a branch, and is removed with its own', async () => {
   const parent = join(folder, 'trees')
   const project = join(cwd, 'packages', 'app')
