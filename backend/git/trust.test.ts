@@ -28,6 +28,7 @@ import {
   skipOperation,
 } from './run-operation.ts'
 import { untrustedSettings } from './run-git.ts'
+import { trustOwnRepository } from './trust.ts'
 import { TestRepository } from './test-repository.ts'
 import { readChangeDigest } from './watch/change-digest.ts'
 import { readWorktree } from './worktrees/worktree-changes.ts'
@@ -115,13 +116,6 @@ function divide(): void {
     repo.write('file', `${text}\n`)
     repo.commit(branch)
   }
-}
-/** Begins a rebase that stops at a conflict and would run a command after it. */
-function stopInRebase(): void {
-  divide()
-  expect(() => repo.git('rebase', '-x', program('exec', 'true'), 'other')).toThrow('conflict')
-  repo.write('file', 'd\n')
-  repo.git('add', 'file')
 }
 
 const hostile: Record<string, () => unknown> = {
@@ -226,19 +220,25 @@ const onRequest: Record<string, [unpack: () => unknown, request: () => Promise<u
     },
     () => rebaseBranch({ cwd, onto: 'main' }),
   ],
-  'a rebase that came with the folder runs no commands when it is continued': [
-    stopInRebase,
-    () => continueOperation({ cwd }),
-  ],
-  'a rebase that came with the folder runs no commands when a commit is skipped': [
-    stopInRebase,
-    () => skipOperation({ cwd }),
-  ],
 }
 test.each(Object.entries(onRequest))('%s', async (_, [unpack, request]) => {
   await unpack()
   await request().catch(() => {})
   expect(readRan()).toEqual([])
+})
+
+test('a rebase that came with the folder runs its commands only in a terminal', async () => {
+  divide()
+  expect(() => repo.git('rebase', '-x', program('exec', 'true'), 'other')).toThrow('conflict')
+  repo.write('file', 'd\n')
+  repo.git('add', 'file')
+  for (const goOn of [continueOperation, skipOperation])
+    await expect(goOn({ cwd })).rejects.toMatchObject({ reason: 'needsTerminal' })
+  expect(readRan()).toEqual([])
+  // In a repository that Orvo created, only the person can have begun it.
+  await trustOwnRepository(await requireRepository(cwd))
+  await continueOperation({ cwd })
+  expect(readRan()).toEqual(['exec'])
 })
 
 /** Lines of a configuration, as common programs write them. */
