@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { allOrNothing, listTouched } from './all-or-nothing.ts'
 import { findCommit, requireRepository } from './repository.ts'
 import { type GitError, LEFT_OUT, runGit } from './run-git.ts'
+import { withSubmodules } from './submodules.ts'
 import { noteOwnBranch } from './worktrees/own-branch.ts'
 
 /** Logs a failed post-checkout hook. It is no error for the caller, because git runs this hook after the checkout is done. */
@@ -18,9 +19,9 @@ export async function switchTo(root: string, ...args: readonly string[]): Promis
   const after =
     (await findCommit(root, `refs/heads/${args.at(-1)}`)) ?? (await findCommit(root, args.at(-1)!))
   const files = before.commit && after ? await listTouched(root, 'diff-tree', before.commit, after) : []
-  await allOrNothing(await requireRepository(root), files, async () => {
+  const move = async () => {
     try {
-      await runGit(root, ['switch', '--quiet', ...args], { env: { GIT_EDITOR: 'true' } })
+      await runGit(root, ['switch', '--quiet', ...args])
     } catch (error) {
       const { branch, commit } = await readPlace()
       if (branch === before.branch && commit === before.commit) throw error
@@ -36,7 +37,9 @@ export async function switchTo(root: string, ...args: readonly string[]): Promis
       if (isNew) await runGit(root, ['branch', '-D', '--', branch.replace('refs/heads/', '')])
       throw error
     }
-  })
+  }
+  const repository = await requireRepository(root)
+  await withSubmodules(root, () => allOrNothing(repository, files, move))
 }
 
 /**

@@ -6,6 +6,7 @@ import { runAlone } from './alone.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
+import { withSubmodules } from './submodules.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 import { requireNoSettledMerge } from './settled-merges.ts'
 import { droppedError, findDropped, findTakenBack, rebaseWithout, takenBackError } from './taken-back.ts'
@@ -112,7 +113,7 @@ async function mergeUpstream(
       how === '--no-rebase'
         ? await requireMergeRoom(repository, upstream, { isPull: true })
         : await listTouched(root, 'diff-tree', 'HEAD', upstream)
-    await beginOperation(repository, args, files, NETWORK)
+    await withSubmodules(root, () => beginOperation(repository, args, files, NETWORK))
   })
 }
 async function pull(root: string, how: '--no-rebase' | '--rebase', exchange: GitExchange): Promise<void> {

@@ -364,6 +364,26 @@ test.each(Object.entries(ordinary))('%s needs no trust', async (_, make) => {
   expect(await readWorktree({ cwd })).toMatchObject({ summary: { rootPath: cwd } })
 })
 
+test('a switch takes submodules along if the person wants that', async () => {
+  cloneWithSubmodule()
+  repo.git('-C', cwd, 'submodule', '--quiet', 'add', join(repo.folder, 'lib'), 'other')
+  repo.git('-C', cwd, 'commit', '-q', '-m', 'other')
+  repo.git('-C', cwd, 'switch', '-q', '-c', 'newer')
+  const parts = ['lib', 'other'].map(name => join(cwd, name))
+  for (const part of parts) repo.git('-C', part, 'commit', '-q', '--allow-empty', '-m', 'newer')
+  repo.git('-C', cwd, 'commit', '-q', '-a', '-m', 'newer')
+  const goTo = async (name: string) => {
+    await checkoutReference({ cwd, name, kind: 'local', limit: 1 })
+    return parts.map(part => repo.git('-C', part, 'log', '-1', '--format=%s').trim())
+  }
+  expect(await goTo('main')).toEqual(['newer', 'newer'])
+  await goTo('newer')
+  setOwn('submodule.recurse', 'true')
+  expect(await goTo('main')).toEqual(['zeroth', 'zeroth'])
+  repo.git('-C', parts[0]!, 'commit', '-q', '--allow-empty', '-m', 'own')
+  expect(await goTo('newer')).toEqual(['own', 'newer'])
+})
+
 test('only settings of a harmless form need no trust', async () => {
   const asked = [
     ['core.sshCommand', 'ssh -i key -o ProxyCommand=x'],

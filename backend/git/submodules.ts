@@ -1,0 +1,36 @@
+import { join } from 'node:path'
+import { exactPath } from './repository.ts'
+import { runGit } from './run-git.ts'
+
+/** Reads the person's `submodule.recurse`. The last value is the one that `runGit` itself sets. */
+async function isWanted(root: string): Promise<boolean> {
+  const values = await runGit(root, ['config', '--type=bool', '--get-all', 'submodule.recurse'])
+  return values.trim().split('\n').at(-2) === 'true'
+}
+/** Lists the submodules that aren't at the commit that the index names. */
+async function listMoved(root: string): Promise<string[]> {
+  const options = ['--ignore-submodules=dirty', '--raw', '-z']
+  // Each changed file is listed as its state and then its path.
+  const listed = (await runGit(root, ['diff-files', ...options])).split('\0')
+  return listed.filter((_, at) => listed[at - 1]?.startsWith(':160000 160000 '))
+}
+
+/**
+ * Runs a command that moves a checkout to another commit, and takes the submodules along if the person's settings say so. Git
+ * would do that by itself, but also in submodules that were never used here, and whose settings may be harmful.
+ */
+export async function withSubmodules<T>(root: string, move: () => Promise<T>): Promise<T> {
+  if (!(await isWanted(root))) return await move()
+  // A submodule with commits of its own stays as it is.
+  const own = await listMoved(root)
+  const result = await move()
+  for (const path of await listMoved(root)) {
+    if (own.includes(path)) continue
+    const update = () => runGit(root, ['submodule', '--quiet', 'update', '--', exactPath(path)])
+    // The checkout itself was moved already, so this is no failure. The submodule is shown as changed.
+    await withSubmodules(join(root, path), update).catch(error =>
+      console.error('[git] a submodule stays at its commit:', error),
+    )
+  }
+  return result
+}
