@@ -341,7 +341,8 @@ async function requireTrust(cwd: string, { env, timeoutMs }: GitOptions): Promis
   // Passes on `GIT_DIR` and its like, because with them git may find the checkout under another path.
   const askHere: AskGit = async (folder, args) =>
     (await startGit(folder, args, { timeoutMs, env: folder === cwd && env?.GIT_DIR ? env : {} })).toString()
-  const repository = await locateAny(cwd, askHere)
+  const found = await locateAny(cwd, askHere)
+  const repository = found && env?.GIT_DIR ? { ...found, root: cwd } : found
   if (repository && (await listUntrustedSettings(repository, askHere)).length)
     throw new GitError(
       "Git isn't run here before you trust this repository, because its settings could start programs.",

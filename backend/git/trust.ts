@@ -8,7 +8,7 @@ import { readPlainFile } from '../read-plain-file.ts'
 import { isHarmless, type Setting } from './harmless-settings.ts'
 import type { AskGit, Repository } from './locate-repository.ts'
 
-/** Cache of what git told. An entry is valid as long as `state`, such as the text of a file, is the same. */
+/** Cache of git's answers. An entry is valid as long as `state`, such as the text of a file, is the same. */
 const known = new Map<string, { state: string; found: Promise<unknown> }>()
 function readOnce<T>(name: string, state: string, read: () => Promise<T>): Promise<T> {
   const before = known.get(name)
@@ -34,7 +34,7 @@ async function isUnchanged(states: States): Promise<boolean> {
 
 /** Reads a file, or returns null if it is missing. Any other failure is an error, because the file may do harm. */
 async function readIfThere(file: string, states: States): Promise<Buffer | null> {
-  // Read first, so that a change in between is noticed the next time.
+  // The state is read before the file, so that a change in between is noticed the next time.
   states.set(file, await readState(file))
   return await readPlainFile(file, Infinity).catch((error: NodeJS.ErrnoException) => {
     if (!/^ENO(ENT|TDIR)$/.test(error.code ?? '')) throw error
@@ -54,8 +54,9 @@ async function locateNested(root: string, states: States): Promise<Repository | 
   states.set(link, await readState(link))
   const found = await stat(link).catch(() => null)
   if (!found) return null
-  const path = found.isDirectory() ? link : (await readPath(link, states)).replace(/^gitdir: /, '')
-  const gitDir = resolve(root, path)
+  const gitDir = found.isDirectory()
+    ? link
+    : resolve(root, (await readPath(link, states)).replace(/^gitdir: /, ''))
   return { root, gitDir, commonDir: resolve(gitDir, await readPath(join(gitDir, 'commondir'), states)) }
 }
 
@@ -97,10 +98,12 @@ async function findNested({ root, gitDir }: Repository, ask: AskGit, states: Sta
   const file = join(gitDir, 'index')
   const index = await readIfThere(file, states)
   if (!NESTED.some(mark => index?.includes(mark, 0, 'latin1'))) return []
-  const listed = await readOnce(file, states.get(file)!, () => ask(root, ['ls-files', '--stage', '-z']))
-  const paths = listed.split('\0').flatMap(entry => /^160000 [^\t]*\t(.*)$/s.exec(entry)?.[1] ?? [])
-  const found = [...new Set(paths)].map(path => locateNested(join(root, path), states))
-  return (await Promise.all(found)).filter(nested => nested !== null)
+  const paths = await readOnce(file, states.get(file)!, async () => {
+    const listed = (await ask(root, ['ls-files', '--stage', '-z'])).split('\0')
+    return new Set(listed.flatMap(entry => /^160000 [^\t]*\t(.*)$/s.exec(entry)?.[1] ?? []))
+  })
+  const found = await Promise.all([...paths].map(path => locateNested(join(root, path), states)))
+  return found.filter(nested => nested !== null)
 }
 
 /**
