@@ -63,7 +63,7 @@ async function start(kind: string) {
     await backend.invoke('get_pull_request', { ...of, forceRefresh: true })
     return (await backend.invoke('get_pull_request_diff', { ...of, forceRefresh: true }))!.headSha
   }
-  return { backend, of, readHead, sample, texts }
+  return { backend, forge, of, readHead, sample, texts }
 }
 
 test.each(Object.keys(FORGES))(
@@ -91,5 +91,26 @@ test.each(Object.keys(FORGES))(
     await submit(head, 'approve', 'First')
     await submit(head, 'approve', 'Second')
     expect(texts()).toMatchObject([/First$/, /Second$/].map(end => expect.stringMatching(end)))
+  },
+)
+
+test.each(['gitlab', 'bitbucket', 'gitee'])(
+  'at %s, a review whose second comment gets no response leaves nothing behind, and is then sent once',
+  async kind => {
+    const { backend, forge, of, readHead, texts } = await start(kind)
+    const comment = { path: 'app.txt', side: 'RIGHT' as const, line: 20 }
+    const comments = ['One', 'Two'].map(body => ({ ...comment, body }))
+    const submission = { event: 'comment' as const, body: 'Three', comments, commitId: await readHead() }
+    const submit = () => backend.invoke('submit_pull_request_review', { ...of, submission })
+    let posted = 0
+    forge.interfere = ({ method, socket }, response) => {
+      // The forge does what it was asked, but its response is lost.
+      if (method === 'POST' && ++posted === 2) response.end = () => (socket.destroy(), response)
+      return false
+    }
+    await expect(submit()).rejects.toThrow('may have done it')
+    expect(texts()).toEqual([])
+    await submit()
+    expect(texts()).toMatchObject([/One$/, /Two$/, /^Three$/].map(end => expect.stringMatching(end)))
   },
 )

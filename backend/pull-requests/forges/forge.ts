@@ -198,6 +198,27 @@ export function requireSeen(headSha: string | null | undefined, seen: string): v
   )
 }
 
+/**
+ * Sends a review to a forge that takes its texts only one by one. If any part fails, the texts are deleted again. They are looked up
+ * for that, because one without an answer may have arrived, too.
+ */
+export async function sendInParts<Text extends { id: number }>(
+  texts: readonly unknown[],
+  send: () => Promise<unknown>,
+  /** Reads the person's own comments with the same texts. */
+  readOwn: () => Promise<Text[]>,
+  remove: (text: Text) => Promise<unknown>,
+): Promise<void> {
+  const known = new Set((texts.length ? await readOwn() : []).map(({ id }) => id))
+  try {
+    await send()
+  } catch (error) {
+    const found = texts.length ? await readOwn().catch(() => []) : []
+    for (const text of found) if (!known.has(text.id)) await remove(text).catch(() => {})
+    throw error
+  }
+}
+
 /** Writes a time in UTC without fractions of a second, because times are compared as text. */
 export const toTime = (time: string | number | Date): string =>
   new Date(time).toISOString().replace(/\.\d+Z$/, 'Z')

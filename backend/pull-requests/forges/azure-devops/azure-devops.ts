@@ -10,6 +10,7 @@ import {
   type PullRequestChange,
   type PullRequestFacts,
   requireSeen,
+  sendInParts,
   toTimeOrNull,
   type WantedLists,
 } from '../forge.ts'
@@ -259,32 +260,20 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
         $top: MOST_CHANGES,
       },
     )
-    const sent: ThreadRecord[] = []
-    try {
-      for (const comment of comments) {
-        const threadContext = toPlace(comment)
-        const change = changeEntries.find(({ item }) => item?.path === threadContext.filePath)
-        const thread = {
-          comments: [{ parentCommentId: 0, content: comment.body, commentType: 'text' }],
-          status: 'active',
-          threadContext,
-          pullRequestThreadContext: {
-            ...(change?.changeTrackingId && { changeTrackingId: change.changeTrackingId }),
-            // Naming the same iteration (push) twice stands for all changes of the pull request up to it.
-            iterationContext: { firstComparingIteration: id, secondComparingIteration: id },
-          },
-        }
-        sent.push(await send<ThreadRecord>('POST', `${path}/threads`, thread))
-      }
-    } catch (error) {
-      await takeBack(path, sent)
-      throw error
+    for (const comment of comments) {
+      const threadContext = toPlace(comment)
+      const change = changeEntries.find(({ item }) => item?.path === threadContext.filePath)
+      await send('POST', `${path}/threads`, {
+        comments: [{ parentCommentId: 0, content: comment.body, commentType: 'text' }],
+        status: 'active',
+        threadContext,
+        pullRequestThreadContext: {
+          ...(change?.changeTrackingId && { changeTrackingId: change.changeTrackingId }),
+          // Naming the same iteration (push) twice stands for all changes of the pull request up to it.
+          iterationContext: { firstComparingIteration: id, secondComparingIteration: id },
+        },
+      })
     }
-    return sent
-  }
-  async function takeBack(path: string, threads: readonly ThreadRecord[]): Promise<void> {
-    for (const { id, comments } of threads)
-      await send('DELETE', `${path}/threads/${id}/comments/${comments?.[0]?.id ?? 1}`).catch(() => {})
   }
   /** Writes a comment whose thread has no status. An active thread may block the merge, and Orvo has no way to resolve it. */
   const say = (path: string, content: string) =>
@@ -294,16 +283,20 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
   async function submitReview(repo: string, number: number, review: PlacedReview): Promise<void> {
     const { event, body, comments, commitId } = review
     const path = pullPath(repo, number)
-    const sent = comments.length ? await commentOnLines(repo, number, commitId, comments) : []
-    try {
-      if (body) sent.push(await say(path, body))
-      if (event === 'comment') return
-      const { id } = await readMe(repo)
-      await send('PUT', `${path}/reviewers/${id}`, { vote: VOTES[event] })
-    } catch (error) {
-      await takeBack(path, sent)
-      throw error
-    }
+    const { id: me } = await readMe(repo)
+    const texts = [...comments.map(comment => comment.body), ...(body ? [body] : [])]
+    const isSame = ({ comments: [first] = [] }: ThreadRecord) =>
+      first?.author?.id === me && !first.isDeleted && texts.includes(first.content ?? '')
+    await sendInParts(
+      texts,
+      async () => {
+        if (comments.length) await commentOnLines(repo, number, commitId, comments)
+        if (body) await say(path, body)
+        if (event !== 'comment') await send('PUT', `${path}/reviewers/${me}`, { vote: VOTES[event] })
+      },
+      async () => (await readCommentThreads(repo, number)).filter(isSame),
+      thread => send('DELETE', `${path}/threads/${thread.id}/comments/${thread.comments?.[0]?.id ?? 1}`),
+    )
   }
 
   const readPeople = (repo: string): Promise<PersonRecord[]> =>

@@ -2,6 +2,7 @@ import { type ForgeRef, isDefaultForgeHost } from '@shared/forge-refs.ts'
 import { summarizeChecksStatus } from '@shared/pull-requests/checks.ts'
 import type { PullRequestFilter } from '@shared/pull-requests/filters.ts'
 import type { PullRequestMergeRequest } from '@shared/pull-requests/records.ts'
+import type { ReviewVerdict } from '@shared/pull-requests/reviews.ts'
 import {
   type ChangeResult,
   type Forge,
@@ -11,6 +12,7 @@ import {
   type PullRequestChange,
   type PullRequestFacts,
   requireSeen,
+  sendInParts,
   toTime,
   toTimeOrNull,
   type WantedLists,
@@ -41,6 +43,11 @@ const PAGE = 50
 /** How often the state of a merge is read. Bitbucket answers before a long merge is done. */
 const MERGE_LOOKS = 30
 const MERGE_LOOK_MS = 1000
+
+const VERDICTS: Partial<Record<ReviewVerdict, { path: string; state: string }>> = {
+  approve: { path: 'approve', state: 'approved' },
+  requestChanges: { path: 'request-changes', state: 'changes_requested' },
+}
 
 const toInline = ({ path, side, line, startLine }: PlacedComment) => ({
   path,
@@ -178,31 +185,29 @@ export function createBitbucket(origin: ForgeRef, token: string, username = ''):
     }
   }
 
-  /** Sends the comments of a review one by one. If one is refused, those sent before are deleted again. */
   async function submitReview(repo: string, number: number, review: PlacedReview): Promise<void> {
     const path = pullPath(repo, number)
+    const { body: summary, comments, commitId, event } = review
     const [{ participants = [], source }, { uuid }] = await Promise.all([readPull(repo, number), viewer()])
-    if (review.comments.length) requireSeen(source?.commit?.hash, review.commitId)
+    if (comments.length) requireSeen(source?.commit?.hash, commitId)
+    const verdict = VERDICTS[event]
     // Bitbucket refuses a verdict that the person has given already.
-    const given = participants.find(({ user }) => user?.uuid === uuid)?.state
-    const sent: number[] = []
-    try {
-      for (const comment of review.comments) {
-        const body = { content: { raw: comment.body }, inline: toInline(comment) }
-        sent.push((await http.ask<CommentRecord>(`${path}/comments`, { method: 'POST', body })).id)
-      }
-      if (review.body) {
-        const body = { content: { raw: review.body } }
-        sent.push((await http.ask<CommentRecord>(`${path}/comments`, { method: 'POST', body })).id)
-      }
-      if (review.event === 'approve' && given !== 'approved')
-        await http.ask(`${path}/approve`, { method: 'POST' })
-      if (review.event === 'requestChanges' && given !== 'changes_requested')
-        await http.ask(`${path}/request-changes`, { method: 'POST' })
-    } catch (error) {
-      for (const id of sent) await http.ask(`${path}/comments/${id}`, { method: 'DELETE' }).catch(() => {})
-      throw error
-    }
+    const isGiven = participants.some(({ state, user }) => user?.uuid === uuid && state === verdict?.state)
+    const texts = [
+      ...comments.map(comment => ({ content: { raw: comment.body }, inline: toInline(comment) })),
+      ...(summary ? [{ content: { raw: summary } }] : []),
+    ]
+    const isSame = ({ content, user }: CommentRecord) =>
+      user?.uuid === uuid && texts.some(text => text.content.raw === content?.raw)
+    await sendInParts(
+      texts,
+      async () => {
+        for (const body of texts) await http.ask(`${path}/comments`, { method: 'POST', body })
+        if (verdict && !isGiven) await http.ask(`${path}/${verdict.path}`, { method: 'POST' })
+      },
+      async () => (await readAll<CommentRecord>(`${path}/comments?sort=-created_on`, PAGE)).filter(isSame),
+      ({ id }) => http.ask(`${path}/comments/${id}`, { method: 'DELETE' }),
+    )
   }
 
   /** Returns the people who can be asked for a review. These are the repository's default reviewers. */

@@ -9,6 +9,7 @@ import {
   type PullRequestChange,
   type PullRequestFacts,
   requireSeen,
+  sendInParts,
   toTime,
   toTimeOrNull,
   type WantedLists,
@@ -136,6 +137,8 @@ export function createGitee(origin: ForgeRef, token: string): Forge {
     })
     if (answer?.merged === false) throw new ForgeError('failed', answer.message || 'Gitee did not merge it.')
   }
+  const readComments = (repo: string, number: number) =>
+    readAll<CommentRecord>(`${pullPath(repo, number)}/comments`)
   const say = (repo: string, number: number, body: string) =>
     http.ask<CommentRecord>(`${pullPath(repo, number)}/comments`, { method: 'POST', body: { body } })
   async function submitReview(repo: string, number: number, review: PlacedReview): Promise<void> {
@@ -145,17 +148,20 @@ export function createGitee(origin: ForgeRef, token: string): Forge {
     if (review.comments.length) requireSeen(head?.sha, review.commitId)
     const isApproved = (assignees ?? []).some(one => one.login === login && one.accept)
     const texts = review.comments.map(({ path, line, body }) => nameFile(path, line, body))
-    const sent: number[] = []
-    try {
-      for (const text of [...texts, ...(review.body ? [review.body] : [])])
-        sent.push((await say(repo, number, text)).id)
-      if (review.event === 'approve' && !isApproved)
-        await http.ask(`${pullPath(repo, number)}/review`, { method: 'POST', body: { force: false } })
-    } catch (error) {
-      for (const id of sent)
-        await http.ask(`/repos/${repo}/pulls/comments/${id}`, { method: 'DELETE' }).catch(() => {})
-      throw error
-    }
+    if (review.body) texts.push(review.body)
+    await sendInParts(
+      texts,
+      async () => {
+        for (const text of texts) await say(repo, number, text)
+        if (review.event === 'approve' && !isApproved)
+          await http.ask(`${pullPath(repo, number)}/review`, { method: 'POST', body: { force: false } })
+      },
+      async () =>
+        (await readComments(repo, number)).filter(
+          ({ body = '', user }) => user?.login === login && texts.includes(body),
+        ),
+      ({ id }) => http.ask(`/repos/${repo}/pulls/comments/${id}`, { method: 'DELETE' }),
+    )
   }
 
   async function change(repo: string, number: number, wanted: PullRequestChange): Promise<ChangeResult> {
@@ -268,7 +274,7 @@ export function createGitee(origin: ForgeRef, token: string): Forge {
     async readTimeline(repo, number) {
       const [{ assignees }, comments, commits, { login }] = await Promise.all([
         readPull(repo, number),
-        readAll<CommentRecord>(`${pullPath(repo, number)}/comments`),
+        readComments(repo, number),
         http.ask<CommitRecord[]>(`${pullPath(repo, number)}/commits`),
         viewer(),
       ])
