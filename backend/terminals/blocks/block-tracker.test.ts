@@ -224,6 +224,20 @@ test('a line that bash refuses gets a block with the error, and is not cancelled
   expect(shell.atPrompt).toBe(true)
 })
 
+test('a line that bash prints again with its "!$" replaced, and then wants more of, is not refused', () => {
+  const takenBack: string[] = []
+  const tracker = new BlockTracker({ unfinished: text => takenBack.push(text) })
+  const print = (text: string, ...letters: string[]) => {
+    const marks = letters.map(letter => ({ letter, rest: '', start: 0, end: 0 }))
+    tracker.take(Buffer.from(text), marks, 0)
+  }
+  print('\x1b[?2004h\x1b]633;A\x07$ \x1b]633;B\x07', 'P')
+  tracker.submit('echo !$ \\')
+  print('echo !$ \\\r\n\x1b[?2004l\r')
+  for (const part of ['echo one \\\r\n', '\x1b[?2004h', '> ']) print(part)
+  expect([takenBack, tracker.snapshot(1, 0).blocks]).toEqual([['echo !$ \\'], []])
+})
+
 test('lines that a full-screen program drew do not count', () => {
   const tracker = new BlockTracker()
   const print = (text: string, letter = '') =>

@@ -386,8 +386,12 @@ export class BlockTracker {
    * the line and printed why, as bash does for an unknown "!word".
    */
   private readNextPrompt(now: number): void {
-    const text = this.gap.slice(0, this.gap.indexOf(PASTES_ON))
+    const at = this.gap.indexOf(PASTES_ON)
+    const text = this.gap.slice(0, at)
     if (!hasVisibleText(text) || !text.endsWith('\n')) return this.cancelUnfinished()
+    // The text may also be the line itself, in which bash has replaced a "!word". Only the prompt after it tells which.
+    const drawn = this.gap.slice(at)
+    if (!drawn.includes(PROMPT_START)) return hasVisibleText(drawn) ? this.cancelUnfinished() : undefined
     this.refuse(text)
     this.wait(now)
   }
