@@ -32,14 +32,18 @@ test.each(['bash', 'zsh'].filter(name => existsSync(`/bin/${name}`)))(
   },
 )
 
-/** Starts a shell that runs one command after another. `told` returns the marks that it has printed since the last command. */
+/**
+ * Starts a shell that runs one command after another. `told` are the marks that it has printed since the last command, and
+ * `printed` returns all else.
+ */
 function openShell(name: string) {
   const home = mkdtempSync(join(tmpdir(), 'orvo shell-'))
   writeFileSync(join(home, '.bashrc'), "PROMPT_COMMAND='true'; PS0=\n")
-  writeFileSync(join(home, '.zshrc'), '')
+  writeFileSync(join(home, '.zshrc'), 'precmd() { true }\n')
   const env = { HOME: home, SHELL: findProgram(name)!, PATH: process.env.PATH! }
   const shell = prepareShell(home, env)
   const told: string[] = []
+  let output = ''
   const reader = new ShellMarkReader(shell.markKey!, ({ letter, rest }) => {
     if (letter !== 'C') told.push(letter === 'P' ? 'ready' : rest.split(';OrvoTime')[0]!)
   })
@@ -49,7 +53,7 @@ function openShell(name: string) {
     env: { ...env, ...shell.env },
     cols: 80,
     rows: 24,
-    onData: bytes => void reader.push(bytes),
+    onData: bytes => (output += reader.push(bytes).toString()),
     onExit: () => {},
   })
   onTestFinished(async () => {
@@ -62,7 +66,7 @@ function openShell(name: string) {
     const keys = shell.prepareSuccessor!(command) ?? ''
     terminal.write(keys + encodePromptSubmission(command, { bracketedPaste: false })!)
   }
-  return { told, run, type: (keys: string) => void terminal.write(keys) }
+  return { told, run, printed: () => output, type: (keys: string) => void terminal.write(keys) }
 }
 
 test.each(
@@ -106,3 +110,22 @@ test.each(['bash', 'zsh', 'fish'].filter(findProgram))(
     await expect.poll(() => told, { timeout: 10_000 }).toEqual(['sleep 1 &', '0', 'ready'])
   },
 )
+
+test.each([
+  ['bash', 'set -x'],
+  ['zsh', 'set -x'],
+  ['fish', 'set -g fish_trace 1'],
+])('in %s, a trace shows only the commands of the person', async (name, command) => {
+  if (!findProgram(name)) return
+  const { run, printed, told, type } = openShell(name)
+  await run(command)
+  await run('echo one')
+  await expect.poll(() => told.at(-1), { timeout: 10_000 }).toBe('ready')
+  type(TELL_LINE)
+  await expect.poll(() => told.at(-1), { timeout: 10_000 }).toBe('')
+  expect(
+    printed()
+      .split('\n')
+      .filter(line => line.includes('__orvo')),
+  ).toEqual([])
+})

@@ -18,7 +18,7 @@ import { findOwnShell, terminalArguments } from '@system/shells.ts'
 //
 // Marks contain a random key, because any program could print text that looks like a mark. The shell reads the key from a
 // file, which it empties, and doesn't export it to programs. Tracing is off in Orvo's functions, because a trace with the key
-// may go to a log.
+// may go to a log. Their calls are kept out of a trace as well, by "2>/dev/null".
 //
 // The composer (the app's own command field) empties the shell's line with Ctrl+E and Ctrl+U, so both keys are bound in each
 // keymap. In vi's command mode they would otherwise keep the old line, and run it with the new one. zsh deletes only one of
@@ -70,7 +70,7 @@ __orvo_first() {
 __orvo_last() {
   { local code=$? -; set +x; } 2>/dev/null
   __orvo_end $code
-  case "$PROMPT_COMMAND" in *__orvo_first*) ;; *) PROMPT_COMMAND="__orvo_first\${PROMPT_COMMAND:+; $PROMPT_COMMAND}" ;; esac
+  case "$PROMPT_COMMAND" in *__orvo_first*) ;; *) PROMPT_COMMAND="{ __orvo_first; } 2>/dev/null\${PROMPT_COMMAND:+; $PROMPT_COMMAND}" ;; esac
   case "$PS0" in *__orvo_before*) ;; *) PS0=$__orvo_ps0$PS0 ;; esac
   __orvo_line=$HISTCMD
   __orvo_escape "$PWD"
@@ -123,20 +123,20 @@ __orvo_complete() {
   done)"
   __orvo_mark "M;$__orvo_text"
 }
-__orvo_ps0='\${__orvo_ran:0:$((__orvo_ran=1,0))}$(__orvo_before)'
+__orvo_ps0='\${__orvo_ran:0:$((__orvo_ran=1,0))}$({ __orvo_before; } 2>/dev/null)'
 __orvo_text="\${BASH_VERSINFO[0]}\${BASH_VERSINFO[1]}"
 if [ "$__orvo_text" -ge 51 ]; then
   # Reading .bashrc again may replace the first element only. Then __orvo_last adds __orvo_first again.
-  PROMPT_COMMAND=("__orvo_first\${PROMPT_COMMAND:+; \${PROMPT_COMMAND%;}}" "\${PROMPT_COMMAND[@]:1}" __orvo_last)
+  PROMPT_COMMAND=("{ __orvo_first; } 2>/dev/null\${PROMPT_COMMAND:+; \${PROMPT_COMMAND%;}}" "\${PROMPT_COMMAND[@]:1}" "{ __orvo_last; } 2>/dev/null")
 elif [ "$__orvo_text" -ge 44 ]; then
-  PROMPT_COMMAND="__orvo_first\${PROMPT_COMMAND:+; \${PROMPT_COMMAND%;}}; __orvo_last"
+  PROMPT_COMMAND="{ __orvo_first; } 2>/dev/null\${PROMPT_COMMAND:+; \${PROMPT_COMMAND%;}}; { __orvo_last; } 2>/dev/null"
 fi
 [ "$__orvo_text" -ge 44 ] && PS0="$__orvo_ps0\${PS0-}"
 bind -m vi-insert '"\\C-e\\C-u": kill-whole-line' 2>/dev/null
 bind -m vi-command '"\\C-e\\C-u": "ddi"' 2>/dev/null
 for __orvo_text in emacs vi-insert vi-command; do
-  bind -m "$__orvo_text" -x '"\\e[633~": __orvo_renew' 2>/dev/null
-  bind -m "$__orvo_text" -x '"\\e[635~": __orvo_tell' 2>/dev/null
+  bind -m "$__orvo_text" -x '"\\e[633~": { __orvo_renew; } 2>/dev/null' 2>/dev/null
+  bind -m "$__orvo_text" -x '"\\e[635~": { __orvo_tell; } 2>/dev/null' 2>/dev/null
   bind -m "$__orvo_text" -x '"\\e[636~": __orvo_complete' 2>/dev/null
 done
 :
@@ -188,7 +188,7 @@ __orvo_preexec() {
 }
 autoload -Uz add-zsh-hook
 precmd_functions=(__orvo_first $precmd_functions __orvo_last)
-(( $+functions[precmd] )) && functions[precmd]="__orvo_first
+(( $+functions[precmd] )) && functions[precmd]="{ __orvo_first } 2>/dev/null
 $functions[precmd]"
 add-zsh-hook preexec __orvo_preexec
 __orvo_empty() { BUFFER=; zle -K main }
