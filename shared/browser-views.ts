@@ -77,7 +77,9 @@ export type BrowserViewAction =
   | { type: 'awaitPause' }
   /** Returns whether the page may download a file. The person may have to allow it first. */
   | { type: 'awaitDownload' }
-  /** Returns whether the empty window that the page opened has been placed. */
+  /** Returns whether the page is opening a popup at this URL that has to communicate with it. */
+  | { type: 'needsOpener'; url: string }
+  /** Returns whether the popup that the page opened has been placed. */
   | { type: 'awaitWindow' }
   | { type: 'answerDownloads'; accept: boolean }
   | { type: 'cancelDownload'; id: string }

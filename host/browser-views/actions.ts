@@ -138,8 +138,10 @@ const acts: { [Type in BrowserViewAction['type']]: Act<Type> } = {
   navigate: (view, { url }) => navigate(view, url),
   back: go(-1, 'No previous page'),
   forward: go(1, 'No next page'),
-  reload: ({ guest }) =>
-    guest.partition === ARTIFACT_PARTITION ? reloadWithWords(guest) : reloadPage(guest),
+  async reload({ guest }) {
+    await guest.endIfHung()
+    await (guest.partition === ARTIFACT_PARTITION ? reloadWithWords(guest) : reloadPage(guest))
+  },
   stop: ({ guest }) => guest.stop(),
   async click({ guest }, { target }) {
     await pointAt(guest, await locate(guest, target))
@@ -211,6 +213,7 @@ const acts: { [Type in BrowserViewAction['type']]: Act<Type> } = {
         'The person is writing in this page. Try again later, or open a page of your own with browser_open',
       )
   },
+  needsOpener: async ({ popup }, { url }) => ({ value: popup === url }),
   awaitWindow: async (view, _, registry) => ({ value: await registry.showOpened(view) }),
   awaitDownload: async ({ leave }) => ({ value: await leave.mayGive() }),
   answerDownloads: async ({ leave }, { accept }) => leave.answer(accept),
@@ -224,6 +227,7 @@ const WORKS_BESIDE_DIALOG = new Set<BrowserViewAction['type']>([
   'awaitWindow',
   'cancelDownload',
   'consoleLogs',
+  'needsOpener',
   'openDevTools',
 ])
 
@@ -264,7 +268,9 @@ export async function runBrowserViewAction(
   })
   let offCrash = () => {}
   const crashed = new Promise<never>((_, reject) => {
-    offCrash = view.guest.on('gone', () => reject(new Error('The page crashed meanwhile')))
+    // A reload goes on after a crash, because it ends a page that hangs.
+    if (action.type !== 'reload')
+      offCrash = view.guest.on('gone', () => reject(new Error('The page crashed meanwhile')))
   })
   crashed.catch(() => {})
   try {

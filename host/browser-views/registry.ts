@@ -24,6 +24,8 @@ export interface RegisteredView {
   /** The page that opened this popup; it is shown again when the popup closes. */
   opener: RegisteredView | null
   opened: GuestPage | null
+  /** URL of a popup that the page is opening, and which has to communicate with the page, for example for signing in. */
+  popup: string | null
   isGone: boolean
 }
 export interface BrowserViewNews {
@@ -34,6 +36,12 @@ export interface BrowserViewNews {
   shortcut: (keys: GuestKeys & { browserId: string }) => void
   /** Artifacts can't navigate to other sites, so the page that embeds them may open the URL beside them. */
   openExternal: (wish: { browserId: string | null; guestId: number; url: string }) => void
+}
+
+interface GuestWish {
+  url: string
+  userGesture: boolean
+  isPopup: boolean
 }
 
 const ATTACH_MS = 10_000
@@ -104,6 +112,7 @@ export class BrowserViewRegistry {
       leave,
       opener,
       opened: null,
+      popup: null,
       isGone: false,
     }
     this.views.set(browserId, view)
@@ -144,10 +153,14 @@ export class BrowserViewRegistry {
       fail('Page crashed: its process ended')
       tellState()
     })
-    hear('openUrl', ({ url, userGesture }: { url: string; userGesture: boolean }) => {
+    hear('openUrl', ({ url, userGesture, isPopup }: GuestWish) => {
       if (!isPopupUrl(url)) return
-      if (guest.partition !== ARTIFACT_PARTITION) guest.navigate(url).catch(() => {})
-      else if (userGesture) this.news.openExternal({ browserId, guestId: guest.id, url })
+      if (guest.partition === ARTIFACT_PARTITION) {
+        if (userGesture) this.news.openExternal({ browserId, guestId: guest.id, url })
+        return
+      }
+      view.popup = isPopup && !view.opener && !view.opened ? url : null
+      if (!view.popup) guest.navigate(url).catch(() => {})
     })
     hear('dialog', ({ url, ...dialog }: GuestDialog) => {
       if (browserId.startsWith(CAPTURE_VIEW)) return void guest.answerDialog(dialog.id, false).catch(() => {})

@@ -4,6 +4,7 @@ import type { BrowserPipe, BrowserSession } from './browser/browser-pipe.ts'
 import type { Downloads } from './downloads.ts'
 import { guardKeys } from './frame-keys.ts'
 import { browserAddress, schemeAddressOf } from './private-addresses.ts'
+import { answers } from './page-health.ts'
 import type { GuestCapture, GuestPage, GuestState, Off } from './types.ts'
 
 /** Start of an embedded page's initial URL, which contains its id and partition. */
@@ -86,9 +87,12 @@ export class Guest implements GuestPage {
       if (unreachableUrl) this.tellFailure(unreachableUrl).catch(() => {})
     })
     session.on('Page.navigatedWithinDocument', () => this.refresh())
-    session.on('Page.windowOpen', ({ url, userGesture }) =>
-      this.wantsToOpen(String(url), Boolean(userGesture)),
-    )
+    session.on('Page.windowOpen', ({ url, userGesture, windowFeatures }) => {
+      const features = windowFeatures as string[]
+      // The browser lists a menu bar for each window that isn't a popup.
+      const isPopup = !features.includes('menubar') && !features.includes('noopener')
+      this.wantsToOpen(String(url), Boolean(userGesture), isPopup)
+    })
     session.on('Page.javascriptDialogOpening', ({ type, message, defaultPrompt, url }) => {
       this.dialog = ++dialogs
       events.emit('dialog', { id: dialogs, type, message, defaultText: defaultPrompt ?? '', url })
@@ -145,10 +149,10 @@ export class Guest implements GuestPage {
   }
 
   /** The browser reports a user gesture for several seconds, so for artifacts the last click or key counts. */
-  wantsToOpen(url: string, userGesture = true): void {
+  wantsToOpen(url: string, userGesture = true, isPopup = false): void {
     // Artifacts are recognized by their partition, as a new page has no URL yet.
     const pressed = this.partition !== ARTIFACT_PARTITION || performance.now() - this.pressedAt <= PRESS_MS
-    this.events.emit('openUrl', { url, userGesture: userGesture && pressed })
+    this.events.emit('openUrl', { url, userGesture: userGesture && pressed, isPopup })
   }
   /** The browser shows an error page of its own, from which the reason is read. */
   private async tellFailure(url: string): Promise<void> {
@@ -222,6 +226,12 @@ export class Guest implements GuestPage {
     if (!entry) return
     this.ledTo = entry.url.replace(/#.*/s, '')
     await this.session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
+  }
+  async endIfHung(): Promise<void> {
+    if (this.current.lost || this.dialog !== null || (await answers(this.session))) return
+    const ended = new Promise<void>(resolve => this.events.once('gone', resolve))
+    this.session.post('Page.crash')
+    await ended
   }
   async reload(): Promise<void> {
     if (this.current.lost) await this.navigate(this.current.url)

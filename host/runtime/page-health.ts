@@ -10,6 +10,18 @@ const LOOK_MS = 10_000
 /** Number of unanswered checks after which a page counts as hanging. Several, as a busy machine also slows down pages. */
 const QUESTIONS = 3
 
+async function ask(session: BrowserSession): Promise<void> {
+  // If this fails, the page is gone or loading, so it isn't hanging.
+  await session.send('Runtime.evaluate', { expression: '1' }).catch(() => {})
+}
+/** Whether a page answers within a few seconds. A page that hangs can only be loaded again after it was crashed. */
+export function answers(session: BrowserSession): Promise<boolean> {
+  return Promise.race([
+    ask(session).then(() => true),
+    new Promise<false>(resolve => setTimeout(resolve, HUNG_MS, false).unref()),
+  ])
+}
+
 /**
  * Reloads the page of a window if it crashes or hangs. Otherwise the window could not even be closed, as the page draws its
  * buttons.
@@ -41,25 +53,11 @@ export class PageHealth {
     }
     this.unanswered++
     // Even a late answer shows that the page isn't hanging.
-    void this.ask().then(() => (this.unanswered = 0))
-  }
-
-  private ask(): Promise<void> {
-    return this.session.send('Runtime.evaluate', { expression: '1' }).then(
-      () => {},
-      // The page is gone or loading, so it isn't hanging.
-      () => {},
-    )
-  }
-  private answers(patienceMs: number): Promise<boolean> {
-    return Promise.race([
-      this.ask().then(() => true),
-      new Promise<false>(resolve => setTimeout(resolve, patienceMs, false).unref()),
-    ])
+    void ask(this.session).then(() => (this.unanswered = 0))
   }
 
   async reload({ force = false }: { force?: boolean } = {}): Promise<void> {
-    if (await this.answers(HUNG_MS)) await this.session.send('Page.reload', { ignoreCache: force })
+    if (await answers(this.session)) await this.session.send('Page.reload', { ignoreCache: force })
     // A hanging page can't be reloaded, so it is crashed; the crash reloads it.
     else this.session.post('Page.crash')
   }

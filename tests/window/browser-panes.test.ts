@@ -21,10 +21,9 @@ const SHOP = `<!doctype html><title>Shop</title><body style="margin:0">
   <button id="ask" style="display:block;width:300px;height:40px" onclick="out.textContent = 'You are ' + prompt('Who?', 'nobody')">Ask</button>
   <a href="/two" target="_blank" style="display:block;width:300px;height:40px">Second window</a>
   <a href="/report.csv" style="display:block;width:300px;height:40px">Report</a>
-  <button style="display:block;width:300px;height:40px" onclick="window.open('/two', 'sign-in', 'width=400,height=500')">Sign in</button>
   <button id="buy" onclick="out.textContent = 'Bought'">Buy</button><p id="out"></p>`
 
-/** The popup is empty at first, like those that wait for a response before they navigate. */
+/** The first popup is empty at first, like those that wait for a response before they navigate. The second one has a URL. */
 const SIGN_IN = `<!doctype html><title>Sign in</title><body style="margin:0">
   <button style="display:block;width:300px;height:40px" onclick="this.textContent = 'Wait'; setTimeout(() => {
     const opened = window.open('about:blank', 'account', 'width=400,height=500')
@@ -33,6 +32,8 @@ const SIGN_IN = `<!doctype html><title>Sign in</title><body style="margin:0">
     opened.location = 'https://orvo-a-11111111-1111-4111-8111-111111111111.localhost/'
     setTimeout(() => (opened.location = '/account'), 400)
   }, 1500)">Sign in</button>
+  <button style="display:block;width:300px;height:40px" onclick="this.textContent = 'Wait'; setTimeout(() =>
+    window.open('/account', 'account', 'width=400,height=500'), 1500)">Sign in at once</button>
   <script>onmessage = ({ data }) => (document.title = 'Hello ' + data)</script>`
 
 beforeEach(async () => {
@@ -160,32 +161,30 @@ test('dialogs, popups and downloads of a page are visible, and typed text surviv
   await expect.poll(() => inPage('document.readyState + document.title')).toBe('completeShop')
   await inPage('document.title = "Cart"')
   await page.getByRole('region', { name: 'Cart' }).waitFor()
-  // This comes last, as the test tool pauses new popups and the page that opened them.
-  await press(170)
-  await expect.poll(() => address().inputValue()).toBe(`${web}two`)
 })
 
-test('an empty popup is filled later, communicates with its opener, and "back" returns to that', async () => {
+test('a popup communicates with its opener, also if it is filled later, and "back" returns to that', async () => {
   await openShop()
   await address().fill(`${web}sign-in`)
   await address().press('Enter')
-  const openWindow = async () => {
+  const openWindow = async (y: number) => {
     await page.getByRole('region', { name: 'Sign in' }).waitFor()
     asked = []
-    await press(20)
-    await expect.poll(() => inPage('document.querySelector("button").textContent')).toBe('Wait')
+    await press(y)
+    await expect.poll(() => inPage('document.body.innerText')).toContain('Wait')
     // The test tool would pause the popup and its opener.
     await page.context().browser()!.close()
     await expect.poll(() => asked).toContain('/account')
     page = await connectPage(app.folder)
     await expect.poll(() => address().inputValue()).toBe(`${web}account`)
   }
-  await openWindow()
+  await openWindow(20)
   await page.getByRole('button', { name: 'Back' }).click()
   await expect.poll(() => address().inputValue()).toBe(`${web}sign-in`)
   expect(await page.getByRole('alert').count()).toBe(0)
 
-  await openWindow()
+  await inPage('location.reload()')
+  await openWindow(60)
   await inPage(`opener.postMessage('Ada', '*'); setTimeout(close, 100); 0`)
   await page.getByRole('region', { name: 'Hello Ada' }).waitFor()
   await expect.poll(() => address().inputValue()).toBe(`${web}sign-in`)
@@ -251,7 +250,7 @@ test('an agent clicks in a page without taking the focus, and the window counts 
   expect(await page.evaluate(() => window.sidecar!.window.isFocused())).toBe(true)
 })
 
-test('a crashed page affects only its own pane', async () => {
+test('a page that crashes or hangs affects only its own pane, and can be reloaded', async () => {
   await openShop()
   const session = await page.context().browser()!.newBrowserCDPSession()
   const { processInfo } = await session.send('SystemInfo.getProcessInfo')
@@ -267,11 +266,16 @@ test('a crashed page affects only its own pane', async () => {
 
   await expect.poll(() => inPage('document.title')).toBe('Shop')
   await page.getByRole('region', { name: 'Second' }).getByRole('button', { name: 'Reload' }).click()
-  const second = () =>
-    page.evaluate(async () => {
+  const inSecond = (code: string) =>
+    page.evaluate(async expression => {
       const [, slot] = document.querySelectorAll<HTMLElement>('[data-browser-view-slot]')
-      const action = { type: 'evaluate', expression: 'document.title' } as const
+      const action = { type: 'evaluate', expression } as const
       return (await window.sidecar!.browserView!.act(slot!.dataset.browserViewSlot!, action)).value
-    })
-  await expect.poll(second).toBe('Second')
+    }, code)
+  await expect.poll(() => inSecond('document.title')).toBe('Second')
+
+  await inSecond('document.title = "Busy"; void setTimeout(() => { for (;;); }, 500)')
+  await page.waitForTimeout(1000)
+  await page.getByRole('region', { name: 'Busy' }).getByRole('button', { name: 'Reload' }).click()
+  await page.getByRole('region', { name: 'Second' }).waitFor()
 })

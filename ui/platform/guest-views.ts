@@ -84,7 +84,7 @@ function createFrame(bridge: Bridge, browserId: string, partition: string): HTML
 }
 
 /**
- * Shows a popup window that a page opens empty and fills later, for example for signing in. It lies above the page. It is
+ * Shows a popup window that communicates with the page that opened it, for example for signing in. It lies above the page. It is
  * invisible until the host handles its keys, and removed when it closes.
  */
 function coverWithWindow(bridge: Bridge, browserId: string, opener: HTMLElement, event: GuestEvent): void {
@@ -127,13 +127,15 @@ export function createBrowserViewApi(bridge: Bridge): BrowserViewApi {
       const element = createFrame(bridge, browserId, partition)
       // The host recognises the page by this URL.
       element.setAttribute('src', `about:blank#g${id},${partition}`)
-      // If the popup has a URL, the host opens it in the page itself.
-      element.addEventListener('newwindow', (event: GuestEvent) => {
+      // The host opens the URLs of all other windows in the page itself.
+      element.addEventListener('newwindow', async (event: GuestEvent) => {
         event.preventDefault()
-        const isEmpty = /^(about:blank)?$/.test(event.targetUrl ?? '-')
+        const url = event.targetUrl ?? ''
+        const isCommunicating =
+          kind === 'browser' &&
+          (/^(about:blank)?$/.test(url) || (await bridge.act(browserId, { type: 'needsOpener', url })).value)
         // Each page can only have one such popup. Otherwise, it could fill the memory.
-        if (kind === 'browser' && isEmpty && !element.nextElementSibling)
-          coverWithWindow(bridge, browserId, element, event)
+        if (isCommunicating && !element.nextElementSibling) coverWithWindow(bridge, browserId, element, event)
         else event.window?.discard()
       })
       return { element, ready: bridge.attach(browserId, id!, url).catch(plainly) }
