@@ -121,7 +121,7 @@ export class PullChanges {
     } catch (error) {
       if (!(error instanceof ForgeError) || !error.isUnanswered) throw error
       void this.refresh(place, number, change).catch(() => {})
-      const text = `${forgeDisplayName(place.repo)} gave no clear answer, but may have done it. Look before you try again.`
+      const text = `${forgeDisplayName(place.repo)} didn't answer, but may have done it. Look before you try again.`
       throw new ForgeError(error.kind, text, { isUnanswered: true, reason: 'unanswered' })
     }
   }
