@@ -4,6 +4,11 @@ import type { Backend, Handlers } from '../service.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { createSharedTexts } from '../workspace/shared-texts.ts'
 
+/**
+ * Place of the comments that were sent without an answer, so the forge may have them. They are stored, because the backend itself
+ * may end before the answer comes.
+ */
+const UNANSWERED = ['pull-requests', 'unanswered-comments'] as const
 const MOST_UNANSWERED = 100
 
 /** A comment, with the key of its draft in a project. */
@@ -24,11 +29,6 @@ export function createCommentDrafts(backend: Pick<Backend, 'database' | 'emit'>)
     tell: change => backend.emit('git:pull-request-comment-draft', change),
   })
 
-  /**
-   * Comments that were sent without an answer, so the forge may have them. They are stored, because the backend itself may end
-   * before the answer comes.
-   */
-  const UNANSWERED = ['pull-requests', 'unanswered-comments'] as const
   const listUnanswered = () => backend.database.documents.get<string[]>(...UNANSWERED) ?? []
   function setUnanswered(id: string, isUnanswered: boolean): void {
     const others = listUnanswered().filter(other => other !== id)

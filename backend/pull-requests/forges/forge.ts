@@ -194,7 +194,7 @@ export function requireSeen(headSha: string | null | undefined, seen: string): v
   if (!headSha || seen.startsWith(headSha) || headSha.startsWith(seen)) return
   throw new ForgeError(
     'failed',
-    'It has new commits that you may not have seen. Look at them, then send this again.',
+    'It has new commits that you may not have seen. Look at them, then try again.',
   )
 }
 

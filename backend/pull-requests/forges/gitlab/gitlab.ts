@@ -260,18 +260,19 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
       if (texts.includes(note)) await http.ask(`${path}/draft_notes/${id}`, { method: 'DELETE' })
   }
   /**
-   * Sends a review. Its texts are created as drafts and published together, so that a failure leaves no part of the review. They
-   * are published last, because a verdict can be repeated, while comments would appear twice.
+   * Sends a review. Several texts are created as drafts and published together, so that a failure leaves no part of the review.
+   * They are published last, because a verdict can be repeated, while comments would appear twice.
    */
   async function submitReview(repo: string, number: number, review: PlacedReview): Promise<void> {
     const path = requestPath(repo, number)
     const { event, body, comments, commitId } = review
     const record = await readRequest(repo, number)
     requireSeen(record.diff_refs?.head_sha, commitId)
-    const drafts = [
-      ...comments.map(comment => ({ note: comment.body, position: toPosition(record, comment) })),
-      ...(body ? [{ note: body }] : []),
-    ]
+    const drafts: { note: string; position?: object }[] = comments.map(comment => ({
+      note: comment.body,
+      position: toPosition(record, comment),
+    }))
+    if (drafts.length && body) drafts.push({ note: body })
     const texts = drafts.map(({ note }) => note)
     if (drafts.length) await dropDrafts(path, texts)
     try {
@@ -280,8 +281,9 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
       if (event === 'requestChanges')
         await http.ask(`${path}/notes`, { method: 'POST', body: { body: '/request_changes' } })
       if (drafts.length) await http.ask(`${path}/draft_notes/bulk_publish`, { method: 'POST' })
+      else if (body) await http.ask(`${path}/notes`, { method: 'POST', body: { body } })
     } catch (error) {
-      await dropDrafts(path, texts).catch(() => {})
+      if (drafts.length) await dropDrafts(path, texts).catch(() => {})
       throw error
     }
   }
