@@ -158,6 +158,13 @@ test('the whole selection is copied, also rows that are no longer rendered', asy
   await page.keyboard.up('Shift')
   await page.keyboard.press('Control+c')
   await expect.poll(async () => (await copied()).length).toBeCloseTo(39_990 - (await rowThere()), -1)
+
+  // A triple click selects a line with all its rows.
+  const line = `${'0'.repeat(299)}1`
+  await run(page, 'printf %0300d 1')
+  await page.locator('[data-row]').filter({ hasText: /^0+1$/ }).click({ clickCount: 3 })
+  await page.keyboard.press('Control+c')
+  await expect.poll(async () => (await copied())[0]).toBe(line)
 })
 
 test('copying a line out of quickly running output does not stop the program', async () => {
