@@ -37,4 +37,8 @@ export function startRemotely(start: () => App): void {
     }
   })
   const door = showDoor()
+  // After an update, the computer no longer has the parts of the old page that weren't loaded yet.
+  addEventListener('vite:preloadError', () => {
+    if (connection.health.status === 'ready') location.reload()
+  })
 }

@@ -213,6 +213,24 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
     else if (event.clipboardData?.files.length) terminal.value?.input('\x16')
   }
 
+  // The widget itself can't be scrolled with a finger.
+  let fingerY = 0
+  useEventListener(container, 'touchstart', ({ touches }) => (fingerY = touches[0]!.clientY), {
+    passive: true,
+  })
+  useEventListener(
+    container,
+    'touchmove',
+    event => {
+      const cell = terminal.value && measureTerminalCell(terminal.value)
+      if (!cell) return
+      event.preventDefault()
+      const rows = Math.trunc((fingerY - event.touches[0]!.clientY) / cell.height)
+      fingerY -= rows * cell.height
+      terminal.value!.scrollLines(rows)
+    },
+    { passive: false },
+  )
   useEventListener(container, LANDED_TEXT, event => {
     event.preventDefault()
     terminal.value?.input((event as CustomEvent<string>).detail.replaceAll('\n', '\r'))
