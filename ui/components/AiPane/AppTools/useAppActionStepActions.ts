@@ -8,6 +8,7 @@ import type { ToolPart } from '@/model/ai/ui-message.ts'
 import { isExplorerTreeId } from '@/model/explorer/explorer-trees.ts'
 import type { SettingsChange } from '@/settings/settings-history.ts'
 import { buildSettingsUndoPatch } from '@/settings/settings-snapshots.ts'
+import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 export interface AppActionStepActions {
@@ -49,6 +50,8 @@ export function useAppActionStepActions(): AppActionStepActions {
       case 'explorer':
         if (!isExplorerTreeId(target.panel)) return
         if (target.projectId) store.setActiveSpace(target.projectId)
+        store.setSidebarView('explorer')
+        useExplorerPaneLayout().revealFloatingExplorer()
         return store.setExplorerActivePanel(target.panel)
       case 'automation':
         await store.openAutomationPaneInDedicatedTab(target.automationId)
