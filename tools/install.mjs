@@ -39,7 +39,8 @@ export async function installPackages() {
     console.log('Installing packages. The first time this takes two to three minutes …')
     rmSync(stamp, { force: true })
     let done = await install()
-    if (!done.passed && (await prepareCompiler())) {
+    // Only packages that are built here need a compiler. A full disk or a refused certificate has another remedy.
+    if (!done.passed && done.output.includes('gyp ERR!') && (await prepareCompiler())) {
       console.log('Building the package. This takes a few minutes …')
       done = await install()
     }
