@@ -24,6 +24,8 @@ export interface BrowserViewState {
   lost: boolean
   canGoBack: boolean
   canGoForward: boolean
+  /** Origins of the sites from which an artifact's page couldn't load, because the person hasn't allowed them. */
+  blockedSites?: readonly string[]
 }
 
 /** A dialog of a page, which waits for the answer. */

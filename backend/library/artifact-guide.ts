@@ -1,6 +1,6 @@
 export const ARTIFACT_GUIDE = `An artifact is a small web site that the person keeps in their library: index.html and the files that it names.
 
-- There is no build step and no server. Write plain HTML, CSS and JavaScript modules; name your own files by relative addresses. A page may load from https addresses, but one that needs nothing from elsewhere works offline.
+- There is no build step and no server. Write plain HTML, CSS and JavaScript modules; name your own files by relative addresses. A page may load from another site only after the person has allowed that site, so bring along what you can.
 - It is shown in a pane that may be narrow or wide, light or dark: use a fluid layout, <meta name="color-scheme" content="light dark"> and prefers-color-scheme.
 - Links to other sites open in a browser pane when the person clicks them. The page itself can't leave its artifact.
 - Keep what the person enters in the artifact's data, never in localStorage: then it survives, other panes follow it, and you can read it too.

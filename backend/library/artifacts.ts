@@ -171,6 +171,14 @@ export class Artifacts {
     return this.settle(now, pending)
   }
 
+  allowSite(id: string, site: string): void {
+    if (!/^https?:/.test(site) || new URL(site).origin !== site) throw new Error(`"${site}" is no site.`)
+    const { allowedSites = [], ...known } = this.read(id)
+    const summary = { ...known, allowedSites: [...new Set([...allowedSites, site])] }
+    this.put(summary)
+    // Open pages load again, this time with what they need from the site.
+    this.tell(summary, { kind: 'updated', contentChanged: true })
+  }
   move(id: string, projectId: string | null): void {
     const before = this.read(id)
     if (before.projectId === projectId) return

@@ -39,6 +39,10 @@ export function createLibraryService(backend: Backend): Service & {
           ],
           { baseRevision, writer },
         ),
+      allow_library_artifact_site({ id, site }) {
+        artifacts.allowSite(id, site)
+        return null
+      },
       artifact_data_collections: ({ id }) => data.collections(id),
       artifact_data_get: ({ collection, docId, id, register }) => data.get(id, collection, docId, register),
       artifact_data_query: ({ collection, id, query, register }) =>

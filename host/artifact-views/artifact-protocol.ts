@@ -1,3 +1,4 @@
+import type { LibraryArtifactSummary } from '@shared/library/artifact-records.ts'
 import { fetchLocalAsset, typeOfFile } from '../local-files.ts'
 import type { Initiator, SchemeHandler } from '../runtime/index.ts'
 import type { ArtifactEventsHub } from './artifact-events-hub.ts'
@@ -22,6 +23,20 @@ function isForeign({ origin }: Initiator, id: string): boolean {
   return /^(?:https?|app|orvo-\w+):/.test(origin) && origin !== `orvo-artifact://${id}`
 }
 
+/**
+ * Policy for an artifact's files. An agent may have written private data into them, so the page can't send anything to another
+ * site, or load from there, before the person has allowed that site.
+ */
+function policyFor({ allowedSites = [] }: Pick<LibraryArtifactSummary, 'allowedSites'>): string {
+  const sites = allowedSites.flatMap(site => [site, site.replace(/^http/, 'ws')])
+  return [
+    // `isForeign` can't identify a frame whose document is still empty, so embedding is also forbidden by policy.
+    "frame-ancestors 'self'",
+    "form-action 'self'",
+    ["default-src 'self' 'unsafe-inline' 'unsafe-eval' data: blob:", ...sites].join(' '),
+  ].join('; ')
+}
+
 export function serveArtifacts(services: ArtifactServices): SchemeHandler {
   return async (request, from) => {
     const target = parseArtifactUrl(request.url)
@@ -34,8 +49,8 @@ export function serveArtifacts(services: ArtifactServices): SchemeHandler {
       const found = await fetchLocalAsset(path, request, { 'cache-control': 'no-store' })
       if (!found) return statusResponse(404, 'Not found')
       found.headers.set('content-type', typeOfFile(target.path))
-      // `isForeign` can't identify a frame whose document is still empty, so embedding is also forbidden by policy.
-      found.headers.set('content-security-policy', "frame-ancestors 'self'")
+      const artifact = await services.invoke('get_library_artifact', { id: target.id })
+      found.headers.set('content-security-policy', policyFor(artifact as LibraryArtifactSummary))
       return found
     } catch {
       return statusResponse(404, 'Not found')

@@ -83,6 +83,13 @@ test.each<[string, number, string, RequestInit?, Initiator?]>([
   expect((await ask(path, init, from)).status).toBe(status)
 })
 
+test('a page may only load from the sites that the person allows', async () => {
+  const policy = async () => (await ask('/')).headers.get('content-security-policy')
+  expect(await policy()).toMatch(/default-src 'self' 'unsafe-inline' 'unsafe-eval' data: blob:$/)
+  invoke.mockResolvedValue({ allowedSites: ['https://cdn.test'] })
+  expect(await policy()).toMatch(/blob: https:\/\/cdn\.test wss:\/\/cdn\.test$/)
+})
+
 test.each([
   ['Not found: gone', 404],
   ['Revision conflict: newer', 409],

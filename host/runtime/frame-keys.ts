@@ -1,6 +1,13 @@
 import { guardFrameKeys, isBrowserCommand } from './browser/browser-keys.ts'
 import type { BrowserPipe, BrowserSession } from './browser/browser-pipe.ts'
-import { keepLinks, keepMenu, reportFocusMoves, reportPresses, reportTitle } from './browser/own-frames.ts'
+import {
+  keepLinks,
+  keepMenu,
+  reportBlocked,
+  reportFocusMoves,
+  reportPresses,
+  reportTitle,
+} from './browser/own-frames.ts'
 
 // Name of the isolated world in which these scripts run. The page's own scripts can't access it.
 const WORLD = 'orvo-keys'
@@ -8,6 +15,7 @@ const REPORT = 'orvoKey'
 const PRESSED = 'pressed'
 const RENAMED = 'renamed'
 const FOCUS_MOVED = 'focusMoved'
+const BLOCKED = 'blocked '
 
 /** A shortcut that an embedded page didn't use. */
 export interface UnusedKeys {
@@ -27,6 +35,8 @@ interface FrameGuard {
   /** The focus has entered or left the page or one of its frames. */
   focusMoved: () => void
   renamed?: () => void
+  /** The page's policy has kept it from loading this address. */
+  blocked?: (url: string) => void
   /** Common start of the host names whose clicks and keys are reported. */
   pressHost?: string
   /** Called with the session of each process that renders a part of the page. */
@@ -42,13 +52,14 @@ export async function guardKeys(
   session: BrowserSession,
   guard: FrameGuard,
 ): Promise<void> {
-  const { topFrame, unused, pressed, focusMoved, renamed, pressHost = '' } = guard
+  const { topFrame, unused, pressed, focusMoved, renamed, blocked, pressHost = '' } = guard
   guard.meet?.(session)
   session.on('Runtime.bindingCalled', ({ name, payload }) => {
     if (name !== REPORT) return
     if (payload === PRESSED) pressed?.()
     else if (payload === RENAMED) renamed?.()
     else if (payload === FOCUS_MOVED) focusMoved()
+    else if (String(payload).startsWith(BLOCKED)) blocked?.(String(payload).slice(BLOCKED.length))
     else unused?.(JSON.parse(String(payload)) as UnusedKeys)
   })
   // A frame of another site has its own process and session.
@@ -60,6 +71,7 @@ export async function guardKeys(
     (${String(reportFocusMoves)})(() => report('${FOCUS_MOVED}'));
     if (${Boolean(pressed)} && location.hostname.startsWith('${pressHost}'))
       (${String(reportPresses)})(() => report('${PRESSED}'));
+    if (${Boolean(blocked)}) (${String(reportBlocked)})(url => report('${BLOCKED}' + url));
     if (${Boolean(renamed)} && window === top) (${String(reportTitle)})(() => report('${RENAMED}'));
     if (${topFrame} || window !== top) {
       (${String(keepLinks)})();

@@ -12,6 +12,7 @@ export const GUEST_START = 'about:blank#g'
 const CAPTURE_MS = 5000
 /** How long after a click or key press a navigation counts as requested by the person. */
 const PRESS_MS = 1000
+const MAX_BLOCKED = 20
 let dialogs = 0
 
 interface History {
@@ -81,7 +82,7 @@ export class Guest implements GuestPage {
     session.on('Page.frameNavigated', ({ frame }) => {
       const { id: frameId, unreachableUrl } = frame as { id: string; unreachableUrl?: string }
       if (frameId !== targetId) return
-      this.change({ lost: Boolean(unreachableUrl) })
+      this.change({ lost: Boolean(unreachableUrl), blockedSites: undefined })
       this.ledTo = ''
       this.refresh()
       if (unreachableUrl) this.tellFailure(unreachableUrl).catch(() => {})
@@ -125,6 +126,12 @@ export class Guest implements GuestPage {
   async start(): Promise<void> {
     await Promise.all([
       this.session.send('Inspector.enable'),
+      // An artifact's policy keeps it from sending data to other sites, but doesn't apply to these connections.
+      this.partition === ARTIFACT_PARTITION &&
+        this.session.send('Page.addScriptToEvaluateOnNewDocument', {
+          source: 'delete globalThis.RTCPeerConnection; delete globalThis.webkitRTCPeerConnection',
+          runImmediately: true,
+        }),
       guardKeys(this.pipe, this.session, {
         topFrame: true,
         unused: keys => this.events.emit('shortcut', keys),
@@ -133,13 +140,23 @@ export class Guest implements GuestPage {
           if (!this.isPosing) this.events.emit('focusMoved')
         },
         renamed: () => this.refresh(),
-        pressHost: this.partition === ARTIFACT_PARTITION ? 'orvo-a-' : '',
+        ...(this.partition === ARTIFACT_PARTITION && {
+          pressHost: 'orvo-a-',
+          blocked: url => this.noteBlocked(url),
+        }),
         meet: session => this.followFrames(session),
       }),
     ])
     await this.readHistory()
   }
 
+  private noteBlocked(url: string): void {
+    const { origin } = URL.canParse(url) ? new URL(url) : { origin: '' }
+    const site = origin.replace(/^ws/, 'http')
+    const { blockedSites = [] } = this.current
+    if (/^https?:/.test(site) && !blockedSites.includes(site) && blockedSites.length < MAX_BLOCKED)
+      this.change({ blockedSites: [...blockedSites, site] })
+  }
   private followFrames(session: BrowserSession): void {
     session.on('Page.frameAttached', ({ frameId }) => this.frames.add(String(frameId)))
     session.on('Page.frameDetached', ({ frameId, reason }) => {

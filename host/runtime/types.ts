@@ -93,6 +93,8 @@ export interface GuestState {
   lost: boolean
   canGoBack: boolean
   canGoForward: boolean
+  /** Origins of the sites from which the page couldn't load, because its policy doesn't allow them. Only for artifacts. */
+  blockedSites?: readonly string[]
 }
 export interface GuestCapture {
   data: Buffer

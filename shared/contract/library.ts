@@ -88,6 +88,9 @@ export interface LibraryCommands {
     LibraryArtifactSummary
   >
 
+  /** Lets the artifact's page load from another site. */
+  allow_library_artifact_site: Command<ArtifactLookup & { site: string }, null>
+
   artifact_data_collections: Command<ArtifactLookup, ArtifactDataCollection[]>
   /** With `register`, the collection is listed even while it is empty. */
   artifact_data_get: Command<

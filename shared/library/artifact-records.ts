@@ -19,6 +19,8 @@ export interface LibraryArtifactSummary {
   fileCount: number
   totalBytes: number
   origin: LibraryItemOrigin
+  /** Origins of other sites, such as "https://example.com", from which the person lets its page load. */
+  allowedSites?: string[]
 }
 export interface LibraryArtifactFile {
   path: string

@@ -338,6 +338,7 @@ export const COMMAND_RIGHTS = {
   resolve_library_artifact_file: 'read',
   list_library_artifact_files: 'read',
   write_library_artifact_files: 'desktop',
+  allow_library_artifact_site: 'desktop',
   artifact_data_collections: 'read',
   artifact_data_get: 'read',
   artifact_data_query: 'read',

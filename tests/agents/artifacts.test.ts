@@ -1,8 +1,10 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { join, resolve } from 'node:path'
 import type { BrowserViewAction } from '@shared/browser-views.ts'
 import type { Locator, Page } from 'playwright-core'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
 import { reachInPage } from '../support/reach-in-page.ts'
 import { removeFolder } from '../support/remove-folder.ts'
@@ -136,6 +138,34 @@ test("an artifact's list keeps its entries, whether the page or an agent adds th
   await expect.poll(() => entriesIn(second)).toBe('Oat milk,Bread')
   await run(view, 'orvo.collection("entries").add({ text: "Eggs" })')
   await expect.poll(() => entriesIn(second)).toBe('Oat milk,Bread,Eggs')
+})
+
+test('an artifact sends nothing to another site before the person has allowed it', async () => {
+  const heard: string[] = []
+  const server = createServer(({ url }, response) => {
+    heard.push(url!)
+    response.writeHead(200, { 'access-control-allow-origin': '*' }).end('answer')
+  })
+  server.on('connection', () => heard.push('a connection'))
+  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+  onTestFinished(() => void server.close())
+  const site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const content = `<title>Report</title><link rel="preconnect" href="${site}"><link rel="dns-prefetch" href="${site}">
+    <img src="${site}/image?secret"><script>fetch('${site}/?secret').then(r => r.text()).then(text => (document.title = text))</script>`
+  await useTool('artifact_create', { title: 'Report', files: [{ path: 'index.html', content }], open: true })
+  const pane = paneOf('Report')
+  const question = pane.getByRole('group', { name: 'Load from another site' })
+  await question.getByText(new URL(site).host).waitFor()
+  const view = `artifact:${await pane.getAttribute('data-pane-id')}`
+  const frame = 'document.body.appendChild(document.createElement("iframe")).contentWindow'
+  expect(await run(view, `[typeof RTCPeerConnection, typeof ${frame}.RTCPeerConnection].join()`)).toBe(
+    'undefined,undefined',
+  )
+  await page.waitForTimeout(1000)
+  expect(heard).toEqual([])
+  await question.getByRole('button', { name: 'Allow' }).click()
+  await expect.poll(() => run(view, 'document.title')).toBe('answer')
+  expect(await question.count()).toBe(0)
 })
 
 test("an entry that is added to an artifact's data is kept while its page clears the list", async () => {

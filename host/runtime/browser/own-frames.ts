@@ -6,6 +6,11 @@ export function reportPresses(report: () => void): void {
     addEventListener(type, event => event.isTrusted && report(), true)
 }
 
+/** Reports the addresses that the page's policy doesn't let it load. */
+export function reportBlocked(report: (url: string) => void): void {
+  addEventListener('securitypolicyviolation', event => event.isTrusted && report(event.blockedURI), true)
+}
+
 /** Reports when the focus enters or leaves a frame, as the browser has no event for it. */
 export function reportFocusMoves(report: () => void): void {
   for (const type of ['focus', 'blur']) addEventListener(type, report)

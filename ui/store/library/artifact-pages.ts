@@ -1,3 +1,4 @@
+import { shallowReactive } from 'vue'
 import type { LibraryChange } from '@shared/contract/library.ts'
 import type { BrowserViewState } from '@shared/browser-views.ts'
 import { artifactUrl } from '@/model/library/artifact-types.ts'
@@ -14,6 +15,9 @@ import {
 
 /** Browser ids of outdated pages: the artifact's files have changed since loading, but not through the page itself. */
 const old = new Set<string>()
+
+/** Sites from which the person doesn't let an artifact load, each after the artifact's id. They are asked again after a restart. */
+export const refusedSites: Set<string> = shallowReactive(new Set())
 
 export function noteArtifactChange({ contentChanged, id, kind, viaDataApi }: LibraryChange): void {
   if (kind === 'deleted' || !contentChanged || viaDataApi) return
