@@ -43,7 +43,8 @@ test("the app's own tools follow the rule of their group, and tools that only ta
 
 test('a tool that falls under two rules follows the stricter one', () => {
   const free = { ...tools, app: { '*': 'allow' }, execute: 'ask', mcp: { shelf: 'ask' } } as const
-  expect(findToolRule(free, ask('other', 'run_script'), 'run_script')).toBe('ask')
+  const without = { ...free, execute: 'off' } as const
+  expect(findToolRule(without, ask('other', 'run_script'), 'run_script')).toBe('off')
   expect(findToolRule(free, ask('search', 'mcp__shelf__delete_all'))).toBe('ask')
   // The path begins with a server's name, but reading it is still reading a file.
   expect(findToolRule({ ...free, read: 'allow' }, ask('read', 'shelf/notes'))).toBe('allow')

@@ -57,7 +57,10 @@ function groupOfOwnTool(name: string): string | null {
   if (/thread|monitor|message/.test(name)) return 'threads'
   return /setting|shortcut|variable|automation|script|env/.test(name) ? 'others' : 'panes'
 }
-/** Matches tools that run commands, either at once or later. For these, the rule for commands applies, too. */
+/**
+ * Matches tools that run commands, either at once or later. An agent that may run none doesn't get them. For one that has to ask,
+ * the page asks the person, because only there the command is known.
+ */
 const RUNS =
   /(^|_)(run|restart|fire)_|automation_(graph|enabled|storage)|create_automation|palette_item|custom_script/
 /** Returns a custom agent's rule for one of Orvo's own tools. */
@@ -65,7 +68,7 @@ export function findOwnToolRule(policy: AgentToolPolicy, name: string): AgentToo
   const group = groupOfOwnTool(name)
   if (!group) return 'allow'
   const rule = permissionLevel(policy.app, group)
-  return RUNS.test(name) ? stricterRule(rule, policy.execute) : rule
+  return policy.execute === 'off' && RUNS.test(name) ? 'off' : rule
 }
 /** Matches titles with the full name of an MCP server: "mcp__server__tool" or "tool (server MCP Server)". */
 const FULL_NAME = /^mcp__(\w[\w.-]*?)__\w|\((\w[\w.-]*) MCP Server\)/

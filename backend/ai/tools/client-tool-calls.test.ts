@@ -1,4 +1,5 @@
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
+import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
 import { expect, test, vi } from 'vitest'
@@ -12,7 +13,8 @@ function setUp() {
   const record = { view, change: (work: (now: typeof view) => void) => work(view), tellSummary() {} }
   const told: AiSessionEvent[] = []
   let leave = (_: Client) => {}
-  const calls = new ClientToolCalls({ find: () => ({ record }) } as unknown as Threads, {
+  const findTools = ({ agent }: AiSessionView) => ({ execute: agent!.name })
+  const calls = new ClientToolCalls({ find: () => ({ record }), findTools } as unknown as Threads, {
     emit: (_, payload) => void told.push((payload as { event: AiSessionEvent }).event),
     onClientGone: listener => void (leave = listener),
   })
@@ -134,6 +136,8 @@ test.each([
   ['asks', { permissionMode: null }, undefined],
   ['edits unasked', { permissionMode: 'acceptEdits' }, undefined],
   ['has full access', { permissionMode: 'fullAccess' }, true],
+  ['has to ask by its own rules', { agent: { name: 'ask' } }, undefined],
+  ['may do so by its own rules', { agent: { name: 'allow' } }, true],
   ['only plans', { permissionMode: 'fullAccess', mode: 'plan' } as const, undefined],
 ])('the page learns if the agent may run commands: one that %s', async (_, rights, mayRun) => {
   const { answer, call, view } = setUp()

@@ -122,10 +122,10 @@ export class ClientToolCalls {
     })
   }
 
-  /** A custom agent's own rules were applied already, before its call came here. */
   private mayRun(threadId: string): boolean {
     const view = this.threads.find(threadId)?.record.view
-    return !!view && (!!view.agent || mayDoAll(view))
+    if (!view) return false
+    return view.agent ? this.threads.findTools(view)?.execute === 'allow' : mayDoAll(view)
   }
   private isBusy(threadId: string): boolean {
     const view = this.threads.find(threadId)?.record.view

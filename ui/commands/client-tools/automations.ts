@@ -2,7 +2,7 @@ import type { Automation, AutomationGraph } from '@shared/automations/records.ts
 import { normalizeAutomationGraph } from '@shared/automations/normalize.ts'
 import { restoreHiddenTexts } from '@shared/automations/hidden-texts.ts'
 import type { ClientToolConfirmation } from '@shared/contract/assistant.ts'
-import { type Fields, isRecord, textOf } from '@/model/ai/tool-values.ts'
+import { type Fields, formatToolValue, isRecord, textOf } from '@/model/ai/tool-values.ts'
 import type { AppAiContext } from '@/model/assistant/app-ai-contexts.ts'
 import {
   describeSteps,
@@ -331,9 +331,19 @@ export const automationTools = {
   },
   write_automation_storage: {
     activityTargets: targetActiveTab,
-    describeConfirmation: async input => {
+    describeConfirmation: async (input, { mayRun }) => {
       const question = await invokeBackend('describe_automation_storage_write', { input })
-      return question && withTechnicalInput(question, input)
+      if (question) return withTechnicalInput(question, input)
+      if (mayRun) return null
+      const value = formatToolValue(input.value ?? input.document) ?? 'None'
+      return withTechnicalInput(
+        {
+          title: 'Store this for automations?',
+          summary: 'Automations use what is stored, perhaps also in their commands.',
+          details: [{ label: 'Value', value }],
+        },
+        input,
+      )
     },
     handler: (input, { confirmation }) =>
       invokeBackend('run_automation_storage_write', {
