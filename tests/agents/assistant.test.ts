@@ -67,20 +67,21 @@ const isRunning = () =>
 async function runScript(): Promise<void> {
   await ask(`use run_script {"script_id":"${script}"}`)
   await strip().getByText('make serve').waitFor()
-  if (process.env.ORVO_LOOK) await page.screenshot({ path: process.env.ORVO_LOOK })
   expect(await isRunning()).toBe(false)
   await strip().getByRole('button', { name: 'Run' }).press('Enter')
   await expect.poll(isRunning).toBe(true)
 }
 
 test("the assistant changes a setting, which can be undone, and can't read secrets", async () => {
+  // The agent has opened the settings, but the person may go on writing.
+  const isWriting = () => prompt().evaluate(field => field === document.activeElement)
+  expect(await isWriting()).toBe(true)
   await ask('use set_setting {"key":"terminalScrollbackLines","value":1234}')
   const scrollback = () => page.getByRole('spinbutton', { name: 'Scrollback' }).inputValue()
   await expect.poll(scrollback).toBe('1234')
   await rail().getByRole('button', { name: 'Undo' }).click()
   await expect.poll(scrollback).toBe('900')
   // The focus returns to the assistant's prompt after its buttons and the settings have closed.
-  const isWriting = () => prompt().evaluate(field => field === document.activeElement)
   await expect.poll(isWriting).toBe(true)
   await page.getByRole('dialog', { name: 'Settings' }).getByRole('button', { name: 'Close' }).first().click()
   await expect.poll(isWriting).toBe(true)

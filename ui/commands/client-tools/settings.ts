@@ -4,6 +4,7 @@ import { HIDDEN, hideSecretArguments } from '@shared/secret-words.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { type Fields, formatToolValue, textOf } from '@/model/ai/tool-values.ts'
 import { withTechnicalInput } from '@/model/assistant/client-tool.ts'
+import { findPaneWrittenIn } from '@/platform/hand.ts'
 import {
   cloneSettingValue,
   createSettingsDefaults,
@@ -63,11 +64,14 @@ function checkKey(input: Fields, verb?: 'set' | 'reset'): SettingsKey {
   return key as SettingsKey
 }
 
-/** Opens the settings page with the changed setting. Not on a phone, where the page would cover the chat. */
+/**
+ * Opens the settings page with the changed setting. Not on a phone, where the page would cover the chat, and not while the person
+ * writes in a pane, which it would cover as well.
+ */
 export function showSettingsTab({ openSettings, state }: Velmora, tab: string): void {
   const current = resolveSettingsSectionAlias(tab)
   if (state.settingsOpen) state.settingsActiveTab = current
-  else if (!useLayoutMode().isMobile.value) openSettings(current)
+  else if (!useLayoutMode().isMobile.value && !findPaneWrittenIn()) openSettings(current)
 }
 
 /**

@@ -12,6 +12,8 @@ export interface SettingsAreaState {
   settingsLastTab: string | null
   settingsLastScrollTop: number
   settingsPendingField: string | null
+  /** An agent has opened the settings, so the focus stays where it was. */
+  settingsOpenedByAgent: boolean
   projectNotificationsOpen: boolean
   projectNotificationsProjectId: string | null
   projectScriptScanningOpen: boolean
@@ -36,6 +38,7 @@ export function defaultSettingsAreaState(
     settingsLastTab: null,
     settingsLastScrollTop: 0,
     settingsPendingField: null,
+    settingsOpenedByAgent: false,
     projectNotificationsOpen: false,
     projectNotificationsProjectId: null,
     projectScriptScanningOpen: false,

@@ -7,27 +7,28 @@ import type { SettingsSlice } from './settings-slice.ts'
 
 export interface SettingsDialogSlice {
   /** Opens the settings anew, without the unsaved changes of settings that are open. */
-  openSettings: (tab?: string | null) => void
+  openSettings: (tab?: string | null, options?: { focus?: boolean }) => void
   /** Opens the settings at a field or tab, also while they are open. If the field doesn't exist on this device, opens only its tab, and resolves with false. */
-  openSettingsAt: (field: string, options?: { projectId?: string }) => Promise<boolean>
+  openSettingsAt: (field: string, options?: { projectId?: string; focus?: boolean }) => Promise<boolean>
   closeSettings: () => Promise<void>
 }
 
 export function createSettingsDialogSlice(state: AppState, settings: SettingsSlice): SettingsDialogSlice {
-  function openSettings(tab: string | null = null): void {
+  function openSettings(tab: string | null = null, { focus = true } = {}): void {
     closeInbox(state)
     Object.assign(state, { diskSpaceOpen: false, usageDetailsOpen: false })
     state.inboxSettingsProjectId = null
     settings.syncSettingsDraftFromSaved()
     state.settingsActiveTab = tab && resolveSettingsSectionAlias(tab)
+    state.settingsOpenedByAgent = !focus
     state.settingsOpen = true
   }
   return {
     openSettings,
-    async openSettingsAt(field, { projectId } = {}) {
+    async openSettingsAt(field, { focus, projectId } = {}) {
       const id = field === 'inbox' ? 'inbox.ai-input' : resolveSettingsSectionAlias(field)
       const tab = settingsTabOfFieldId(id)
-      if (!state.settingsOpen) openSettings(tab)
+      if (!state.settingsOpen) openSettings(tab, { focus })
       else if (tab) state.settingsActiveTab = tab
       state.settingsPendingField = null
       if (tab === 'inbox')
