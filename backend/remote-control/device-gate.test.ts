@@ -251,6 +251,13 @@ test.each<Row>([
     ['allowAiSessions'],
     false,
   ],
+  ...(['acceptEdits', 'plan'] as const).map((value): Row => [
+    `chooses the mode ${value} of an agent`,
+    'set_ai_config_option',
+    { sessionId: 's', configId: 'mode', value },
+    ['allowAiSessions'],
+    value === 'plan',
+  ]),
   ['chooses a model', 'update_ai_session_spec', { update: { model: 'small' } }, ['allowAiSessions'], true],
   [
     'does so with the right',
@@ -269,7 +276,12 @@ test.each<Row>([
   ['and with it does', 'withdraw_task_approval', {}, ['allowTaskWrite', 'allowTaskRead'], true],
 ])('a device %s', async (_, name, payload, granted, isAllowed) => {
   allow(...granted)
-  answers = { list_terminal_pane_states: states, list_ai_session_views: [pending], get_ai_session_view: free }
+  answers = {
+    list_terminal_pane_states: states,
+    list_ai_session_views: [pending],
+    get_ai_session_view: free,
+    get_ai_session_config_options_by_session_id: [{ id: 'mode', category: 'mode', selectOptions: null }],
+  }
   const answer = await gate.require(name, payload).then(
     () => 'allowed',
     error => (error as Error).message,

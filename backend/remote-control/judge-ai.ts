@@ -96,9 +96,10 @@ export function createAiJudges(invoke: Invoke, requireKnownPlace: (payload: unkn
     prewarm_ephemeral_ai_request: starting,
     async set_ai_config_option({ sessionId, configId, value }) {
       const options = await invoke('get_ai_session_config_options_by_session_id', { sessionId })
-      const choices = listSelectOptions(options.find(({ id }) => id === configId))
-      const isFree = choices.some(one => one.value === value && one.autoAcceptPermissionMode)
-      return isFree || isFullAccessModeValue(String(value)) ? GRANT : USE
+      const option = options.find(({ id }) => id === configId)
+      const choice = listSelectOptions(option).find(one => one.value === value)
+      const isFree = choice?.autoAcceptPermissionMode || isFullAccessModeValue(String(value))
+      return isFree || (option?.category === 'mode' && letsGoOn(String(value))) ? GRANT : USE
     },
     async respond_ai_pending_input({ sessionId, requestId, action, optionId }) {
       if (action !== 'accept') return USE
