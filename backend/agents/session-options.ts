@@ -76,12 +76,21 @@ export class SessionOptions {
 
   /**
    * Applies settings. Options that the agent doesn't have are left out. If `onRefusedLevel` is given, a refused permission mode
-   * is no error: some agents grant full access only in trusted folders, and ask elsewhere.
+   * is no error: some agents grant full access only in trusted folders, and ask elsewhere. With `renewsLevel`, the permission
+   * mode is sent even if it is the current one: answers such as "Allow all edits" change it, and the agent doesn't tell.
    */
-  async apply(settings: AgentSettings, onRefusedLevel?: (error: AgentRefusal) => void): Promise<void> {
+  async apply(
+    settings: AgentSettings,
+    onRefusedLevel?: (error: AgentRefusal) => void,
+    renewsLevel = false,
+  ): Promise<void> {
     this.mode = settings.mode
     this.level = settings.permissionMode
-    for (const { option, value } of findOptionChanges(this.list, settings, this.beforePlan))
+    const changes = findOptionChanges(this.list, settings, this.beforePlan)
+    const level = this.list.find(({ category }) => category === 'mode')
+    if (renewsLevel && level?.currentValue !== undefined && !changes.some(({ option }) => option === level))
+      changes.push({ option: level, value: level.currentValue })
+    for (const { option, value } of changes)
       try {
         await this.choose(option.id, value)
       } catch (error) {

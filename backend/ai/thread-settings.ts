@@ -50,15 +50,20 @@ export class ThreadSettings {
       dropReachedSettings(view)
     })
   }
-  /** Withdraws full access from the running turn. The person wants to be asked from now on, and not only from the next turn. */
+  /**
+   * Withdraws full access from the running turn, or what the person has allowed beyond the current mode. They want to be asked
+   * from now on, and not only from the next turn.
+   */
   private withdrawFullAccess(wanted: string | null): void {
     const { agent, record } = this
-    if (!asksNothing(record.view, record.view.permissionMode)) return
+    const { permissionMode: current } = record.view
+    if (!asksNothing(record.view, current) && wanted !== current) return
     const permissionMode = wanted === 'agent-default' ? null : wanted
     record.change(view => (view.permissionMode = permissionMode))
     // Applies the mode to the running agent. One that is still starting gets its settings before its turn begins.
     const { session } = agent
-    session?.apply({ ...record.view, mode: session.options.mode! }).catch(({ message: error }: Error) => {
+    const apply = () => session?.apply({ ...record.view, mode: session.options.mode! }, undefined, true)
+    apply()?.catch(({ message: error }: Error) => {
       const refused = { permissionMode, appliesAt: 'restart' as const, error }
       record.change(view => (view.pendingSettings = { ...view.pendingSettings, ...refused }))
     })
@@ -86,7 +91,7 @@ export class ThreadSettings {
     })
     if (!agent.isRunning) return
     try {
-      await agent.session?.apply(record.view)
+      await agent.session?.apply(record.view, undefined, settings.permissionMode !== undefined)
     } catch (error) {
       const pendingSettings = { ...settings, appliesAt: 'restart' as const, error: (error as Error).message }
       record.change(view => (view.pendingSettings = pendingSettings))

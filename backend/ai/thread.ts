@@ -17,7 +17,7 @@ import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
 import type { LooseAnswer } from '../ai-usage/note-turn.ts'
 import type { TurnEnd } from '../agents/agent-session.ts'
 import type { TurnUsage } from '../agents/turn-usage.ts'
-import { isPlanning, offersFullAccess } from '../agents/config-options.ts'
+import { findPlanOption, isPlanning, offersFullAccess } from '../agents/config-options.ts'
 import type { PendingAnswer } from '../agents/pending-requests.ts'
 import type { Client } from '../clients.ts'
 import type { Database } from '../storage/database.ts'
@@ -458,8 +458,12 @@ export class Thread {
       const wasPlanning = isPlanning(view.configOptions)
       reduceSessionEvent(view, event)
       // The agent has left plan mode itself, because its plan was approved. The thread's mode follows.
-      const hasLeft = this.turnMode === 'plan' && wasPlanning && !isPlanning(view.configOptions)
+      const wasSet = this.agent.session?.options.mode === 'plan'
+      const hasLeft = wasSet && wasPlanning && !isPlanning(view.configOptions)
       if (hasLeft && view.mode === 'plan') view.mode = 'agent'
+      // If plan mode is one of the agent's permission modes, the person has chosen another one with their approval.
+      const level = findPlanOption(view.configOptions)
+      if (hasLeft && level?.category === 'mode') view.permissionMode = String(level.currentValue)
       dropReachedSettings(view)
       if (this.cut) view.status = 'cancelling'
       if (view.turns.at(-1)?.items.length) delete this.record.details.unanswered

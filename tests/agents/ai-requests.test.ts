@@ -148,7 +148,11 @@ test('a plan from before a restart can be answered by a prompt alone', async () 
 })
 
 test('an approved plan is stored and ends the plan mode', async () => {
-  const thread = await ThreadClient.open(backend, { cwd: project, mode: 'plan' })
+  const thread = await ThreadClient.open(backend, {
+    cwd: project,
+    mode: 'plan',
+    permissionMode: 'fullAccess',
+  })
   await thread.send('plan')
   const { pendingPermissions } = await thread.until(view => view.pendingPermissions.length > 0)
   expect(pendingPermissions[0]).toMatchObject({
@@ -173,7 +177,18 @@ test('an approved plan is stored and ends the plan mode', async () => {
     expect.stringContaining('Look around'),
   ])
   await thread.send('say next')
-  expect((await thread.idle()).mode).toBe('agent')
+  // With the approval, the person has chosen to be asked from now on.
+  expect(await thread.idle()).toMatchObject({ mode: 'agent', permissionMode: 'ask' })
+})
+
+test('a thread that is switched from planning to work keeps its permission mode', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project, mode: 'plan' })
+  const { threadId } = thread
+  await thread.send('say planned')
+  await thread.idle()
+  await backend.invoke('update_ai_session_settings', { threadId, update: { mode: 'agent' } })
+  await thread.send('say done')
+  expect(await thread.idle()).toMatchObject({ mode: 'agent', permissionMode: null })
 })
 
 test('of two pending edits of a file, the second keeps the first', async () => {
@@ -200,4 +215,21 @@ test('revoked permissions must be asked for again', async () => {
   await backend.invoke('update_ai_session_settings', { threadId, update: { permissionMode: null } })
   await thread.send('edit NOTES.md again')
   await thread.until(view => view.pendingPermissions.length > 0)
+
+  // Choosing the same mode again takes back what was allowed for the whole session.
+  const asking = await ThreadClient.open(backend, { cwd: project, permissionMode: 'ask' })
+  const run = async (turn: number) => {
+    await asking.send('command')
+    return asking.until(
+      ({ pendingPermissions, status, turns }) =>
+        turns.length === 2 * turn && (pendingPermissions.length > 0 || status === 'ready'),
+    )
+  }
+  await run(1)
+  await asking.answer('always')
+  await asking.idle()
+  expect((await run(2)).pendingPermissions).toEqual([])
+  const again = { threadId: asking.threadId, update: { permissionMode: 'ask' } }
+  await backend.invoke('update_ai_session_settings', again)
+  expect((await run(3)).pendingPermissions).toHaveLength(1)
 })

@@ -211,6 +211,10 @@ const scenes = {
     const content = text('# Plan\n\n1. Look around\n2. Write it down')
     await turn.tool('Ready to code?', 'switch_mode', { content }, async toolCallId => {
       const goesOn = await turn.permit(toolCallId, 'Ready to code?', { kind: 'switch_mode', content })
+      if (goesOn && turn.session.mode === 'plan') {
+        turn.session.mode = 'ask'
+        await turn.update({ sessionUpdate: 'config_option_update', configOptions: options(turn.session) })
+      }
       await turn.say(goesOn ? 'Then I begin.' : 'Then I plan on.')
       return {}
     })
@@ -547,6 +551,7 @@ void agent({ name: 'scripted-agent' })
   .onRequest('session/set_config_option', ({ params: { sessionId, configId, value } }) => {
     const session = sessions.get(sessionId)
     session[configId] = value
+    if (configId === 'mode') session.allowed = []
     return { configOptions: options(session) }
   })
   .onRequest('session/prompt', prompt)

@@ -123,7 +123,10 @@ export function createSessionSettings({ state, ai }: AiContext): SessionSettings
       ...(next.effort !== seen.effort && { effort: next.effort }),
       ...(next.speed !== seen.speed && { speed: next.speed }),
       ...(next.mode !== seen.mode && { mode: next.mode }),
-      ...(permissionMode !== seen.permissionMode && { permissionMode }),
+      // The person may choose the shown mode again to take back what they have allowed beyond it.
+      ...((asked.permissionMode !== undefined || permissionMode !== seen.permissionMode) && {
+        permissionMode,
+      }),
       ...(asked.extendedContext !== undefined && { extendedContext: asked.extendedContext }),
     }
 
