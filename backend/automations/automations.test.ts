@@ -1,4 +1,7 @@
 import { execFileSync } from 'node:child_process'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -203,6 +206,32 @@ it.each([
     'start>stored stored>printed printed>step',
   )
   expect(result.error).toMatch(/^step: \{\{ .+ \}\} (?:has no value|is empty)/)
+})
+it.each([
+  ['{{ at }}/find?q={{ v }}&n=1', 'salt & pepper=50%#1', '/find?q=salt%20%26%20pepper%3D50%25%231&n=1'],
+  ['{{ at }}/files/{{ v }}', 'docs/a b?c=1', '/files/docs/a%20b%3Fc=1'],
+  ['{{ at }}{{ v }}', '/open', '/open'],
+  ['{{ at }}/find?{{ v }}', 'a=1&b=2', '/find?a=1&b=2'],
+  // Would otherwise lead to the server, instead of a subdomain of another one.
+  ['http://{{ at.split("//")[1] + v }}.example.invalid/', '/', undefined],
+])('a value stays in its place in %s', async (url, v, path) => {
+  const asked: (string | undefined)[] = []
+  const server = createServer((request, response) => {
+    asked.push(request.url)
+    response.end()
+  }).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const at = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  await runThrough(
+    [
+      ['at', 'setVariableAction', { name: 'at', value: at }],
+      ['v', 'setVariableAction', { name: 'v', value: v }],
+      ['ask', 'httpRequestAction', { url }],
+    ],
+    'start>at at>v v>ask',
+  )
+  server.close()
+  expect(asked).toEqual(path === undefined ? [] : [path])
 })
 it('leaves a gap where a text without a value is only read', async () => {
   const told: unknown[] = []

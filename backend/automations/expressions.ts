@@ -385,14 +385,14 @@ export const formatPresent = (value: unknown, source: string): string =>
 export function renderTemplate(
   text: string,
   scope: Scope,
-  insert: (value: unknown, source: string, before: string) => string = formatPresent,
+  insert: (value: unknown, source: string, before: string, after: string) => string = formatPresent,
 ): string {
   let result = ''
   let at = 0
   for (const { from, source, to } of templateSpans(text)) {
     result += text.slice(at, text.lastIndexOf('{{', from))
-    result += insert(requireValue(evaluateExpression(source, scope), source), source, result)
     at = text.indexOf('}}', to) + 2
+    result += insert(requireValue(evaluateExpression(source, scope), source), source, result, text.slice(at))
   }
   return result + text.slice(at)
 }

@@ -95,6 +95,20 @@ export function filledText<F extends string>(
 /** Returns a text that only people and agents read. An empty value, such as the size of a task without one, may leave a gap. */
 export const filledProse = <F extends string>(context: NodeContext<F>, name: NoInfer<F>): string =>
   filledText<F>(context, name, formatValue)
+/**
+ * Writes a value into an address. It can't add parameters, or end the place in which it stands. Only an address as a whole, or all
+ * of its parameters, may come from a value as they are.
+ */
+function inAddress(value: unknown, source: string, before: string, after: string): string {
+  const text = formatPresent(value, source)
+  if (!before.trim() || before.endsWith('?')) return text
+  const isInHost = /^[^/]*\/\/[^/]*$/.test(before) && /^[^/?#\s]/.test(after)
+  if (isInHost || /[?#]/.test(before)) return encodeURIComponent(text)
+  // A path may consist of several names.
+  return encodeURI(text).replace(/[?#]/g, encodeURIComponent)
+}
+export const filledAddress = (context: NodeContext<'url'>): string =>
+  filledText(context, 'url', inAddress).trim()
 /** Returns the value of a field. It may have any type. */
 export function filledValue<F extends string>(context: NodeContext<F>, name: NoInfer<F>): unknown {
   const source = fieldText(context, name)

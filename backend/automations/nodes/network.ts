@@ -2,6 +2,7 @@ import type { networkNodes as known } from '@shared/automations/nodes/network.ts
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import {
   fieldText,
+  filledAddress,
   filledJson,
   filledText,
   jsonText,
@@ -47,7 +48,7 @@ async function ask(
   context: NodeContext<'failOnError' | 'headers' | 'outputVariable' | 'timeoutMs' | 'url'>,
   init: RequestInit,
 ): Promise<NodeResult> {
-  const url = filledText(context, 'url').trim()
+  const url = filledAddress(context)
   if (!/^https?:\/\//i.test(url)) throw new Error('The address must begin with http:// or https://.')
   const headers = filledJson(context, 'headers') ?? {}
   if (!isPlainRecord(headers)) throw new Error('The headers must be a JSON object.')

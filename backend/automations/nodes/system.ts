@@ -6,6 +6,7 @@ import { withOwnVariables } from '../command-values.ts'
 import {
   describeExit,
   fieldText,
+  filledAddress,
   filledCommand,
   filledProse,
   filledText,
@@ -31,7 +32,7 @@ const notify: Steps['sendNotificationAction'] = async context => {
 const open: Steps['openAction'] = async context => {
   const { invoke, node } = context
   if (node.data.targetKind !== 'file') {
-    const url = filledText(context, 'url').trim()
+    const url = filledAddress(context)
     if (!URL.canParse(url)) throw new Error('This is no address that could be opened.')
     await invoke('open_url', { url })
     return
