@@ -112,6 +112,38 @@ it('runs a loop for each item, then continues once with all results', async () =
 })
 
 it.each([
+  ['equals', 'three', 'true'],
+  ['notEquals', 'three', 'false'],
+  ['endsWith', 'ee', 'true'],
+])('compares the output of a command without its last line break: %s', async (conditionOp, right, way) => {
+  const condition = { conditionLeft: '{{ log.stdout }}', conditionOp, conditionRight: right }
+  const result = await runThrough(
+    [
+      ['log', 'readShellOutputAction', { command: 'echo three', outputVariable: 'log' }],
+      ['is', 'branchAction', condition],
+    ],
+    'start>log log>is',
+  )
+  expect(result.steps[1]!.outHandle).toBe(way)
+})
+it.each([
+  ['abc123', 'abc123'],
+  ['12e4567', '12e4567'],
+  ['1234567', 1234567],
+  ['{ "a": [1] }', { a: [1] }],
+])('stores the value %s unchanged', async (value, stored) => {
+  const result = await runThrough(
+    [
+      ['sha', 'readShellOutputAction', { command: `printf %s '${value}'`, outputVariable: 'sha' }],
+      ['set', 'kvStorageAction', { operation: 'set', key: 'k', value: '{{ sha.stdout }}' }],
+      ['get', 'kvStorageAction', { operation: 'get', key: 'k' }],
+    ],
+    'start>sha sha>set set>get',
+  )
+  expect([result.error, valueOf(result, 'get')]).toEqual([undefined, stored])
+})
+
+it.each([
   ['nothing', '', 'failed'],
   ['a later step that reads them', '{{ results.size() }}', 'succeeded'],
 ])('a loop whose items all fail leaves their errors to %s', async (_, value, status) => {

@@ -142,20 +142,32 @@ export const labelOf = ({ node: { type } }: Pick<NodeContext, 'node'>, name: str
 function isInString(before: string): boolean {
   return before.replace(/\\./gs, '').split('"').length % 2 === 0
 }
-/** Reads a field that contains JSON. Values that are filled in keep their type, and can't end the string in which they stand. */
+/**
+ * Reads a field that contains JSON. Values that are filled in keep their type, and can't end the string in which they stand. If the
+ * whole field comes from values, it may also be a plain text.
+ */
 export function filledJson<F extends string>(context: NodeContext<F>, name: NoInfer<F>): unknown {
   const text = fieldText(context, name)
-  const value = /^\s*\{\{/.test(text)
+  const isGiven = /^\s*\{\{/.test(text)
+  const value = isGiven
     ? requireValue(filledValue(context, name), templateExpressions(text).join())
     : jsonText(context, name)
   if (typeof value !== 'string') return value
   try {
-    return JSON.parse(value || 'null')
+    const read: unknown = JSON.parse(value || 'null')
+    // The commit 12e4567 isn't a number.
+    return isGiven && typeof read === 'number' && String(read) !== value.trim() ? value : read
   } catch (error) {
+    if (isGiven) return value
     throw new Error(`“${labelOf(context, name)}” is no valid JSON: ${(error as Error).message}`, {
       cause: error,
     })
   }
+}
+export function filledObject<F extends string>(context: NodeContext<F>, name: F): Record<string, unknown> {
+  const value = fieldText(context, name).trim() ? filledJson<F>(context, name) : {}
+  if (!isPlainRecord(value)) throw new Error(`“${labelOf(context, name)}” must be a JSON object.`)
+  return value
 }
 export function jsonText<F extends string>(context: NodeContext<F>, name: NoInfer<F>): string {
   return renderTemplate(fieldText(context, name), context.scope(), (value, source, before) =>

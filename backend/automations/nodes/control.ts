@@ -39,11 +39,14 @@ const branch: Steps['branchAction'] = context => {
   const operator = context.node.data.conditionOp as Operator
   const source = fieldText(context, 'conditionLeft')
   const isBare = operator === 'expression' && !source.includes('{{')
-  const left = isBare ? evaluateExpression(source, context.scope()) : filledValue(context, 'conditionLeft')
+  const operand = (field: 'conditionLeft' | 'conditionRight') => {
+    const value = filledValue(context, field)
+    // The output of a command ends with a line break, which nobody means to compare.
+    return typeof value === 'string' ? value.replace(/[\r\n]+$/, '') : value
+  }
+  const left = isBare ? evaluateExpression(source, context.scope()) : operand('conditionLeft')
   const holds =
-    operator === 'expression'
-      ? isTruthy(left)
-      : CONDITIONS[operator](left, filledValue(context, 'conditionRight'))
+    operator === 'expression' ? isTruthy(left) : CONDITIONS[operator](left, operand('conditionRight'))
   return { output: holds, way: String(holds) }
 }
 

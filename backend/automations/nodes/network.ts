@@ -1,9 +1,8 @@
 import type { networkNodes as known } from '@shared/automations/nodes/network.ts'
-import { isPlainRecord } from '@shared/value-coercers.ts'
 import {
   fieldText,
   filledAddress,
-  filledJson,
+  filledObject,
   filledText,
   jsonText,
   keep,
@@ -50,9 +49,8 @@ async function ask(
 ): Promise<NodeResult> {
   const url = filledAddress(context)
   if (!/^https?:\/\//i.test(url)) throw new Error('The address must begin with http:// or https://.')
-  const headers = filledJson(context, 'headers') ?? {}
-  if (!isPlainRecord(headers)) throw new Error('The headers must be a JSON object.')
-  const own = Object.fromEntries(Object.entries(headers).map(([name, value]) => [name, String(value)]))
+  const headers = Object.entries(filledObject(context, 'headers'))
+  const own = Object.fromEntries(headers.map(([name, value]) => [name, String(value)]))
   const timeoutMs = numberField(context, 'timeoutMs')
   const signals = [context.signal, ...(timeoutMs ? [AbortSignal.timeout(timeoutMs)] : [])]
   let answer: Answer
@@ -95,7 +93,7 @@ const httpRequest: Steps['httpRequestAction'] = context => {
 const graphqlRequest: Steps['graphqlRequestAction'] = context => {
   const request = {
     query: filledText(context, 'query'),
-    variables: filledJson(context, 'variables') ?? {},
+    variables: filledObject(context, 'variables'),
     ...(fieldText(context, 'operationName') && { operationName: filledText(context, 'operationName') }),
   }
   const headers = { 'content-type': 'application/json' }

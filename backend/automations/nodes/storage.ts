@@ -1,23 +1,14 @@
 import type { storageNodes as known } from '@shared/automations/nodes/storage.ts'
-import { isPlainRecord } from '@shared/value-coercers.ts'
 import {
-  fieldText,
-  labelOf,
   filledJson,
+  filledObject,
   filledText,
   keep,
-  type NodeContext,
   numberField,
   type RunNode,
   type StepsOf,
 } from '../run-context.ts'
 import { openStoredValues } from '../stored-values.ts'
-
-function requireObject<F extends string>(context: NodeContext<F>, field: F): Record<string, unknown> {
-  const value = fieldText(context, field).trim() ? filledJson(context, field) : {}
-  if (!isPlainRecord(value)) throw new Error(`“${labelOf(context, field)}” must be a JSON object.`)
-  return value
-}
 
 const database: RunNode = context => {
   const collection = filledText(context, 'collection').trim()
@@ -25,12 +16,12 @@ const database: RunNode = context => {
   const stored = openStoredValues(context.backend.database.documents)
   const { operation } = context.node.data
   if (operation === 'insert')
-    return keep(context, stored.insertRow(collection, requireObject(context, 'document')))
-  const filter = requireObject(context, 'filter')
+    return keep(context, stored.insertRow(collection, filledObject(context, 'document')))
+  const filter = filledObject(context, 'filter')
   const limit = numberField(context, 'limit') ?? undefined
   if (operation === 'delete') return keep(context, stored.deleteRows(collection, filter, limit))
   if (operation === 'update')
-    return keep(context, stored.updateRows(collection, filter, requireObject(context, 'patch'), limit))
+    return keep(context, stored.updateRows(collection, filter, filledObject(context, 'patch'), limit))
   return keep(context, stored.findRows(collection, filter, limit))
 }
 
