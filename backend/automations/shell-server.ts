@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import type { ShellCommand, ShellResult, StartedShell } from './shell.ts'
+import { keepEnd, MAX_READ, type ShellCommand, type ShellResult, type StartedShell } from './shell.ts'
 
 const PYTHON = '/usr/bin/python3'
 /**
@@ -12,7 +12,7 @@ const PYTHON = '/usr/bin/python3'
 const SERVER = String.raw`
 import os, select, signal, time
 
-MOST = 1 << 20
+MOST = ${MAX_READ}
 environment = {}
 requests = bytearray()
 runs, outputs, leaving, ended = {}, {}, {}, {}
@@ -204,10 +204,8 @@ export class ShellServer {
       const middle = head + 1 + Number(sizes[0])
       const end = middle + Number(sizes[1])
       if (this.received.length < end) return
-      const text = {
-        stdout: this.received.toString('utf8', head + 1, middle),
-        stderr: this.received.toString('utf8', middle, end),
-      }
+      const read = (from: number, to: number) => keepEnd(this.received.toString('utf8', from, to), to - from)
+      const text = { stdout: read(head + 1, middle), stderr: read(middle, end) }
       this.received = this.received.subarray(end)
       const settle = this.waiting.get(id)
       this.waiting.delete(id)

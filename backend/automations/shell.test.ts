@@ -56,9 +56,10 @@ describe.each([
     expect(await run(command)).toMatchObject(result)
   })
 
-  it.concurrent('keeps the end of a long output, and is ended with its child processes', async () => {
+  it.concurrent('keeps the end of a long output and says so, and is ended with its child processes', async () => {
     const flood = await run('yes | head -c 30000000; printf end')
-    expect(flood.stdout).toHaveLength(1024 * 1024)
+    expect(flood.stdout).toMatch(/^\[Orvo has kept only the last megabyte of this output.\]\n/)
+    expect(flood.stdout.length).toBeGreaterThan(1024 * 1024)
     expect(flood.stdout.endsWith('y\nend')).toBe(true)
 
     const both = `sh -c 'trap "" TERM; echo $$ >&2; touch up; while :; do sleep 0.05; done' & yes`

@@ -3,6 +3,13 @@ import { ownTree, signalTree } from '@system/process-trees.ts'
 import { byPlainShell } from '@system/shells.ts'
 
 const MAX_OUTPUT = 1024 * 1024
+/** How much of an output is read, in characters or bytes. If there is this much, its beginning is missing. */
+export const MAX_READ = MAX_OUTPUT + 1
+/** Returns an output that was read. Of a long one, only the end is kept, because that is the most useful part. */
+export const keepEnd = (output: string, length = output.length): string =>
+  length < MAX_READ
+    ? output
+    : `[Orvo has kept only the last megabyte of this output.]\n${output.slice(-MAX_OUTPUT)}`
 const KILL_MS = 2000
 
 export interface ShellResult {
@@ -42,14 +49,12 @@ function startShell({ command, cwd, env }: ShellCommand): StartedShell {
   for (const name of ['stdout', 'stderr'] as const)
     child[name].setEncoding('utf8').on('data', (text: string) => {
       output[name] += text
-      // Of a long output, only the end is kept, because that is the most useful part.
-      if (output[name].length > 2 * MAX_OUTPUT) output[name] = output[name].slice(-MAX_OUTPUT)
+      if (output[name].length > 2 * MAX_READ) output[name] = output[name].slice(-MAX_READ)
     })
   const done = new Promise<ShellResult>((resolve, reject) => {
     child.once('error', reject)
     child.once('close', exitCode => {
-      const [stdout, stderr] = [output.stdout.slice(-MAX_OUTPUT), output.stderr.slice(-MAX_OUTPUT)]
-      resolve({ stdout, stderr, exitCode })
+      resolve({ stdout: keepEnd(output.stdout), stderr: keepEnd(output.stderr), exitCode })
     })
   })
   return {
