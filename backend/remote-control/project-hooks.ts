@@ -23,8 +23,8 @@ export async function hasHooks(cwd: string): Promise<boolean> {
   // The folder is part of the project, so any branch may bring a hook.
   if (isPathInside(folder, root) && !isPathInside(folder, commonDir)) return true
   const names = await readdir(folder).catch(() => [])
-  const texts = await Promise.all(
-    names.filter(name => HOOK.test(name)).map(name => readPlainFile(join(folder, name), MAX_LFS)),
-  )
+  // A hook that can't be read here may still run.
+  const read = (name: string) => readPlainFile(join(folder, name), MAX_LFS).catch(() => null)
+  const texts = await Promise.all(names.filter(name => HOOK.test(name)).map(read))
   return texts.some(text => !LFS.test(String(text)))
 }

@@ -65,6 +65,7 @@ function findOpenScriptPane(runner: Velmora, scriptId: string): PaneOfTab {
   if (pane) return pane
   throw new Error(`Script ${scriptId} is not open. Call list_workspace_panes to find open runnable panes.`)
 }
+
 type Find = (runner: Velmora, input: Fields) => PaneOfTab[]
 const listPanes =
   (withShells: boolean): Find =>
