@@ -1,4 +1,5 @@
 import type { GitCommitDiff, GitCommitStats, GitFileTexts, GitRefDiff } from '@shared/contract/git.ts'
+import { reasonOf } from '@shared/errors.ts'
 import { markRaw } from 'vue'
 import { gitCommitKey, gitRefDiffKey } from '@/model/git/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
@@ -50,7 +51,7 @@ export function createGitDiffReads(context: GitStoreContext): GitDiffReads {
 
   const orNull = async <T>(work: Promise<T>): Promise<T | null> =>
     work.catch((error: unknown) => {
-      fail(error)
+      fail(error, { silent: reasonOf(error) === 'untrusted' })
       return null
     })
   const inProject = async <T>(projectId: string, ask: (cwd: string) => Promise<T>): Promise<T | null> => {

@@ -1,5 +1,5 @@
 import type { BindingOf } from '@shared/workspace/pane-binding-types.ts'
-import { toErrorMessage } from '@shared/errors.ts'
+import { reasonOf, toErrorMessage } from '@shared/errors.ts'
 import { computed, type ComputedRef, shallowRef } from 'vue'
 import { type GitHistoryPaneHandle, useGitHistoryPaneHandles } from '@/commands/shortcuts/git-handles.ts'
 import { recordError } from '@/store/app/app-log.ts'
@@ -43,7 +43,7 @@ export function useGitReadPane<K extends GitKind, T>(options: {
   const data = computed(() => binding.value && find(binding.value))
   const identity = () => binding.value && JSON.stringify([binding.value, variant?.()])
   const failed = shallowRef<{ at: string | null; reason: string } | null>(null)
-  /** Reads the data. If the pane is empty, it shows a failure itself: toasts would appear with each change of the repository. */
+  /** Reads the data. If the pane is empty or git isn't trusted, it tells of a failure itself: toasts would appear with each change of the repository. */
   async function attempt(ask: typeof read): Promise<void> {
     const at = identity()
     if (!binding.value) return
@@ -52,7 +52,8 @@ export function useGitReadPane<K extends GitKind, T>(options: {
       if (failed.value?.at === at) failed.value = null
     } catch (error) {
       const isShown = identity() === at
-      recordError(store.state, 'git', error, { silent: !isShown || !data.value })
+      const isToldHere = !data.value || reasonOf(error) === 'untrusted'
+      recordError(store.state, 'git', error, { silent: !isShown || isToldHere })
       if (isShown) failed.value = { at, reason: toErrorMessage(error) }
     }
   }
