@@ -12,6 +12,8 @@ const LOCAL_FILE = /^(?![\\/]{2})/
 const ADDRESS = /^((https?|ssh|git):\/\/|file:\/\/\/(?!\/)|(?!-|[\\/]{2})[^:]*(:(?!:|\/\/).*)?$)/
 /** Where a fetch may write to: not to the person's own branches. */
 const REFSPEC = /^[^:]*(:refs\/(remotes|tags|notes|pull)\/.*)?$/
+/** What a push may send: only the current branch, under its own name or for a review. */
+const PUSHED = /^(HEAD(:refs\/for\/[^:]*)?|current|nothing|simple)$/
 const LFS = /^git-lfs (clean|smudge|filter-process)( --skip)?( -- %f)?$/
 /** An installed credential helper, or the one of a forge's command line. */
 const HELPER =
@@ -22,8 +24,8 @@ const SSH =
 
 /**
  * Settings that any repository may bring, with the form of their value where it matters. Because of them, git starts no program,
- * sends no login elsewhere and writes no other files. Hooks are no danger, because `runGit` runs them only with commands that a
- * person gives, such as a commit. It never starts an editor or a pager.
+ * sends no login elsewhere, and writes no other files or branches. Hooks are no danger, because `runGit` runs them only with
+ * commands that a person gives, such as a commit. It never starts an editor or a pager.
  */
 const HARMLESS: readonly [key: RegExp, value?: RegExp][] = [
   [/^core\.(abbrev|autocrlf|bare|bigfilethreshold|checkstat|commentchar|compression|editor|eol|filemode)$/],
@@ -37,12 +39,13 @@ const HARMLESS: readonly [key: RegExp, value?: RegExp][] = [
   [/^(author|committer|log|user)\.[^.]*$/],
   [/^(advice|am|branch|checkout|column|commit|commitgraph|feature|fetch|i18n|index)\.[^.]*$/, WORD],
   [/^(merge|pack|rebase|receive|rerere|stash|status|tag|uploadpack|worktree)\.[^.]*$/, WORD],
-  [/^(pull\.(ff|rebase)|push\.(autosetupremote|default|followtags|gpgsign|useforceifincludes))$/, WORD],
+  [/^(pull\.(ff|rebase)|push\.(autosetupremote|followtags|gpgsign|useforceifincludes))$/, WORD],
+  [/^(push\.default|remote\..*\.push)$/, PUSHED],
   [/^(diff|gc)\.[^.]*$/, YES_OR_NO],
   [/^diff\.(algorithm|colormoved(ws)?|guitool|ignoresubmodules|renames|submodule|tool)$/],
-  [/^gc\.(pruneexpire|reflogexpire(unreachable)?)$/],
+  [/^gc\.(pruneexpire|reflogexpire(unreachable)?)$/, /^never$/],
   [/^(diff\..*\.(binary|wordregex|xfuncname)|merge\..*\.name)$/],
-  // The usual way to keep the own version of a file in each merge.
+  // The usual way to keep one's own version of a file in every merge.
   [/^merge\..*\.driver$/, /^true$/],
   // Git itself calls only commands with a hyphen, such as `remote-https`, that an alias could stand for.
   [/^alias\.\w+$/],
@@ -52,7 +55,7 @@ const HARMLESS: readonly [key: RegExp, value?: RegExp][] = [
   [/^(remote|submodule)\..*\.(push)?url$/, ADDRESS],
   [/^(branch\..*\.(push)?remote|extensions\.partialclone|remote\.pushdefault)$/, ADDRESS],
   [/^remote\..*\.fetch$/, REFSPEC],
-  [/^remote\..*\.(followremotehead|partialclonefilter|promisor|prune|prunetags|push|skipfetchall|tagopt)$/],
+  [/^remote\..*\.(followremotehead|partialclonefilter|promisor|prune|prunetags|skipfetchall|tagopt)$/],
   // Editors and forges name their own settings with a hyphen, and git none.
   [/^(branch|remote)\..*\.\w+(-\w+)+$/],
   [/^branch\..*\.(description|merge|rebase)$/],

@@ -396,12 +396,14 @@ test('only settings of a harmless form need no trust', async () => {
     ['filter.lfs.clean', 'git-lfs clean -- %f; x'],
     ['filter.other.clean', 'git-lfs clean -- %f'],
     ['remote.one.fetch', '+refs/heads/*:refs/heads/*'],
+    ['remote.one.push', '+HEAD:refs/heads/main'],
     ['remote.one.url', 'own://address'],
     ['remote.one.url', '//server/folder'],
   ] as const
   const harmless = [
     ['core.sshCommand', 'ssh -i "/home/me/.ssh/id work" -F /dev/null'],
     ['core.worktree', '..'],
+    ['remote.one.push', 'HEAD:refs/for/main'],
     ['remote.one.url', '../sibling'],
     ['remote.one.url', 'C:/folder'],
   ] as const
