@@ -28,10 +28,7 @@ export function describeTerminal(
     live: session.isAtWork,
     ...(id && { sessionId: id }),
     exitCode,
-    ...(running &&
-      integrated && {
-        command: session.blocks?.runningCommand || session.blocks?.jobs.join(', ') || undefined,
-      }),
+    ...(running && integrated && { command: session.blocks?.atWork.join(', ') || undefined }),
     ...(running && { stop: 'terminalSession' }),
   }
 }

@@ -183,7 +183,7 @@ export class TerminalSession {
    */
   get isAtWork(): boolean {
     if (!this.pty || this.display === 'running') return this.running
-    return this.reportsCommands ? !!this.blocks?.jobs.length : hasStartedAnything(this.pty.pid)
+    return this.reportsCommands ? !!this.blocks?.atWork.length : hasStartedAnything(this.pty.pid)
   }
   /** True if the shell reports its commands, or is expected to, because it hasn't printed its first prompt yet. */
   private get reportsCommands(): boolean {

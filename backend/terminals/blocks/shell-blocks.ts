@@ -47,13 +47,11 @@ export class ShellBlocks {
   get shellName(): string {
     return this.tracker.shellName
   }
-  get runningCommand(): string | undefined {
-    return this.tracker.running?.command
-  }
-  /** Commands that still run in the background or are stopped. */
-  get jobs(): string[] {
-    const left = this.tracker.jobs.filter(({ pid }) => isRunning(pid))
-    return [...new Set(left.map(({ command }) => command))]
+  /** The running command, and those that still run in the background or are stopped. */
+  get atWork(): string[] {
+    const { jobs, running } = this.tracker
+    const left = [running, ...jobs.filter(({ pid }) => isRunning(pid))]
+    return [...new Set(left.flatMap(one => one?.command || []))]
   }
   get hasRunCommands(): boolean {
     return this.tracker.hasRunCommands
