@@ -112,6 +112,25 @@ it('runs a loop for each item, then continues once with all results', async () =
 })
 
 it.each([
+  'printf %s {{ log.stdout }} | wc -c',
+  `sh -c 'printf %s "{{ log.stdout }}"' | wc -c`,
+  `eval printf %s {{ log.stdout }} | wc -c`,
+  `cat <<'EOF' | tr -d '\\n' | wc -c\n{{ log.stdout }}\nEOF`,
+])('a value of 1 MB reaches the command whole: %s', async command => {
+  const result = await runThrough(
+    [
+      [
+        'log',
+        'readShellOutputAction',
+        { command: 'yes | head -c 1000000 | tr "\\n" "x"', outputVariable: 'log' },
+      ],
+      ['count', 'readShellOutputAction', { command }],
+    ],
+    'start>log log>count',
+  )
+  expect([result.error, valueOf(result, 'count')]).toMatchObject([undefined, { stdout: '1000000\n' }])
+})
+it.each([
   ['equals', 'three', 'true'],
   ['notEquals', 'three', 'false'],
   ['endsWith', 'ee', 'true'],

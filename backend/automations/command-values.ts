@@ -61,6 +61,10 @@ function isPlain(node: Node): boolean {
   forEachChild(node, child => (isAll &&= isPlain(child)))
   return isAll
 }
+/** Environment variable with the file that sets the values, if they are too long for variables of the environment. */
+export const VALUES_FILE = 'ORVO_VALUES'
+/** Sets such values in a shell that the command starts, as that doesn't inherit them. */
+const READ_VALUES = `[ -z "\${${VALUES_FILE}-}" ] || . "$${VALUES_FILE}"\n`
 const quote = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`
 const wordsOf = ({ name, suffix }: Command): Word[] =>
   [name, ...suffix].filter((part): part is Word => part?.type === 'Word')
@@ -266,9 +270,15 @@ function fill(text: string, values: readonly CommandValue[]): string {
       // If the value is the whole program, the person wants it to be run.
       const isWhole = words.length === 1 && /^ORVO_VALUE_\d+_$/.test(word.value)
       if (isWhole || !within(word).length) continue
-      if (isOwnShell && isPlain(word))
-        edits.push({ from: word.pos, to: word.end, text: quote(fill(word.value, values)) })
-      else put(word, 'code')
+      if (isOwnShell && isPlain(word)) {
+        const code = fill(word.value, values)
+        // Several words of `eval` are joined, and run in the same shell.
+        edits.push({
+          from: word.pos,
+          to: word.end,
+          text: quote(words.length > 1 ? code : READ_VALUES + code),
+        })
+      } else put(word, 'code')
     }
     if (runsInput) guardInput(command)
   }
@@ -329,8 +339,10 @@ export function fillCommand(text: string, values: readonly CommandValue[]): Fill
   const env = values.map((value, index) => [nameOf(index + 1), value.text.replaceAll('\0', '')])
   return { command: fill(text, values), env: Object.fromEntries(env) as Record<string, string> }
 }
+export const assignVariables = (env: FilledCommand['env']): string =>
+  Object.entries(env)
+    .map(([name, value]) => `${name}=${quote(value)}`)
+    .join(' ')
 /** Returns the command as a single text that sets its variables itself. For a shell that is started somewhere else. */
-export function withOwnVariables({ command, env }: FilledCommand): string {
-  const variables = Object.entries(env).map(([name, value]) => `${name}=${quote(value)}`)
-  return variables.length ? `export ${variables.join(' ')}\n${command}` : command
-}
+export const withOwnVariables = ({ command, env }: FilledCommand): string =>
+  Object.keys(env).length ? `export ${assignVariables(env)}\n${command}` : command

@@ -1,15 +1,44 @@
-import type { FilledCommand } from '../command-values.ts'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { quoteWord } from '@system/shells.ts'
+import { assignVariables, type FilledCommand, VALUES_FILE } from '../command-values.ts'
 import { describeExit, type NodeContext, projectOf } from '../run-context.ts'
 import type { ShellResult } from '../shell.ts'
 
+/** Linux starts no program with an argument or a variable of 128 KB or more, so longer commands and values are read from files. */
+const MOST_BYTES = 100_000
+
+/** Calls `run` with a command that is short enough to be started. */
+export async function withShortCommand<T>(
+  filled: FilledCommand,
+  run: (short: FilledCommand) => Promise<T>,
+): Promise<T> {
+  const { command, env } = filled
+  const size = Buffer.byteLength([command, ...Object.values(env)].join(''))
+  if (size < MOST_BYTES || process.platform === 'win32') return await run(filled)
+  const folder = await mkdtemp(join(tmpdir(), 'orvo-command-'))
+  try {
+    const [valuesFile, commandFile] = [join(folder, 'values'), join(folder, 'command')]
+    await writeFile(valuesFile, assignVariables(env))
+    await writeFile(commandFile, command)
+    const read = [valuesFile, commandFile].map(path => `. ${quoteWord(path)}`)
+    return await run({ command: read.join('\n'), env: { [VALUES_FILE]: valuesFile } })
+  } finally {
+    await rm(folder, { recursive: true, force: true })
+  }
+}
+
 export function runCommand(
   context: NodeContext<'projectId'>,
-  { command, env: values }: FilledCommand,
+  filled: FilledCommand,
   timeoutMs: number | null = null,
 ): Promise<ShellResult> {
   const { environment, onKill, runShell, signal } = context
-  const env = { ...environment, ...values }
-  return runShell({ command, cwd: projectOf(context).path, env, timeoutMs, signal, onStart: onKill })
+  const cwd = projectOf(context).path
+  return withShortCommand(filled, ({ command, env }) =>
+    runShell({ command, cwd, env: { ...environment, ...env }, timeoutMs, signal, onStart: onKill }),
+  )
 }
 export function requireSuccess({ exitCode, stderr }: ShellResult): void {
   if (exitCode !== 0) throw new Error(stderr.trim() || describeExit('The command', exitCode))

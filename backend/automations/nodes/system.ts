@@ -14,7 +14,7 @@ import {
   projectOf,
   type StepsOf,
 } from '../run-context.ts'
-import { requireSuccess, runCommand } from './run-command.ts'
+import { requireSuccess, runCommand, withShortCommand } from './run-command.ts'
 import { waitForSession } from './terminal-sessions.ts'
 
 type Steps = StepsOf<typeof known>
@@ -58,15 +58,17 @@ const runShellCommand: Steps['runShellCommandAction'] = async context => {
     return { output }
   }
   const { label } = context.node.data
-  const command = withOwnVariables(filled)
-  const request = { name: label, command, cwd: projectOf(context).path, focus: context.focus === true }
+  const request = { name: label, cwd: projectOf(context).path, focus: context.focus === true }
   const opened: { key?: string } = {}
-  const exitCode = await waitForSession(context, '', async () => {
-    const pane = (await context.askPage('openShellPane', request)) as { key: string; sessionId: string }
-    opened.key = pane.key
-    context.step.runtimeTarget = { kind: 'terminalSession', key: pane.key }
-    return pane.sessionId
-  })
+  const exitCode = await withShortCommand(filled, short =>
+    waitForSession(context, '', async () => {
+      const asked = { ...request, command: withOwnVariables(short) }
+      const pane = (await context.askPage('openShellPane', asked)) as { key: string; sessionId: string }
+      opened.key = pane.key
+      context.step.runtimeTarget = { kind: 'terminalSession', key: pane.key }
+      return pane.sessionId
+    }),
+  )
   const output = { ...opened, exitCode }
   if (exitCode !== 0) throw new Error(describeExit('The command', exitCode))
   return { output }
