@@ -209,8 +209,8 @@ export class PseudoTerminal {
   /** Ends the program and everything that it has started. What still runs after `patienceMs` is killed. */
   async stop(signal: 'SIGTERM' | 'SIGHUP' = 'SIGTERM', patienceMs = KILL_AFTER_MS): Promise<void> {
     if (process.platform === 'win32') return this.close(patienceMs)
-    // Of a shell's processes, only the command in front is ended here. The shell ends its other jobs itself, and processes that were
-    // detached from it are meant to outlive it.
+    // Of a shell's processes, only the command in front is ended here. The shell ends its other jobs itself, and processes that
+    // were detached from it are meant to outlive it.
     const tree = signal === 'SIGTERM' ? listDescendants(this.pid) : listCommandInFront(this.pid)
     const { run } = this.options
     const others = new Set(tree)

@@ -261,10 +261,10 @@ test.each(['bash', 'zsh', 'fish'])(
   },
 )
 
-test('a process that a prompt keeps for itself does not count as running', async () => {
+test('processes that start-up files or a prompt start for themselves do not count as running', async () => {
   writeFileSync(
     join(folder, '.bashrc'),
-    `PROMPT_COMMAND='[ "$helper" ] || { sleep 100 & helper=$!; disown; }'\n`,
+    `sleep 100 &\nPROMPT_COMMAND='[ "$helper" ] || { sleep 100 & helper=$!; disown; }'\n`,
   )
   await attach('a', shell())
   const state = async () => (await handlers.list_terminal_pane_states(null))[0]!

@@ -467,7 +467,8 @@ export class BlockTracker {
     this.changeShell({ typedAhead: { text, at, isWhole: true } })
   }
   private noteJobs(told: string): void {
-    const command = this.blocks.at(-1)?.command ?? ''
+    // Jobs that the shell has before its first prompt come from start-up files, and not from a command.
+    const command = this.phase === 'starting' ? '' : this.command
     this.jobs = (told.match(/\d+/g) ?? []).map(
       id => this.jobs.find(({ pid }) => pid === Number(id)) ?? { pid: Number(id), command },
     )
