@@ -27,7 +27,7 @@ const results = [
   tell('no circles in the store', findStoreCircles()),
   tell('keys and prototypes of the page', findPageHooks()),
   ...(await Promise.all([
-    run('lint', 'oxlint', '--type-aware', ...named),
+    run('lint', 'oxlint', '--type-aware', '--report-unused-disable-directives-severity=error', ...named),
     run('format', 'oxfmt', '--check', ...named),
     ...(named.length
       ? []

@@ -21,7 +21,6 @@ const MAX_REASON = 300
 /** Finds the line that best explains why a program failed, in what it printed before. Colours and stack traces are left out. */
 function lastErrorLine(errors: string): string {
   const lines = errors
-    // eslint-disable-next-line no-control-regex
     .replace(/\x1b\[[\d;]*[A-Za-z]/g, '')
     .split('\n')
     .map(line => line.trim())

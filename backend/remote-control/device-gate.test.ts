@@ -345,7 +345,7 @@ test.each([
   ['a hook', { 'pre-push': `${lfs}npm test\n` }, '.git/hooks', false],
   ['hooks among the files of the project', {}, '.husky', false],
 ])(
-  'a device that may only change git commits where git runs %s: %o in %s, %s',
+  'a device that may only change git commits only where git runs harmless hooks: %s',
   async (_, files, hooks, isAllowed) => {
     const cwd = at('app')
     execFileSync('git', ['init', '--quiet', cwd])

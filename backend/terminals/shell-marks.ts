@@ -124,12 +124,9 @@ export class ShellMarkReader {
 }
 
 function escapeMarkText(text: string): string {
-  return (
-    text
-      .replaceAll('\\', '\\\\')
-      // eslint-disable-next-line no-control-regex
-      .replace(/[;\n\x1b\x07]/g, letter => `\\x${letter.charCodeAt(0).toString(16).padStart(2, '0')}`)
-  )
+  return text
+    .replaceAll('\\', '\\\\')
+    .replace(/[;\n\x1b\x07]/g, letter => `\\x${letter.charCodeAt(0).toString(16).padStart(2, '0')}`)
 }
 /** Decodes the text of a mark. Special characters are written as `\x` and two digits, because some of them would end the mark. */
 export function unescapeMarkText(text: string): string {

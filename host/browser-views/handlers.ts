@@ -29,7 +29,7 @@ export function registerBrowserViewHandlers(
   })
   answer('browser-view:act', (from, browserId, action) => {
     requireWindow(from)
-    // oxlint-disable-next-line typescript/no-unnecessary-condition -- the page may send anything
+    // The page may send anything, whatever the types say.
     if (typeof browserId !== 'string' || typeof action !== 'object' || action === null)
       throw new Error('Invalid browser action')
     return runBrowserViewAction(registry, browserId, action)

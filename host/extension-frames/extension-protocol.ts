@@ -2,7 +2,6 @@ import type { SchemeHandler } from '../runtime/index.ts'
 
 const ASSET_URL = /^orvo-ext:\/\/([a-z2-7]{52})\/([^?#]*)(?:\?[^#]*)?$/
 const ENCODED_SEPARATOR = /%2f|%5c|\\/i
-// oxlint-disable-next-line no-control-regex
 const RESERVED_PATH = /[%\\:\u0000-\u001F]/
 const CAPACITY = 16 * 1024 * 1024
 /** A file name that is only requested to check whether a token is still valid. */

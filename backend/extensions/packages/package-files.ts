@@ -17,7 +17,6 @@ export const PACKAGE_LIMITS = {
 }
 
 /** Characters that mean something in web addresses, or aren't allowed in file names on some system. */
-// oxlint-disable-next-line no-control-regex
 const RESERVED = /[%\\:*?"<>|\u0000-\u001F]/
 const DEVICE = /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i
 const MAX_NAME = 400

@@ -16,7 +16,6 @@ const MAX_VALUES = 262_144
 
 const key = z.string().min(1).max(200)
 const secret = z.string().min(1).max(10_000)
-// oxlint-disable-next-line no-control-regex
 const CONTROL_CHARACTER = /[\u0000-\u001F\u007F]/
 const name = z.string().trim().min(1).max(200)
 /** Checks for the arguments of each edit, because they may come from the extension's own page. */

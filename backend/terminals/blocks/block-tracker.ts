@@ -45,12 +45,9 @@ const SCREEN_TAKEN = '\x1b[?1049h'
 const SCREEN_LEFT = '\x1b[?1049l'
 const PASTES_ON = '\x1b[?2004h'
 const PASTES_OFF = '\x1b[?2004l'
-// eslint-disable-next-line no-control-regex
 const PASTED = /\x1b\[200~([^]*?)\x1b\[201~/
-// eslint-disable-next-line no-control-regex
 const PASTE_BORDER = /\x1b\[20[01]~/g
 /** Matches keys that type no character, such as an arrow, and reports of the mouse. */
-// eslint-disable-next-line no-control-regex
 const OTHER_KEY = /\x1b(?:\[[\d;<?]*[ -/]*[@-~]|O.|[^])?/g
 /**
  * Shell commands that ask for a line of input. They use the shell's own line editor, so the terminal looks as if the shell waited

@@ -2,9 +2,7 @@
 
 /** Matches escape sequences and control characters, which show no text. A sequence may be incomplete at the end of a chunk. */
 const CONTROL =
-  // eslint-disable-next-line no-control-regex
   /\x1b\][^\x07\x1b]*(?:\x07|\x1b\\|\x1b?$)|\x1b\[[\d;:?<=>]*[ -/]*(?:[@-~]|$)|\x1b[()](?:[A-Z0-9]|$)|\x1b[=>78cM]|[\0-\x1f\x7f]/g
-// eslint-disable-next-line no-control-regex
 const CUT_SEQUENCE = /\x1b(?:\][^\x07\x1b]*\x1b?|\[[\d;:?<=>]*[ -/]*|[()])?$/
 
 /**
@@ -44,10 +42,8 @@ const STROKE = new RegExp(
  * Matches how zsh continues a line in the next row if it is wider than the terminal: it prints a space to get there, and then the
  * first character twice.
  */
-// eslint-disable-next-line no-control-regex
 const NEXT_ROW = / \r(?!\x1b\[\d*C)(?:\x1b\[K)?(?:([^])\r(?=\1))?/gu
 /** Matches a movement by which fish goes up a row and down again to the same place. It does so in each row but the first. */
-// eslint-disable-next-line no-control-regex
 const SAME_PLACE = /\x1b\[A\r\r\n(?:\x1b\[\d*C)?/
 /** Matches characters that take up two columns. */
 const WIDE = /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{scx=Hangul}\p{Emoji_Presentation}]/u
@@ -155,7 +151,6 @@ export function findPrintedLines(text: string): { from: number; to: number } | n
 }
 
 /** Matches the output of a full-screen program, which disappears when the program ends. */
-// eslint-disable-next-line no-control-regex
 const FULL_SCREEN = /\x1b\[\?1049h[^]*?(?:\x1b\[\?1049l|$)/g
 /** Tells if the output ends in the middle of a line, so that the next output would continue it. */
 export function hasOpenLine(output: Buffer): boolean {

@@ -11,7 +11,6 @@ const IDLE_MS = 10 * 60_000
  * Matches lines with a command in them, such as `$(date)`. To complete such a line, the shell may run that command, so these
  * lines are never sent to it.
  */
-// eslint-disable-next-line no-control-regex
 const HOLDS_COMMAND = /[\0-\x1f\x7f`]|[$<>=]\(/
 /** Matches a query for the terminal's type. Some shells don't start until it is answered. */
 const TERMINAL_QUESTION = /\x1b\[0?c/

@@ -117,7 +117,7 @@ export function pageSnapshot(refAttribute: string, maxChars: number, address: st
     }
     flush()
   }
-  // oxlint-disable-next-line typescript/no-unnecessary-condition -- a page of frames alone has none
+  // A page that consists only of frames has no body.
   if (document.body) walk(document.body)
   return lines.join('\n')
 }

@@ -6,10 +6,8 @@ const PASTE_START = '\x1b[200~'
 const PASTE_END = '\x1b[201~'
 const LINE_BREAK = /\r?\n/
 /** Control characters, which a shell would take for keys. A tab, for example, would complete a word. */
-// eslint-disable-next-line no-control-regex
 const KEY = /[\0-\x09\x0b-\x1f\x7f]/g
 /** Characters that could end a paste or act as keys in it. */
-// eslint-disable-next-line no-control-regex
 const NOT_PASTED = /[\0-\x08\x0b-\x1f\x7f]/g
 
 /** The input that makes a shell at its prompt run exactly this text; null for a blank text. */
@@ -31,7 +29,6 @@ export function readPromptSubmission(data: string): string | null {
   const typed = data.slice(EMPTY_LINE.length, -1)
   if (typed.startsWith(PASTE_START) && typed.endsWith(PASTE_END))
     return typed.slice(PASTE_START.length, -PASTE_END.length)
-  // eslint-disable-next-line no-control-regex
   return typed.replaceAll('\r', '\n').replace(/\x16([^])/g, '$1')
 }
 

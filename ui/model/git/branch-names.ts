@@ -1,7 +1,6 @@
 /** For each fault of a name that git refuses: its pattern and the end of the sentence that names it. */
 const FAULTS: readonly (readonly [RegExp, (found: string) => string])[] = [
   [/\s/, () => 'contain a space'],
-  // oxlint-disable-next-line no-control-regex -- git refuses these as well
   [/[\u0000-\u001f\u007f]/, () => 'contain such a sign'],
   [/[~^:?*[\\]|\.\.|@\{|\/\//, found => `contain “${found}”`],
   [/^[-/.]/, found => `begin with “${found}”`],

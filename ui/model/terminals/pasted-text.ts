@@ -3,6 +3,5 @@
  * the bracketed paste, so that the shell runs the rest at once.
  */
 export function cleanPastedText(text: string): string {
-  // eslint-disable-next-line no-control-regex
   return text.replace(/[\0-\x08\v\f\x0e-\x1f\x7f-\x9f]/g, '')
 }

@@ -86,7 +86,6 @@ const ANSWER_MS = 5000
 /** Panes that have shown their draft or replaced it since the window was opened. Others may have the previous window's. */
 const seen = new Set<string>()
 /** Input that isn't text: borders of a paste, keys without a character, and late replies to queries of a program. */
-// eslint-disable-next-line no-control-regex
 const NO_TEXT = /\x1b(?:\[[\d;<?>]*[ -/]*[@-~]|O.|[^])?|[\0-\x08\x0b-\x1f\x7f]/g
 
 const withoutKeys = (input: string) => input.replaceAll('\r', '\n').replace(NO_TEXT, '')
