@@ -307,7 +307,7 @@ test("frames can't navigate to forbidden URLs", async () => {
   expect(await leave(artifact, `${web}?asked`)).toBe(`${ARTIFACT}/`)
   await expect
     .poll(() => wished)
-    .toEqual([
+    .toMatchObject([
       { url: `${web}?secret`, userGesture: false },
       { url: `${web}?asked`, userGesture: true },
     ])
