@@ -7,7 +7,8 @@ const MAX_LOG = 100_000
 
 export async function readLog({ invoke }: NodeContext, key: string): Promise<string> {
   const { seedBase64 } = await invoke('read_terminal_log', { key })
-  return plainOutput(Buffer.from(seedBase64, 'base64').toString()).slice(-MAX_LOG)
+  const log = plainOutput(Buffer.from(seedBase64, 'base64').toString())
+  return log.length > MAX_LOG ? `[Orvo has kept only the end of this output.]\n${log.slice(-MAX_LOG)}` : log
 }
 
 /** Remembers which programs in terminals have ended, because one may end before anybody waits for it. */
