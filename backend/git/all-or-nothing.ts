@@ -135,7 +135,7 @@ export async function allOrNothing<T>(
     try {
       rmSync(kept, { recursive: true, force: true })
     } catch {
-      // What is left there does no harm.
+      // Leftover files do no harm.
     }
   }
   try {

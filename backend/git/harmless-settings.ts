@@ -10,9 +10,9 @@ const LOCAL_FILE = /^(?![\\/]{2})/
  * `//server/folder` is a file of another computer.
  */
 const ADDRESS = /^((https?|ssh|git):\/\/|file:\/\/\/(?!\/)|(?!-|[\\/]{2})[^:]*(:(?!:|\/\/).*)?$)/
-/** Where a fetch may write to: not to the person's own branches. */
+/** Refspecs of a fetch. They may not write to the person's own branches. */
 const REFSPEC = /^[^:]*(:refs\/(remotes|tags|notes|pull)\/.*)?$/
-/** What a push may send: only the current branch, under its own name or for a review. */
+/** Refspecs of a push. They may send only the current branch, under its own name or for a review. */
 const PUSHED = /^(HEAD(:refs\/for\/[^:]*)?|current|nothing|simple)$/
 const LFS = /^git-lfs (clean|smudge|filter-process)( --skip)?( -- %f)?$/
 /** An installed credential helper, or the one of a forge's command line. */
