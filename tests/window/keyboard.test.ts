@@ -126,7 +126,7 @@ test('a click where "Stop" was doesn\'t send within half a second, but does afte
   })
   for (const delay of [100, 800]) {
     await prompt.click()
-    await typeByHand(page, ...'long 400', 'Enter')
+    await typeByHand(page, ...'long 9999', 'Enter')
     await stop.waitFor()
     await typeByHand(page, ...'half')
     const { x, y, width, height } = (await stop.boundingBox())!
