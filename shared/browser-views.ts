@@ -103,6 +103,8 @@ export interface CapturedImage {
 /** The result of an action, with the page's state after it. */
 export interface BrowserViewActionResult {
   state: BrowserViewState
+  /** The page hung, so its process was ended before the action. */
+  wasHung?: boolean
   value?: unknown
   text?: string
   image?: CapturedImage

@@ -139,7 +139,6 @@ const acts: { [Type in BrowserViewAction['type']]: Act<Type> } = {
   back: go(-1, 'No previous page'),
   forward: go(1, 'No next page'),
   async reload({ guest }) {
-    await guest.endIfHung()
     await (guest.partition === ARTIFACT_PARTITION ? reloadWithWords(guest) : reloadPage(guest))
   },
   stop: ({ guest }) => guest.stop(),
@@ -231,6 +230,9 @@ const WORKS_BESIDE_DIALOG = new Set<BrowserViewAction['type']>([
   'openDevTools',
 ])
 
+/** Actions that a page that hangs would block, so its process is ended first. */
+const LEAVES_PAGE = new Set<BrowserViewAction['type']>(['back', 'forward', 'navigate', 'reload', 'stop'])
+
 /** Rejects as soon as the page opens a dialog, with its text. */
 function untilDialog({ dialog, guest }: RegisteredView): { asked: Promise<never>; off: () => void } {
   let off = () => {}
@@ -257,6 +259,7 @@ export async function runBrowserViewAction(
   const act = (Object.hasOwn(acts, action.type) ? acts[action.type] : undefined) as
     | Act<BrowserViewAction['type']>
     | undefined
+  const wasHung = LEAVES_PAGE.has(action.type) && (await view.guest.endIfHung())
   const { asked, off } =
     WORKS_BESIDE_DIALOG.has(action.type) || browserId.startsWith(CAPTURE_VIEW)
       ? { asked: new Promise<never>(() => {}), off: () => {} }
@@ -268,14 +271,12 @@ export async function runBrowserViewAction(
   })
   let offCrash = () => {}
   const crashed = new Promise<never>((_, reject) => {
-    // A reload goes on after a crash, because it ends a page that hangs.
-    if (action.type !== 'reload')
-      offCrash = view.guest.on('gone', () => reject(new Error('The page crashed meanwhile')))
+    offCrash = view.guest.on('gone', () => reject(new Error('The page crashed meanwhile')))
   })
   crashed.catch(() => {})
   try {
     const result = await Promise.race([act?.(view, action, registry), asked, gone, crashed])
-    return { ...result, state: registry.stateOf(view.isGone ? registry.get(browserId) : view) }
+    return { ...result, wasHung, state: registry.stateOf(view.isGone ? registry.get(browserId) : view) }
   } finally {
     off()
     offCrash()

@@ -244,11 +244,12 @@ export class Guest implements GuestPage {
     this.ledTo = entry.url.replace(/#.*/s, '')
     await this.session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
   }
-  async endIfHung(): Promise<void> {
-    if (this.current.lost || this.dialog !== null || (await answers(this.session))) return
+  async endIfHung(): Promise<boolean> {
+    if (this.current.lost || this.dialog !== null || (await answers(this.session))) return false
     const ended = new Promise<void>(resolve => this.events.once('gone', resolve))
     this.session.post('Page.crash')
-    await ended
+    await Promise.race([ended, this.destroyed])
+    return true
   }
   async reload(): Promise<void> {
     if (this.current.lost) await this.navigate(this.current.url)

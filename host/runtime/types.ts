@@ -141,8 +141,8 @@ export interface GuestPage {
   /** Resolves when the page begins to load. Artifacts are given with their scheme. */
   navigate(url: string): Promise<void>
   go(step: -1 | 1): Promise<void>
-  /** Ends the page's process if the page doesn't answer, as it couldn't be loaded again otherwise. */
-  endIfHung(): Promise<void>
+  /** Ends the page's process if the page doesn't answer, as it couldn't be loaded again otherwise. Returns whether it did. */
+  endIfHung(): Promise<boolean>
   reload(): Promise<void>
   stop(): Promise<void>
   /** `apart`: runs in an isolated world, separate from the page's scripts. */

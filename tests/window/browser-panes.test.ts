@@ -274,8 +274,25 @@ test('a page that crashes or hangs affects only its own pane, and can be reloade
     }, code)
   await expect.poll(() => inSecond('document.title')).toBe('Second')
 
-  await inSecond('document.title = "Busy"; void setTimeout(() => { for (;;); }, 500)')
-  await page.waitForTimeout(1000)
-  await page.getByRole('region', { name: 'Busy' }).getByRole('button', { name: 'Reload' }).click()
+  const busy = page.getByRole('region', { name: 'Busy' })
+  const hang = async () => {
+    await inSecond('document.title = "Busy"; void setTimeout(() => { for (;;); }, 500)')
+    await busy.waitFor()
+    await page.waitForTimeout(1000)
+  }
+  await hang()
+  await busy.getByRole('button', { name: 'Reload' }).click()
   await page.getByRole('region', { name: 'Second' }).waitFor()
+  await page.getByText("The page didn't answer, so it was ended").first().waitFor()
+
+  await hang()
+  await address()
+    .last()
+    .fill(`${web.replace('127.0.0.1', 'localhost')}account`)
+  // The key press isn't awaited, as the page that hangs gets the focus and never confirms that the key was released.
+  void address()
+    .last()
+    .press('Enter')
+    .catch(() => {})
+  await page.getByRole('region', { name: 'Account' }).waitFor()
 })
