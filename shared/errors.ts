@@ -40,7 +40,7 @@ export type FailureReason =
   | 'stopped'
   | 'tooMuchOutput'
   | 'tooOld'
-  /** The repository's settings could start programs, and the person hasn't trusted them yet. */
+  /** The repository came from elsewhere, and the person hasn't trusted it yet. */
   | 'untrusted'
   /** No answer came, so the git command or the request to a forge may have been carried out all the same. */
   | 'unanswered'

@@ -83,7 +83,7 @@ describe('removes', () => {
     prepare()
     age()
     expect(await clean(path)).toBeNull()
-    expect([existsSync(at(path)), besides()]).toEqual([false, ['outside', 'repo']])
+    expect([existsSync(at(path)), besides()]).toEqual([false, ['outside', 'repo', 'trusted-repositories']])
   })
 })
 
@@ -128,6 +128,7 @@ describe('leaves', () => {
         for (const name of ['package.json', '.gitignore', 'node_modules/x'])
           put(at(`packages/own/${name}`), name === '.gitignore' ? 'node_modules' : '{}')
         shell('git init -q packages/own')
+        repo.trust(at('packages/own'))
       },
       'packages/own/node_modules',
     ],
@@ -146,7 +147,10 @@ describe('leaves', () => {
     await prepare()
     age()
     expect(await clean(path)).toMatchObject({ kind })
-    expect([!!lstatSync(at(path), { throwIfNoEntry: false }), besides()]).toEqual([true, ['outside', 'repo']])
+    expect([!!lstatSync(at(path), { throwIfNoEntry: false }), besides()]).toEqual([
+      true,
+      ['outside', 'repo', 'trusted-repositories'],
+    ])
   })
 
   test.runIf(process.getuid?.() === 0 && process.platform === 'linux')(

@@ -1,10 +1,11 @@
 import { dirname, join, resolve } from 'node:path'
 import { readPlainFileSync } from '../read-plain-file.ts'
 
-const MAX_HEAD = 4096
-function readText(path: string): string {
+const MAX_LENGTH = 4096
+/** Reads one of the short files in which git keeps a name or path. Empty if there is none. */
+export function readText(path: string): string {
   try {
-    return String(readPlainFileSync(path, MAX_HEAD) ?? '')
+    return String(readPlainFileSync(path, MAX_LENGTH) ?? '')
   } catch {
     return ''
   }

@@ -4,7 +4,6 @@ import { isAbsolute, join } from 'node:path'
 import { cloneFolderName } from '@shared/clone-url.ts'
 import { type GitLogin, runAtForge } from './remote-logins.ts'
 import { trustOwnRepository } from './trust.ts'
-import { requireRepository } from './repository.ts'
 import { GitError } from './run-git.ts'
 
 /** Time limit of a clone. It is six hours, because a large repository may come over a slow line. */
@@ -35,6 +34,6 @@ export async function cloneRepository({
     )
   await runAtForge(folder, ['clone', '--quiet', '--', address, name], login, { timeoutMs: TIMEOUT_MS })
   const path = join(folder, name)
-  await trustOwnRepository(await requireRepository(path))
+  trustOwnRepository(path)
   return path
 }

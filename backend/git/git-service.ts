@@ -234,10 +234,9 @@ export function createGitService(
         return { ...target, prompt: commitMessagePrompt(digest), trailer, snapshot: digest.snapshot }
       },
       normalize_generated_git_commit_message: ({ raw, trailer }) => normalizeCommitMessage(raw, trailer),
-      list_untrusted_git_settings: request => gitClient.run('listUntrustedSettings', request),
-      async trust_git_settings(request) {
-        await gitClient.run('trustSettings', request)
-        backend.emit('git:worktree-changed', { cwd: request.cwd, refsChanged: true })
+      async trust_git_repository({ cwd }) {
+        await gitClient.run('trustRepository', cwd)
+        backend.emit('git:worktree-changed', { cwd, refsChanged: true })
         return null
       },
       watch_git_worktree(lease) {

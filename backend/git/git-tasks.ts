@@ -20,8 +20,7 @@ import { readCommitFile, readRefFile, readWorktreeFile } from './reads/file-text
 import { gitChanges, refChanges, remoteChanges } from './watch/git-changes.ts'
 import { describeDetachedCommits } from './branches.ts'
 import { foreseeChange } from './foresee.ts'
-import { hasCommit, readHead, requireRepository } from './repository.ts'
-import { untrustedSettings } from './run-git.ts'
+import { hasCommit, readHead } from './repository.ts'
 import { listBranches, listStashes, listTags } from './refs.ts'
 import { type ReadRepoSnapshot, readRepoSnapshot } from './watch/repo-snapshot.ts'
 import {
@@ -36,6 +35,7 @@ import { type GitLogin, withLogins } from './remote-logins.ts'
 import { listRemotes } from './remotes.ts'
 import { stopAtRemote, whileStoppable } from './remote-stops.ts'
 import { listTrackedFiles } from './reads/tracked-files.ts'
+import { trustRepository } from './trust.ts'
 import { searchFiles } from './reads/search-files.ts'
 import { readStatus, readWorktree } from './worktrees/worktree-changes.ts'
 import { type Lease, type WorktreeChange, WorktreeLeases } from './worktrees/worktree-leases.ts'
@@ -123,8 +123,6 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     listStashes,
     listTags,
     listTrackedFiles,
-    listUntrustedSettings: async ({ cwd }: { cwd: string }) =>
-      untrustedSettings.list(await requireRepository(cwd)),
     findGoneTargets,
     findWorktreesBehind,
     foreseeChange,
@@ -160,8 +158,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     readWorktreeFile,
     searchFiles,
     stopAtRemote,
-    trustSettings: async ({ cwd, settings }: { cwd: string; settings: string[] }) =>
-      untrustedSettings.trust(await requireRepository(cwd), settings),
+    trustRepository,
     unwatchWorktree: (lease: Lease) => leases.remove(lease),
     watchWorktree: (lease: Lease) => leases.add(lease),
     wouldMergeWorktree,

@@ -1,5 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { resolve } from 'node:path'
+import { runGit } from './run-git.ts'
 
 export interface Repository {
   root: string
@@ -8,9 +9,6 @@ export interface Repository {
   /** Folder that all worktrees of the repository share, with the branches. */
   commonDir: string
 }
-
-/** Runs a git command without asking whether the person trusts the repository. */
-export type AskGit = (cwd: string, args: readonly string[]) => Promise<string>
 
 interface Command {
   /**
@@ -31,12 +29,12 @@ export async function inOneCommand<T>(run: () => Promise<T>): Promise<T> {
   }
 }
 
-export function locateRepository(cwd: string, ask: AskGit): Promise<Repository> {
+export function locateRepository(cwd: string): Promise<Repository> {
   const located = commands.getStore()?.located
   const known = located?.get(cwd)
   if (known) return known
   const places = ['--show-toplevel', '--absolute-git-dir', '--path-format=absolute', '--git-common-dir']
-  const found = ask(cwd, ['rev-parse', ...places]).then(output => {
+  const found = runGit(cwd, ['rev-parse', ...places]).then(output => {
     // Git for Windows writes paths as C:/…, but Node as C:\…
     const named = output.split(/\r?\n/).filter(Boolean)
     const [root = cwd, gitDir = cwd, commonDir = gitDir] = named.map(path => resolve(path))
@@ -48,10 +46,3 @@ export function locateRepository(cwd: string, ask: AskGit): Promise<Repository> 
   found.catch(() => located?.delete(cwd))
   return found
 }
-
-/** Works like `locateRepository`, but returns null outside of a repository. Any other failure leaves unknown whether there is one. */
-export const locateAny = (cwd: string, ask: AskGit): Promise<Repository | null> =>
-  locateRepository(cwd, ask).catch((error: Error) => {
-    if (!/not a git repository/.test(error.message)) throw error
-    return null
-  })

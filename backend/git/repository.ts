@@ -1,5 +1,5 @@
-import type { Repository } from './locate-repository.ts'
-import { askRepository, GitError, runGit } from './run-git.ts'
+import { locateRepository, type Repository } from './locate-repository.ts'
+import { GitError, runGit } from './run-git.ts'
 
 export type { Repository }
 
@@ -10,7 +10,7 @@ const NO_CHECKOUT = /not a git repository|cannot use bare repository|must be run
  * With null, the repository would be taken for removed.
  */
 export async function findRepository(cwd: string): Promise<Repository | null> {
-  return await askRepository(cwd).catch((error: GitError) => {
+  return await locateRepository(cwd).catch((error: GitError) => {
     if (NO_CHECKOUT.test(error.message)) return null
     throw error
   })

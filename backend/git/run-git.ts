@@ -6,13 +6,13 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { type FailureReason, KnownError } from '@shared/errors.ts'
 import { ownTree, signalStarted, signalTree } from '@system/process-trees.ts'
 import { isOnlyOffered } from '@system/programs.ts'
+import { whenAnswering } from '../answering-folders.ts'
 import { findFolderFault } from '../explain-folder.ts'
 import { ownTurn } from '../own-turn.ts'
 import { findHead } from './branch-of-folder.ts'
 import { createFewAtOnce } from './few-at-once.ts'
-import { type AskGit, locateAny, locateRepository, type Repository } from './locate-repository.ts'
 import { remoteStop } from './remote-stops.ts'
-import { listUntrustedSettings, trustSettings } from './trust.ts'
+import { isTrusted, isTrustedGitDir } from './trust.ts'
 
 const MAX_OUTPUT = 256 * 1024 * 1024
 
@@ -74,8 +74,8 @@ const OWN_SETTINGS = [
   // `git status` in there would run the programs that it names.
   '-c',
   'safe.bareRepository=explicit',
-  // Git looks into the nested repositories of the index, whose settings are checked. It would also enter those that only another
-  // commit names, when it fetches, switches branches or compares commits.
+  // A fetched branch may call any nested repository its submodule, also one that was unpacked there. Git would run in it when it
+  // fetches, switches branches or compares commits.
   '-c',
   'fetch.recurseSubmodules=false',
   '-c',
@@ -325,30 +325,18 @@ async function startGit(
   return isRemote ? run() : fewAtOnce(() => ownTurn().then(run))
 }
 
-const ask: AskGit = async (cwd, args) => (await startGit(cwd, args, {})).toString()
-
-export const askRepository = (cwd: string): Promise<Repository> => locateRepository(cwd, ask)
-/** Lists and trusts the settings because of which git isn't run in a repository. */
-export const untrustedSettings = {
-  list: (repository: Repository) => listUntrustedSettings(repository, ask),
-  trust: (repository: Repository, read: readonly string[]) => trustSettings(repository, read, ask),
+/** Refuses to run git in a repository that came from elsewhere, until the person trusts it. */
+export async function requireTrust(cwd: string, gitDir?: string): Promise<void> {
+  await whenAnswering(cwd)
+  if (gitDir ? isTrustedGitDir(gitDir) : isTrusted(cwd)) return
+  throw new GitError(
+    "Git isn't used here before you trust this repository. The explorer asks you for that, under “Git”.",
+    'untrusted',
+  )
 }
 
 /** Commands that create a repository. They don't read the settings of one around the folder. */
 const CREATES_REPOSITORY = /^(clone|init)$/
-
-async function requireTrust(cwd: string, { env, timeoutMs }: GitOptions): Promise<void> {
-  // Passes on `GIT_DIR` and its like, because with them git may find the checkout under another path.
-  const askHere: AskGit = async (folder, args) =>
-    (await startGit(folder, args, { timeoutMs, env: folder === cwd && env?.GIT_DIR ? env : {} })).toString()
-  const found = await locateAny(cwd, askHere)
-  const repository = found && env?.GIT_DIR ? { ...found, root: cwd } : found
-  if (repository && (await listUntrustedSettings(repository, askHere)).length)
-    throw new GitError(
-      "Git isn't run here before you trust this repository, because its settings could start programs.",
-      'untrusted',
-    )
-}
 
 /** Runs git without a shell, without prompts and with English messages, and returns its output. */
 export async function runGitBytes(
@@ -356,7 +344,7 @@ export async function runGitBytes(
   args: readonly string[],
   options: GitOptions = {},
 ): Promise<Buffer> {
-  if (!CREATES_REPOSITORY.test(args[0]!)) await requireTrust(cwd, options)
+  if (!CREATES_REPOSITORY.test(args[0]!)) await requireTrust(cwd, options.env?.GIT_DIR)
   return await startGit(cwd, args, options)
 }
 

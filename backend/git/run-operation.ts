@@ -8,7 +8,6 @@ import { findCommit, type Repository, requireCommit, requireRepository } from '.
 import { GitError, runGit } from './run-git.ts'
 import { requireLast } from './changes.ts'
 import { requireNoSettledMerge } from './settled-merges.ts'
-import { requireKnownSteps } from './trust.ts'
 import {
   beginOperation,
   COMMANDS,
@@ -137,7 +136,6 @@ async function control({ asked, cwd }: Control, step: 'continue' | 'skip' | 'abo
   const { kind } = operation
   if (asked && (asked.kind !== kind || (step === 'skip' && asked.step !== operation.step)))
     throw new GitError('This has gone on since you were asked. Look again: nothing was changed.')
-  if (kind === 'rebase' && step !== 'abort') await requireKnownSteps(repository)
   const run = (...args: string[]) =>
     tellOutcome(cwd, repository, runGit(repository.root, args, OPTIONS).catch(explainRefusedUndo))
   if (kind === 'bisect') return await run('bisect', step === 'abort' ? 'reset' : 'skip')

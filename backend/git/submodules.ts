@@ -17,7 +17,7 @@ async function listMoved(root: string): Promise<string[]> {
 
 /**
  * Runs a command that moves a checkout to another commit, and takes the submodules along if the person's settings say so. Git
- * would do that by itself, but also in submodules that were never used here, and whose settings may be harmful.
+ * could do that by itself, but would leave behind the commits that were made in a submodule.
  */
 export async function withSubmodules<T>(root: string, move: () => Promise<T>): Promise<T> {
   if (!(await isWanted(root))) return await move()

@@ -5,8 +5,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { aroundEach } from 'vitest'
 import { inOneCommand } from './locate-repository.ts'
-import { trustOwnRepository } from './trust.ts'
-import { requireRepository } from './repository.ts'
+import { trustRepository } from './trust.ts'
 
 const CONFIG = `[core]
 	repositoryformatversion = 0
@@ -34,6 +33,7 @@ export class TestRepository {
       mkdirSync(join(this.cwd, '.git', name), { recursive: true })
     this.write('.git/HEAD', 'ref: refs/heads/main\n')
     this.write('.git/config', CONFIG)
+    this.trust()
   }
   git(...args: string[]): string {
     return execFileSync('git', args, { cwd: this.cwd, encoding: 'utf8', stdio: ['ignore', 'pipe', 'pipe'] })
@@ -50,12 +50,14 @@ export class TestRepository {
     this.git('commit', '-q', '--allow-empty', '-m', message)
     return this.git('rev-parse', 'HEAD').trim()
   }
-  async trust(): Promise<void> {
-    process.env.ORVO_DATA = this.folder
-    await trustOwnRepository(await requireRepository(this.cwd))
+  /** Says yes for the person to a repository that a test has made, by default to this one. */
+  trust(cwd = this.cwd): void {
+    process.env.ORVO_DATA ??= this.folder
+    trustRepository(cwd)
   }
   /** Retries the deletion, because git may still be collecting garbage in the background. */
   async remove(): Promise<void> {
+    if (process.env.ORVO_DATA === this.folder) delete process.env.ORVO_DATA
     await rm(this.folder, { recursive: true, force: true, maxRetries: 10 })
   }
 }

@@ -1,197 +1,87 @@
 import { createHash } from 'node:crypto'
-import { existsSync } from 'node:fs'
-import { mkdir, stat, writeFile } from 'node:fs/promises'
+import { existsSync, mkdirSync, realpathSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
-import { KnownError } from '@shared/errors.ts'
+import { isPathInside } from '@shared/paths.ts'
 import { dataFolder } from '../data-folder.ts'
-import { readPlainFile } from '../read-plain-file.ts'
-import { isHarmless, type Setting } from './harmless-settings.ts'
-import type { AskGit, Repository } from './locate-repository.ts'
+import { readText } from './branch-of-folder.ts'
 
-/** Cache of git's answers. An entry is valid as long as `state`, such as the text of a file, is the same. */
-const known = new Map<string, { state: string; found: Promise<unknown> }>()
-function readOnce<T>(name: string, state: string, read: () => Promise<T>): Promise<T> {
-  const before = known.get(name)
-  if (before?.state === state) return before.found as Promise<T>
-  const found = read()
-  known.set(name, { state, found })
-  found.catch(() => known.delete(name))
-  return found
+/** A `.git` and the folder to which it leads. They differ if `.git` is a file or a link, as in worktrees and submodules. */
+interface Checkout {
+  link: string
+  gitDir: string
 }
 
-/** States of the files and folders on which a judgement depends, by path. */
-type States = Map<string, string>
-async function readState(path: string): Promise<string> {
-  const found = await stat(path).catch(() => null)
-  if (!found) return ''
-  const { birthtimeMs, ctimeMs, ino, mtimeMs, size } = found
-  return (found.isDirectory() ? [ino, birthtimeMs] : [ino, size, mtimeMs, ctimeMs]).join()
+/** Reads a file in which git keeps the path of a folder. Without such a file, returns the folder that would contain it. */
+function readPath(folder: string, file: string): string {
+  const text = readText(join(folder, file))
+  return resolve(folder, text.replace(/^gitdir: /, '').replace(/[\r\n]+$/, ''))
 }
-async function isUnchanged(states: States): Promise<boolean> {
-  const same = [...states].map(async ([path, state]) => (await readState(path)) === state)
-  return (await Promise.all(same)).every(Boolean)
-}
+const resolveLinks = (path: string) => (existsSync(path) ? realpathSync.native(path) : path)
 
-/** Reads a file, or returns null if it is missing. Any other failure is an error, because the file may do harm. */
-async function readIfThere(file: string, states: States): Promise<Buffer | null> {
-  // The state is read before the file, so that a change in between is noticed the next time.
-  states.set(file, await readState(file))
-  return await readPlainFile(file, Infinity).catch((error: NodeJS.ErrnoException) => {
-    if (!/^ENO(ENT|TDIR)$/.test(error.code ?? '')) throw error
-    return null
-  })
+/** Finds the `.git` that git would use in a folder. Doesn't start git, because that isn't safe yet. */
+export function findCheckout(folder: string): Checkout | null {
+  const link = join(folder, '.git')
+  const above = dirname(folder)
+  if (!existsSync(link)) return above === folder ? null : findCheckout(above)
+  return { link, gitDir: resolveLinks(statSync(link).isDirectory() ? link : readPath(folder, '.git')) }
 }
-/** Reads a file in which git keeps the path of a folder. */
-const readPath = async (file: string, states: States) =>
-  String((await readIfThere(file, states)) ?? '').replace(/[\r\n]+$/, '')
-
 /**
- * Finds the repository in a folder without running git there, because its settings may be harmful. Returns whatever git might take
- * for a repository, even if it is damaged.
+ * Tells if a checkout belongs to the repository to which its `.git` leads. That of a stranger's folder may lead to any of the
+ * person's repositories.
  */
-async function locateNested(root: string, states: States): Promise<Repository | null> {
-  const link = join(root, '.git')
-  states.set(link, await readState(link))
-  const found = await stat(link).catch(() => null)
-  if (!found) return null
-  const gitDir = found.isDirectory()
-    ? link
-    : resolve(root, (await readPath(link, states)).replace(/^gitdir: /, ''))
-  return { root, gitDir, commonDir: resolve(gitDir, await readPath(join(gitDir, 'commondir'), states)) }
-}
-
-/** Reads those settings of a file that need trust. */
-async function readSettings(cwd: string, file: string, ask: AskGit, states: States): Promise<Setting[]> {
-  const text = String((await readIfThere(file, states)) ?? '')
-  if (!text) return []
-  const list = async () => {
-    const listed = await ask(cwd, ['config', '--file', file, '--includes', '--list', '-z'])
-    const settings = listed.split('\0').flatMap((entry): Setting[] => {
-      const [key = '', ...value] = entry.split('\n')
-      return key ? [[key, value.join('\n')]] : []
-    })
-    return settings.filter(setting => !isHarmless(setting))
-  }
-  const hasOthers = /\[include/i.test(text)
-  // Included files may change while this one doesn't, so they are read each time.
-  if (hasOthers) states.set(file, 'includes others')
-  const settings = await (hasOthers ? list() : readOnce(file, text, list))
-  // A submodule names the folder of its files. That has to lead back to it, or git could write to any other folder.
-  const [, files] = settings.findLast(([key]) => key === 'core.worktree') ?? []
-  if (files === undefined) return settings
-  const folder = dirname(file)
-  const root = resolve(folder, files)
-  states.set(root, await readState(root))
-  // Git refuses to work if that folder is missing.
-  const isOwn = !existsSync(root) || (await locateNested(root, states))?.gitDir === folder
-  return isOwn ? settings.filter(([key]) => key !== 'core.worktree') : settings
+function isPartOfRepository({ link, gitDir }: Checkout): boolean {
+  const isWorktree = readPath(gitDir, 'gitdir') === link
+  if (isWorktree || link === gitDir) return true
+  const outer = findCheckout(dirname(dirname(link)))
+  const isSubmodule = outer !== null && isPathInside(gitDir, join(outer.gitDir, 'modules'))
+  return isSubmodule && isPartOfRepository(outer)
 }
 
 /**
- * Byte patterns in git's index file: the mode of a nested repository, and the marks of an index that doesn't list all files: its
- * other half is in a second file, or it has whole folders as one entry.
+ * Returns the file whose existence records that the person trusts a git folder. `link` is the `.git` that leads there from
+ * elsewhere. Another folder at the same path has another record.
  */
-const NESTED = ['\0\0\xe0\0', 'link\0', 'sdir\0']
-
-/** Finds the nested repositories of the index. Git runs in them as well, for example for the status. */
-async function findNested({ root, gitDir }: Repository, ask: AskGit, states: States): Promise<Repository[]> {
-  const file = join(gitDir, 'index')
-  const index = await readIfThere(file, states)
-  if (!NESTED.some(mark => index?.includes(mark, 0, 'latin1'))) return []
-  const paths = await readOnce(file, states.get(file)!, async () => {
-    const listed = (await ask(root, ['ls-files', '--stage', '-z'])).split('\0')
-    return new Set(listed.flatMap(entry => /^160000 [^\t]*\t(.*)$/s.exec(entry)?.[1] ?? []))
-  })
-  const found = await Promise.all([...paths].map(path => locateNested(join(root, path), states)))
-  return found.filter(nested => nested !== null)
-}
-
-/**
- * Returns the file whose existence records that the person trusts a repository's setting, or all of its settings. Another
- * repository at the same path isn't trusted.
- */
-async function trustFile(commonDir: string, setting?: Setting): Promise<string> {
+function recordOf(gitDir: string, link = gitDir): string {
+  const { birthtimeMs, ino } = statSync(gitDir, { throwIfNoEntry: false }) ?? {}
+  // The null keeps the records of earlier versions valid.
   const name = createHash('sha256')
-    .update(JSON.stringify([commonDir, await readState(commonDir), setting]))
+    .update(JSON.stringify([link, [ino, birthtimeMs].join(), null]))
     .digest('hex')
   return join(dataFolder(), 'trusted-repositories', name)
 }
-const isTrusted = async (commonDir: string, setting?: Setting): Promise<boolean> =>
-  existsSync(await trustFile(commonDir, setting))
-async function trust(commonDir: string, setting?: Setting): Promise<void> {
-  const file = await trustFile(commonDir, setting)
-  await mkdir(dirname(file), { recursive: true, mode: 0o700 })
-  await writeFile(file, commonDir)
-}
-/** Trusts a repository that Orvo created, because its settings come from the person's own tools. */
-export const trustOwnRepository = ({ commonDir }: Repository): Promise<void> =>
-  // Failing to record the trust, for example on a full disk, is no error. The repository works all the same, and the person is
-  // asked later.
-  trust(commonDir).catch(() => {})
 
-interface Untrusted {
-  commonDir: string
-  settings: Setting[]
+/** Matches the git folders of worktrees and submodules, which lie in that of their repository. */
+const WITHIN_REPOSITORY = /^(.+)[\\/](?:modules|worktrees)[\\/]/s
+export function isTrustedGitDir(gitDir: string): boolean {
+  const repository = WITHIN_REPOSITORY.exec(gitDir)?.[1]
+  return existsSync(recordOf(gitDir)) || (repository !== undefined && isTrustedGitDir(repository))
 }
-
-async function readUntrusted(repository: Repository, ask: AskGit, states: States): Promise<Setting[]> {
-  const { root, gitDir, commonDir } = repository
-  states.set(commonDir, await readState(commonDir))
-  if (await isTrusted(commonDir)) return []
-  const files = [join(commonDir, 'config'), join(gitDir, 'config.worktree')]
-  const settings = (await Promise.all(files.map(file => readSettings(root, file, ask, states)))).flat()
-  const trusted = await Promise.all(settings.map(setting => isTrusted(commonDir, setting)))
-  return settings.filter((_, at) => !trusted[at])
+/** Tells if git may run in a folder: Orvo made the repository there, or the person trusts it, or there is none. */
+export function isTrusted(folder: string): boolean {
+  const checkout = existsSync(folder) ? findCheckout(resolveLinks(folder)) : null
+  if (!checkout) return true
+  const { link, gitDir } = checkout
+  return existsSync(recordOf(gitDir, link)) || (isPartOfRepository(checkout) && isTrustedGitDir(gitDir))
 }
-async function search(repository: Repository, ask: AskGit, states: States): Promise<Untrusted[]> {
-  const settings = await readUntrusted(repository, ask, states)
-  // Git isn't asked for nested repositories before this one is trusted.
-  if (settings.length) return [{ commonDir: repository.commonDir, settings }]
-  const nested = await findNested(repository, ask, states)
-  const others = nested.filter(({ gitDir }) => !states.has(join(gitDir, 'index')))
-  return (await Promise.all(others.map(one => search(one, ask, states)))).flat()
+/** Lets git run in the repository to which a folder belongs, and in all its worktrees. */
+export function trustRepository(folder: string): void {
+  const checkout = findCheckout(resolveLinks(folder))
+  if (!checkout) return
+  const { link, gitDir } = checkout
+  for (const record of [recordOf(gitDir, link), recordOf(readPath(gitDir, 'commondir'))]) {
+    mkdirSync(dirname(record), { recursive: true, mode: 0o700 })
+    writeFileSync(record, link)
+  }
 }
-
-/** Repositories without untrusted settings, by folder. Git runs very often, and they are judged again only after a change. */
-const harmless = new Map<string, States>()
-async function findUntrusted(repository: Repository, ask: AskGit): Promise<Untrusted[]> {
-  const place = JSON.stringify(repository)
-  const before = harmless.get(place)
-  if (before && (await isUnchanged(before))) return []
-  const states: States = new Map()
-  const untrusted = await search(repository, ask, states)
-  if (untrusted.length) harmless.delete(place)
-  else harmless.set(place, states)
-  return untrusted
+/** Keeps the trust in a repository whose folder was moved. */
+export function keepTrust(from: string, to: string): void {
+  if (existsSync(recordOf(join(to, '.git'), join(from, '.git')))) trustRepository(to)
 }
-
-const describe = ([key, value]: Setting) => `${key} = ${value}`
-
-/** Lists the settings because of which git isn't run in a repository, as text to review. */
-export async function listUntrustedSettings(repository: Repository, ask: AskGit): Promise<string[]> {
-  return (await findUntrusted(repository, ask)).flatMap(({ settings }) => settings.map(describe))
-}
-
-/** Trusts the settings in `read`, which the person has seen, but none written since. */
-export async function trustSettings(
-  repository: Repository,
-  read: readonly string[],
-  ask: AskGit,
-): Promise<void> {
-  for (const { commonDir, settings } of await findUntrusted(repository, ask))
-    for (const setting of settings) if (read.includes(describe(setting))) await trust(commonDir, setting)
-}
-
-/**
- * Refuses to continue a rebase that runs commands between its commits, unless Orvo created the repository. An unpacked folder may
- * have brought the half-done rebase with it.
- */
-export async function requireKnownSteps({ gitDir, commonDir }: Repository): Promise<void> {
-  const steps = await readIfThere(join(gitDir, 'rebase-merge', 'git-rebase-todo'), new Map())
-  const command = /^[ \t]*(?:x|exec)[ \t]+(.*)$/m.exec(String(steps ?? ''))?.[1]
-  if (command && !(await isTrusted(commonDir)))
-    throw new KnownError(
-      `This rebase runs commands, such as “${command}”. If you trust them, continue it in a terminal: git rebase --continue`,
-      'needsTerminal',
-    )
+/** Trusts a repository that Orvo created. If that can't be recorded, for example on a full disk, the person is asked later. */
+export function trustOwnRepository(folder: string): void {
+  try {
+    trustRepository(folder)
+  } catch (error) {
+    console.error('[git] a new repository will be asked about:', error)
+  }
 }

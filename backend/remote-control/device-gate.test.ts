@@ -7,6 +7,7 @@ import { COMMAND_RIGHTS } from '@shared/remote-control/command-rights.ts'
 import type { RemoteControlPermission } from '@shared/remote-control/permissions.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { Invoke } from '../automations/run-context.ts'
+import { trustRepository } from '../git/trust.ts'
 import { type Handlers, openBackend, type RunningBackend } from '../service.ts'
 import { createSettingsService } from '../settings/settings-service.ts'
 import { createTasksService } from '../tasks/tasks-service.ts'
@@ -313,6 +314,7 @@ test('a device can only access projects, their worktrees and the folder opened f
       stdio: 'ignore',
     })
   git('init')
+  trustRepository(at('app'))
   git('commit', '--allow-empty', '-m', 'first')
   git('worktree', 'add', at('tree'))
   const look = (cwd: string, path = 'a') => gate.require('get_git_worktree_file_diff', { cwd, path })
@@ -349,6 +351,7 @@ test.each([
   async (_, files, hooks, isAllowed) => {
     const cwd = at('app')
     execFileSync('git', ['init', '--quiet', cwd])
+    trustRepository(cwd)
     execFileSync('git', ['-C', cwd, 'config', 'core.hooksPath', hooks])
     for (const [name, text] of Object.entries(files)) {
       mkdirSync(join(cwd, hooks), { recursive: true })

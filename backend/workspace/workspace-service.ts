@@ -21,7 +21,7 @@ export function createWorkspaceService(
     async onMoved(from, to) {
       onMoved(from, to)
       // Ignores errors, because the project may have no repository.
-      await gitClient.run('repairWorktrees', { cwd: to }).catch(() => {})
+      await gitClient.run('repairWorktrees', { from, cwd: to }).catch(() => {})
     },
   })
   return {

@@ -260,10 +260,8 @@ export interface GitCommands {
   stop_git_remote: Command<{ place: string }, null>
   /** Returns the path of the new folder. */
   clone_git_repository: Command<{ url: string; parentDir: string }, string>
-  /** Settings because of which git isn't run in the repository: they could start programs or send logins elsewhere. */
-  list_untrusted_git_settings: Command<{ cwd: string }, string[]>
-  /** Lets git run with these settings, until they change. */
-  trust_git_settings: Command<{ cwd: string; settings: string[] }, null>
+  /** Lets git run in a repository that Orvo didn't create. Its settings and hooks can start programs. */
+  trust_git_repository: Command<{ cwd: string }, null>
   /** Reports changes until the lease is returned, or hasn't been renewed for 90 seconds. */
   watch_git_worktree: Command<{ cwd: string; leaseId: string }, null>
   unwatch_git_worktree: Command<{ cwd: string; leaseId: string }, null>

@@ -165,6 +165,7 @@ test('an agent that is the first in a new worktree works there, and fails if non
   const author = ['-c', 'user.name=T', '-c', 'user.email=t@t']
   execFileSync('git', ['init', '-q'], { cwd: project })
   execFileSync('git', [...author, 'commit', '-qm', 'first', '--allow-empty'], { cwd: project })
+  await backend.invoke('trust_git_repository', { cwd: project })
   await start(beside)
   const { cwd } = await thread.until(view => view.agentRuns[0]?.outcome !== undefined)
   expect([project, cwd].map(path => existsSync(join(path, 'NOTES.md')))).toEqual([false, true])

@@ -148,12 +148,6 @@ test('a checkout follows its pull request, and local commits need a decision', a
   expect(await repo.git.shaOf('refs/heads/feature')).toBe(pushedSha)
 })
 
-/** Trusts the settings that the tests add to the git configuration. */
-async function trustSettings(): Promise<void> {
-  const settings = await backend.invoke('list_untrusted_git_settings', { cwd })
-  await backend.invoke('trust_git_settings', { cwd, settings })
-}
-
 test('a checkout that waits for the remote can be stopped or replaced by another one', async () => {
   const { root } = seeded.sample
   const checkOut = () =>
@@ -166,7 +160,6 @@ test('a checkout that waits for the remote can be stopped or replaced by another
   const [asked, answer] = [join(root, 'asked'), join(root, 'answer')]
   const remote = `echo >> ${asked}; until test -e ${answer}; do sleep 0.1; done; git-upload-pack ${root}/acme/app.git;:`
   git(cwd, 'config', 'core.sshCommand', remote)
-  await trustSettings()
   const url = git(cwd, 'remote', 'get-url', 'origin')
   git(cwd, 'remote', 'set-url', 'origin', 'git@github.com:acme/app.git')
   onTestFinished(() => {
@@ -322,7 +315,6 @@ test('an agent groups the changes by meaning, and the groups are kept after a pu
 test('git uses the account if the person has no login, and no credential helper gets the token', async () => {
   const told = join(seeded.sample.root, 'told')
   git(cwd, 'config', 'credential.helper', `!f() { echo "$1" >> "${told}"; cat >> "${told}"; }; f`)
-  await trustSettings()
   git(cwd, 'switch', '--quiet', '--create', 'plain', 'main')
   git(cwd, 'commit', '--quiet', '--allow-empty', '--message', 'Plain')
   await backend.invoke('push_git_repository', { cwd, limit: 1 })

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
@@ -76,13 +76,13 @@ test('the explorer pushes commits and switches the branch', async () => {
   await page.getByRole('menuitem', { name: 'Stage change' }).click()
   await expect.poll(() => git(shop, 'diff', '--cached', '--name-only').trim()).toBe('b.ts')
 
-  // A program in the settings hides the repository, in the explorer and the pane, until it is gone or trusted.
-  const trust = page.getByRole('button', { name: 'Trust this repository' })
-  git(shop, 'config', 'core.askPass', 'some-program')
+  // Another repository at the same place is asked about, in the explorer and the pane.
+  const trust = page.getByRole('button', { name: 'Trust shop' })
+  cpSync(join(shop, '.git'), join(folder, 'other'), { recursive: true })
+  rmSync(join(shop, '.git'), { recursive: true })
+  renameSync(join(folder, 'other'), join(shop, '.git'))
+  writeFileSync(files[0]!, 'one\nmore\nstill\n')
   await expect.poll(() => trust.count()).toBe(2)
-  git(shop, 'config', '--unset', 'core.askPass')
-  await expect.poll(() => trust.count()).toBe(0)
-  git(shop, 'config', 'core.askPass', 'some-program')
   await trust.last().click()
   await row('third').waitFor()
   await changes.getByText('more', { exact: true }).first().waitFor()

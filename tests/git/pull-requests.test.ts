@@ -19,6 +19,7 @@ beforeAll(async () => {
   page = app.page
   await page.setViewportSize({ width: 1500, height: 950 })
   await page.evaluate(async cwd => {
+    await window.sidecar!.invoke('trust_git_repository', { cwd })
     const { projects } = (await window.sidecar!.invoke('add_project', { path: cwd })) as {
       projects: { id: string }[]
     }

@@ -39,6 +39,7 @@ test('a phone is paired, works within its permissions, reconnects automatically,
   await desk.setViewportSize({ width: 1280, height: 800 })
   const script = await desk.evaluate(async path => {
     const bridge = window.sidecar!
+    await bridge.invoke('trust_git_repository', { cwd: path })
     const { projects } = (await bridge.invoke('add_project', { path })) as { projects: { id: string }[] }
     const { id } = projects[0]!
     await bridge.invoke('scan_project', { projectId: id })

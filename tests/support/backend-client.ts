@@ -18,6 +18,7 @@ export class BackendClient {
   readonly process: ChildProcess
   private readonly waiting = new Map<string, (reply: ReplyFrame) => void>()
   private readonly watchers = new Set<() => void>()
+  private readonly trusted = new Set<string>()
 
   constructor(folder: string, env: NodeJS.ProcessEnv = {}, uid?: number) {
     this.process = spawn(program, [], {
@@ -36,7 +37,17 @@ export class BackendClient {
     this.process.stdout!.on('data', chunk => frames.push(chunk))
   }
 
-  invoke<N extends CommandName>(name: N, payload: CommandPayload<N>): Promise<CommandResult<N>> {
+  async invoke<N extends CommandName>(name: N, payload: CommandPayload<N>): Promise<CommandResult<N>> {
+    const { cwd, path } = (payload ?? {}) as { cwd?: unknown; path?: unknown }
+    const folder = name === 'add_project' ? path : cwd
+    // Tests make their repositories themselves, so they also trust them.
+    if (typeof folder === 'string' && !this.trusted.has(folder)) {
+      this.trusted.add(folder)
+      await this.send('trust_git_repository', { cwd: folder }).catch(() => {})
+    }
+    return await this.send(name, payload)
+  }
+  private send<N extends CommandName>(name: N, payload: CommandPayload<N>): Promise<CommandResult<N>> {
     return new Promise((done, reject) => {
       const id = randomUUID()
       this.waiting.set(id, reply => {

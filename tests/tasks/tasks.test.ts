@@ -130,6 +130,7 @@ test('agents plan, implement and review a task, fix selected findings, and the w
       const next = { ...settings, defaultAiProvider: 'scripted', tasks }
       await window.sidecar!.invoke('save_settings', { settings: next })
     })
+    await page.evaluate(cwd => window.sidecar!.invoke('trust_git_repository', { cwd }), path)
     await page.getByRole('tab', { name: 'Scripts' }).click()
     await press('Add project')
     await page.getByRole('button', { name: 'Open folder' }).click()

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach } from 'vitest'
+import { afterEach, beforeEach, vi } from 'vitest'
 import type { FileDiff } from '@shared/ai/session-records.ts'
 import { type Database, openDatabase } from '../../storage/database.ts'
 import { migrations } from '../../storage/migrations.ts'
@@ -31,6 +31,7 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'orvo-files-'))
   root = join(folder, 'project')
   mkdirSync(root)
+  vi.stubEnv('ORVO_DATA', join(folder, 'data'))
   database = openDatabase(join(folder, 'data'), migrations, () => {})
   files = new TurnFiles(
     () => database,

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { expect, test } from 'vitest'
+import { trustRepository } from '../../git/trust.ts'
 import { TurnFiles } from './turn-files.ts'
 import { database, files, folder, note, path, read, root, wait, write } from './fake-turn.ts'
 
@@ -188,6 +189,7 @@ function commit(...names: string[]): void {
     [...author, 'commit', '-qm', 'First'],
   ])
     execFileSync('git', args, { cwd: root })
+  trustRepository(root)
 }
 
 test('a file that the agent named only after the write is compared with git, and restored unless text would be lost', async () => {

@@ -1,7 +1,6 @@
 import { type FSWatcher, watch } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { basename, join, sep } from 'node:path'
-import { reasonOf } from '@shared/errors.ts'
 import { tellsOfChanges } from '@system/disks.ts'
 import type { Repository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
@@ -55,10 +54,7 @@ export class TreeWatch {
     private readonly pace: NoticePace,
   ) {}
 
-  /**
-   * True if the watch has to begin anew. The checkout was deleted or moved, and a new folder at the same path isn't watched. Or
-   * git couldn't list the ignored folders yet, because the person hasn't trusted the repository.
-   */
+  /** True if the checkout was deleted or moved. A new folder at the same path isn't watched, so the watch has to begin anew. */
   get isLost(): boolean {
     return this.lost
   }
@@ -71,7 +67,7 @@ export class TreeWatch {
       this.watchFolder(root, name => this.noteFile(root, name), true)
     } else {
       await this.readIgnored()
-      if (!this.lost) await this.watchTree(root)
+      await this.watchTree(root)
     }
     if (!(await tellsOfChanges(root))) this.pollInstead()
     // Reports a change at once, because the status may have been read just before the watch began.
@@ -116,10 +112,7 @@ export class TreeWatch {
 
   private async readIgnored(): Promise<void> {
     const options = ['--others', '--ignored', '--exclude-standard', '--directory', '-z']
-    const output = await runGit(this.repository.root, ['ls-files', ...options]).catch((error: unknown) => {
-      this.lost ||= reasonOf(error) === 'untrusted'
-      return ''
-    })
+    const output = await runGit(this.repository.root, ['ls-files', ...options]).catch(() => '')
     this.ignored.clear()
     for (const path of output.split('\0'))
       if (path.endsWith('/')) this.ignored.add(join(this.repository.root, path.slice(0, -1)))

@@ -10,10 +10,10 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { effectiveCopyPatterns } from './copy-patterns.ts'
 import { copyUntracked, previewCopies } from './copy-untracked.ts'
-import { runGit } from '../run-git.ts'
+import { initRepository } from '../init-repository.ts'
 
 let folder: string
 let cwd: string
@@ -32,7 +32,8 @@ beforeEach(async () => {
   for (const path of files) writeFileSync(join(cwd, path), path)
   writeFileSync(join(cwd, '.gitignore'), '.env*\nnode_modules\nlocal.json\n')
   symlinkSync('.env', join(cwd, '.env.link'))
-  await runGit(cwd, ['init', '-q'])
+  vi.stubEnv('ORVO_DATA', join(folder, 'data'))
+  await initRepository({ cwd })
 })
 afterEach(() => rmSync(folder, { recursive: true, force: true }))
 

@@ -72,19 +72,6 @@ test('a worktree that is created where a former one was is watched again', async
   await leases.remove({ cwd, leaseId: 'a' })
 })
 
-test('an untrusted repository is watched as any other once its harmful setting is gone', async () => {
-  const { cwd } = repo
-  const add = () => leases.add({ cwd, leaseId: 'a' })
-  await leases.remove({ cwd, leaseId: 'a' })
-  repo.git('config', 'core.askPass', 'some-program')
-  await noticesOf(add)
-  const removal = await noticesOf(() => repo.git('config', '--unset', 'core.askPass'))
-  expect(removal).toEqual([{ cwd, refsChanged: true }])
-  await noticesOf(add)
-  expect(await noticesOf(() => repo.write('src/file', '2'))).toEqual([{ cwd, refsChanged: false }])
-  expect(await noticesOf(() => repo.write('built/new', '2'), false)).toEqual([])
-})
-
 test('steady writing causes few notices, and none without a lease', async () => {
   const write = async () => {
     for (let n = 0; n < 30; n++) {

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { whenAnswering } from '../../answering-folders.ts'
 import { findRepository, type Repository } from '../repository.ts'
+import { isTrusted } from '../trust.ts'
 import { NOTICE_PACE, TreeWatch } from '../watch/tree-watch.ts'
 
 export const LEASE_MS = 90_000
@@ -35,7 +36,9 @@ export class WorktreeLeases {
     // each time.
     const isHeld = ({ leases, watch }: Watched) => leases.has(cwd) && !watch.isLost
     const held = [...this.byRoot.values()].find(isHeld)?.repository
-    if (held) await whenAnswering(held.gitDir)
+    await whenAnswering(held?.gitDir ?? cwd)
+    // The page asks again once the person trusts the repository.
+    if (!isTrusted(cwd)) return null
     const repository = held && existsSync(held.gitDir) ? held : await findRepository(cwd)
     if (!repository) return null
     let watched = this.byRoot.get(repository.root)

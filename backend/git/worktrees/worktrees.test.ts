@@ -3,9 +3,10 @@ import { existsSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync }
 import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, aroundEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, aroundEach, beforeEach, expect, test, vi } from 'vitest'
 import { checkoutReference } from '../branches.ts'
 import { inOneCommand } from '../locate-repository.ts'
+import { trustRepository } from '../trust.ts'
 import { readStatus } from './worktree-changes.ts'
 import { removeWorktree } from './remove-worktree.ts'
 import { findUnsavedWork } from './unsaved-work.ts'
@@ -20,6 +21,8 @@ beforeEach(() => {
   cwd = join(folder, 'repo')
   mkdirSync(join(cwd, 'packages', 'app'), { recursive: true })
   git('init', '-q', '-b', 'main')
+  vi.stubEnv('ORVO_DATA', join(folder, 'data'))
+  trustRepository(cwd)
 })
 // Retries the deletion, because git may still be collecting garbage in the background.
 afterEach(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }))

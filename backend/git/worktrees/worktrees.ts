@@ -1,11 +1,13 @@
 import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
+import { isPathInside } from '@shared/paths.ts'
 import { whenAnswering } from '../../answering-folders.ts'
 import { addWorktreeFolder } from '../check-out.ts'
 import { findFollower } from '../remotes.ts'
-import { findCommit } from '../repository.ts'
+import { findCommit, requireRepository } from '../repository.ts'
 import { GitError, runGit } from '../run-git.ts'
+import { findCheckout, keepTrust } from '../trust.ts'
 
 export interface Worktree {
   path: string
@@ -82,15 +84,19 @@ export async function readPrefix(cwd: string): Promise<string> {
 
 export async function listWorktrees({ cwd }: { cwd: string }): Promise<Worktree[]> {
   const [[, ...linked], prefix] = await Promise.all([readWorktrees(cwd), readPrefix(cwd)])
-  return await Promise.all(
+  const { commonDir } = await requireRepository(cwd)
+  const worktrees = await Promise.all(
     linked.map(async worktree => {
       await whenAnswering(worktree.path)
       const prunable = worktree.prunable || !existsSync(worktree.path)
+      // The copy of a repository still names the worktrees of the original, and deleting one would delete its work.
+      if (!prunable && !isPathInside(findCheckout(worktree.path)?.gitDir ?? '', commonDir)) return []
       // A worktree whose status can't be read counts as changed, because it may hold work.
       const dirty = !prunable && (await isDirty({ cwd: worktree.path }).catch(() => true))
-      return { ...worktree, prunable, dirty, folder: join(worktree.path, prefix) }
+      return [{ ...worktree, prunable, dirty, folder: join(worktree.path, prefix) }]
     }),
   )
+  return worktrees.flat()
 }
 
 /** Returns the target branches of worktrees that no longer exist, for example because they were merged and deleted. */
@@ -147,7 +153,8 @@ export async function findWorktreesBehind({
 }
 
 /** Corrects the paths that git has recorded for worktrees, after their repository was moved. */
-export async function repairWorktrees({ cwd }: { cwd: string }): Promise<void> {
+export async function repairWorktrees({ from, cwd }: { from: string; cwd: string }): Promise<void> {
+  keepTrust(from, cwd)
   await runGit(cwd, ['worktree', 'repair'])
 }
 

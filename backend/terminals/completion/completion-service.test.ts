@@ -6,6 +6,7 @@ import type { TerminalCommandHistoryEntry } from '@shared/contract/terminal-prom
 import { currentShellWord } from '@shared/terminals/composer/shell-line.ts'
 import { findProgram } from '@system/programs.ts'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { trustRepository } from '../../git/trust.ts'
 import { type Database, openDatabase } from '../../storage/database.ts'
 import { migrations } from '../../storage/migrations.ts'
 import type { Backend } from '../../service.ts'
@@ -22,10 +23,12 @@ beforeAll(() => {
   mkdirSync(join(folder, '.ssh'))
   writeFileSync(join(folder, '.ssh', 'config'), 'Host shop-live shop-*\n  User me\n')
   vi.stubEnv('HOME', folder)
+  vi.stubEnv('ORVO_DATA', join(folder, '.data'))
   vi.stubEnv('SHOP_PORT', '1')
   for (const name of ['main.ts', 'Makefile', '.hidden']) writeFileSync(join(folder, name), '')
   const git = (...args: string[]) => execFileSync('git', args, { cwd: folder, encoding: 'utf8' }).trim()
   git('init', '-q')
+  trustRepository(folder)
   git('tag', 'v1;id', git('hash-object', '-w', 'main.ts'))
   database = openDatabase(join(folder, '.data'), migrations, () => {})
   const script = (name: string) => ({

@@ -32,14 +32,16 @@ export function createGitInit(reads: Pick<RepositoryReads, 'refreshGitStatusAfte
   }
 }
 
-/**
- * Returns the folder that a git pane can't read before the person trusts its repository: the pane's own, or the project's, whose
- * settings count for all worktrees.
- */
+export interface ProjectFolder {
+  project: Project
+  /** The project's own folder or that of a worktree. */
+  cwd: string
+}
+/** Returns the folder that a git pane can't read before the person trusts its repository. */
 export function findUntrustedFolder(
   { data, git }: Pick<AppState, 'data' | 'git'>,
   binding: PaneBinding | null,
-): { project: Project; cwd: string } | null {
+): ProjectFolder | null {
   if (!binding?.kind.startsWith('git') || !('projectId' in binding)) return null
   const project = data.projects.find(({ id }) => id === binding.projectId)
   if (!project) return null
@@ -49,10 +51,7 @@ export function findUntrustedFolder(
   return cwd && isUntrusted(cwd) ? { project, cwd } : null
 }
 
-/** Returns the settings because of which git isn't run in a repository. */
-export const readUntrustedSettings = (cwd: string): Promise<string[]> =>
-  invokeBackend('list_untrusted_git_settings', { cwd })
-/** Allows git to run with these settings. Pass exactly those that the person has seen. */
-export async function trustGitSettings(cwd: string, settings: readonly string[]): Promise<void> {
-  await invokeBackend('trust_git_settings', { cwd, settings: [...settings] })
+/** Lets git run in these repositories. The views that wait for it hear of the change and are read again. */
+export async function trustGitRepositories(places: readonly ProjectFolder[]): Promise<void> {
+  await Promise.all(places.map(({ cwd }) => invokeBackend('trust_git_repository', { cwd })))
 }

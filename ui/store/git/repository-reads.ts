@@ -109,9 +109,10 @@ export function createRepositoryReads(
   const { state, store, captureScope, whileLoading, invalidateGitProjectReads } = context
   const { git } = state
   const reader = createCwdRevisionReader()
-  // If the repository isn't trusted, a question stands in place of its data and says so.
-  const fail = (error: unknown, { silent = false } = {}) =>
-    context.fail(error, { silent: silent || reasonOf(error) === 'untrusted' })
+  // Without the person's trust, a question stands in place of the repository's data. That is no error.
+  const fail: typeof context.fail = (error, options) => {
+    if (reasonOf(error) !== 'untrusted') context.fail(error, options)
+  }
 
   /**
    * Runs a request for a project's git data, and stores the result if it is still valid. Each git command returns the state of

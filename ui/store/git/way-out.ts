@@ -30,7 +30,7 @@ export function findWayOut(
   if (reason === 'nothingLeft')
     return { label: 'Undo last commit', run: () => undoLast(project.id, worktreePath) }
   if (reason === 'untrusted')
-    return { label: 'Review settings', run: () => openProjectCommitPane(store, project, envId) }
+    return { label: 'Trust repository…', run: () => openProjectCommitPane(store, project, envId) }
   if (isAtChanges && isHeldUpByNewFiles(reason)) return null
   if (isHeldUpByFiles(reason))
     return isAtChanges

@@ -1,3 +1,4 @@
+import type { Project } from '@shared/contract/workspace.ts'
 import { onScopeDispose, watch } from 'vue'
 import type { GitExplorerProject } from '@/model/explorer/git-tree.ts'
 import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
@@ -14,7 +15,7 @@ type Read = () => Promise<unknown>
 export function useGitTreeRefresh(options: {
   projects: () => readonly GitExplorerProject[]
   /** Projects for which it isn't known yet whether they have a repository. Read first, as their rows would push others down. */
-  unreadIds: () => readonly string[]
+  unread: () => readonly Project[]
   isLive: () => boolean
   isExpanded: (rowId: string) => boolean
 }): { refresh: () => void } {
@@ -67,10 +68,13 @@ export function useGitTreeRefresh(options: {
   const isListed = (projectId: string, group: string) => options.isExpanded(`${projectId}:${group}`)
 
   follow(
-    () => options.unreadIds().map(id => [id] satisfies [string]),
-    projectId => {
-      enqueue(`${projectId}:summary`, () => store.refreshGitProjectSummary(projectId, { silent: true }))
-      return () => {}
+    () => options.unread().map(({ id, path }) => [id, path] satisfies [string, string]),
+    (projectId, path) => {
+      const read = () =>
+        enqueue(`${projectId}:summary`, () => store.refreshGitProjectSummary(projectId, { silent: true }))
+      read()
+      // The repository can be read as soon as the person trusts it.
+      return subscribeGitWorktreeChanges(path, read)
     },
   )
   follow(
