@@ -157,7 +157,6 @@ test('a sync or pull is refused when another branch was checked out meanwhile', 
   // Git runs this script during the fetch. It checks out another branch in the local repository.
   repo.write('.git/upload', `#!/bin/sh\ngit -C '${cwd}' switch -q private\nexec git-upload-pack "$@"\n`)
   chmodSync(join(cwd, '.git/upload'), 0o755)
-  await repo.trust()
   repo.git('config', 'remote.origin.uploadpack', join(cwd, '.git/upload'))
   const { syncRepository, pullRepository } = remoteChanges
   for (const ask of [syncRepository, pullRepository, syncRepository]) {

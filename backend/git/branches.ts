@@ -48,7 +48,7 @@ export async function findSwitch(root: string, name: string, kind: string): Prom
     const remoteRef = name.startsWith('refs/') ? name : `refs/remotes/${name}`
     await requireCommit(root, remoteRef)
     const local = await findFollower(root, remoteRef)
-    return local.isNew ? ['--track', '--create', local.name, remoteRef] : [local.name]
+    return local.isNew ? ['--no-track', '--create', local.name, remoteRef] : [local.name]
   }
   if (kind === 'tag')
     return ['--detach', await requireCommit(root, name.startsWith('refs/') ? name : `refs/tags/${name}`)]
@@ -56,7 +56,11 @@ export async function findSwitch(root: string, name: string, kind: string): Prom
 }
 export async function checkoutReference({ cwd, name, kind, limit }: CheckoutReference): Answer {
   const { root } = await requireRepository(cwd)
-  await switchTo(root, ...(await findSwitch(root, name, kind)))
+  const args = await findSwitch(root, name, kind)
+  await switchTo(root, ...args)
+  const [, , branch, upstream] = args
+  // Not done by `git switch`, which would fail after it has changed the files if the remote isn't configured for this branch.
+  if (branch) await runGit(root, ['branch', `--set-upstream-to=${upstream}`, branch]).catch(() => {})
   return await tell(cwd, limit)
 }
 export async function checkoutCommit({ cwd, sha }: InFolder & { sha: string }): Promise<null> {

@@ -2,7 +2,6 @@ import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { GitWorktreeSnapshot } from '@shared/contract/git.ts'
 import type { FailureReason } from '@shared/errors.ts'
-import { allOrNothing, listTouched } from './all-or-nothing.ts'
 import { exactPath, findCommit, type Repository, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
@@ -22,8 +21,10 @@ interface OnePath extends SomeChanges {
 
 const ALL = ':/'
 /** Git reads the paths from standard input, because systems limit the length of a command line. */
-const LISTED = ['--pathspec-from-file=-', '--pathspec-file-nul']
-const listPaths = (paths: readonly string[]) => ({ input: paths.map(path => exactPath(path)).join('\0') })
+export const LISTED = ['--pathspec-from-file=-', '--pathspec-file-nul']
+export const listPaths = (paths: readonly string[]) => ({
+  input: paths.map(path => exactPath(path)).join('\0'),
+})
 
 const isIn = (path: string, place: string | null) =>
   place === null || path === place || path.startsWith(`${place.replace(/\/$/, '')}/`)
@@ -65,8 +66,7 @@ export async function unstage({ root }: Pick<Repository, 'root'>, which: Which):
 }
 
 /** Restores changed files to their staged or committed text, and deletes new files. */
-async function discard(repository: Repository, which: Which): Promise<void> {
-  const { root } = repository
+async function discard({ root }: Repository, which: Which): Promise<void> {
   const found = (await findChanges(root, which)).filter(({ unstagedKind }) => unstagedKind)
   // A nested repository may hold commits that exist nowhere else, so it is never deleted.
   const changes = found.filter(({ isRepository }) => !isRepository)
@@ -74,21 +74,20 @@ async function discard(repository: Repository, which: Which): Promise<void> {
     throw new GitError(`${found[0]!.path} is a repository of its own. Discard its changes there.`)
   // A file whose move isn't staged is a new file, and its former path is a deleted one.
   const isNew = ({ unstagedKind }: StatusEntry) => ['untracked', 'renamed', 'copied'].includes(unstagedKind!)
-  const added = changes.filter(isNew).map(({ path }) => path)
+  const added = new Set(changes.filter(isNew).map(({ path }) => path))
   const known = new Set(
     changes.flatMap(entry => {
       if (!isNew(entry)) return entry.path
       return entry.unstagedKind === 'renamed' ? entry.previousPath! : []
     }),
   )
-  const files = (await listTouched(root, 'diff-files')).filter(({ path }) => known.has(path))
-  await allOrNothing(repository, [...files, ...added.map(path => ({ path, known: [] }))], async () => {
-    if (known.size) await runGit(root, ['restore', '--worktree', ...LISTED], listPaths([...known]))
-    if (!added.length) return
-    for (const path of added) await rm(join(root, path), { force: true })
-    // Git may know of a new file without its text (`git add -N`), and would show it as deleted.
-    await runGit(root, ['update-index', '--remove', '-z', '--stdin'], { input: added.join('\0') })
-  })
+  if (known.size) await runGit(root, ['restore', '--worktree', ...LISTED], listPaths([...known]))
+  if (!added.size) return
+  // Git is asked again, because it may have replaced a folder of new files by a link. Their paths would lead out of the folder.
+  const left = (await findChanges(root, which)).flatMap(({ path }) => (added.has(path) ? path : []))
+  for (const path of left) await rm(join(root, path), { force: true })
+  // Git may know of a new file without its text (`git add -N`), and would show it as deleted.
+  await runGit(root, ['update-index', '--remove', '-z', '--stdin'], { input: left.join('\0') })
 }
 
 type Change = (repository: Repository, which: Which) => Promise<void>

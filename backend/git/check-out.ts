@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { allOrNothing, listTouched } from './all-or-nothing.ts'
+import { pluralizeCount } from '@shared/count-text.ts'
+import { giveBack } from './give-back.ts'
 import { findCommit, requireRepository } from './repository.ts'
-import { type GitError, LEFT_OUT, runGit } from './run-git.ts'
+import { GitError, runGit, WAS_WRITING } from './run-git.ts'
 import { withSubmodules } from './submodules.ts'
 import { noteOwnBranch } from './worktrees/own-branch.ts'
 
@@ -11,35 +12,27 @@ const noteHook = (error: unknown) =>
   console.error('[git] checked out, but a hook failed:', (error as GitError).output || error)
 
 export async function switchTo(root: string, ...args: readonly string[]): Promise<void> {
-  const readPlace = async () => {
-    const branch = (await runGit(root, ['symbolic-ref', '--quiet', 'HEAD'], { goodCodes: [1] })).trim()
-    return { branch, commit: await findCommit(root, 'HEAD') }
-  }
+  const readPlace = async () =>
+    (await runGit(root, ['symbolic-ref', '--quiet', 'HEAD'], { goodCodes: [1] })) +
+    (await findCommit(root, 'HEAD'))
   const before = await readPlace()
-  const after =
-    (await findCommit(root, `refs/heads/${args.at(-1)}`)) ?? (await findCommit(root, args.at(-1)!))
-  const files = before.commit && after ? await listTouched(root, 'diff-tree', before.commit, after) : []
-  const move = async () => {
+  const name = args.at(-1)!
+  await withSubmodules(root, async () => {
     try {
-      await runGit(root, ['switch', '--quiet', ...args])
-    } catch (error) {
-      const { branch, commit } = await readPlace()
-      if (branch === before.branch && commit === before.commit) throw error
-      if (!LEFT_OUT.test((error as GitError).output)) return noteHook(error)
-      // Git has checked out the branch without some of its files.
-      await runGit(
-        root,
-        before.branch
-          ? ['symbolic-ref', 'HEAD', before.branch]
-          : ['update-ref', '--no-deref', 'HEAD', before.commit!],
+      await runGit(root, ['switch', '--quiet', '--no-overwrite-ignore', ...args])
+    } catch (fault) {
+      const error = fault as GitError
+      if ((await readPlace()) === before) {
+        const target = (await findCommit(root, `refs/heads/${name}`)) ?? (await findCommit(root, name))
+        return await giveBack(await requireRepository(root), error, target)
+      }
+      if (!WAS_WRITING.test(error.output)) return noteHook(error)
+      const count = error.output.split('\n').filter(line => WAS_WRITING.test(line)).length
+      throw new GitError(
+        `This is checked out, but ${pluralizeCount(count, 'file')} couldn't be written. Discard what has changed there to try again: ${error.message}`,
       )
-      const isNew = args.includes('--create')
-      if (isNew) await runGit(root, ['branch', '-D', '--', branch.replace('refs/heads/', '')])
-      throw error
     }
-  }
-  const repository = await requireRepository(root)
-  await withSubmodules(root, () => allOrNothing(repository, files, move))
+  })
 }
 
 /**

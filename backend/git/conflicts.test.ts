@@ -226,7 +226,6 @@ test('a status read during a merge shows no files as deleted', async () => {
   repo.git('switch', '-q', 'main')
   // The filter makes the merge slow. When the filter runs, git has deleted the old file and not yet written the new one.
   const begun = join(repo.folder, 'begun')
-  await repo.trust()
   repo.git('config', 'filter.slow.smudge', `touch '${begun}'; sleep 0.7; cat`)
   const merging = tasks.mergeBranch({ cwd, name: 'fix', noFf: false })
   await expect.poll(() => existsSync(begun), { timeout: 10_000 }).toBe(true)

@@ -1,4 +1,3 @@
-import { listTouched, type TouchedFile } from './all-or-nothing.ts'
 import { requireNothingBegun } from './operation.ts'
 import { withOwnIndex } from './own-index.ts'
 import { NOBODY } from './put-away.ts'
@@ -21,13 +20,15 @@ export async function tryMerge(
 }
 
 /**
- * Makes the change between two commits on top of HEAD, without touching any file. Returns the resulting tree and the files in
- * conflict. A cherry-pick, a revert and a stash are such changes. The first commit of a branch comes from nothing (null).
+ * Makes the change between two commits on top of HEAD or another tree, without touching any file. Returns the resulting tree and
+ * the files in conflict. A cherry-pick, a revert and a stash are such changes. The first commit of a branch comes from nothing
+ * (null).
  */
 export async function tryChange(
   root: string,
   from: string | null,
   to: string | null,
+  onto = 'HEAD',
 ): Promise<{ tree: string; conflicts: string[] }> {
   const nothing = () => runGit(root, ['hash-object', '-t', 'tree', '-w', '--stdin'], { input: '' })
   const write = async (commit: string | null, ...parents: string[]) => {
@@ -36,17 +37,7 @@ export async function tryChange(
   }
   // `merge-tree` needs a common ancestor. So both sides are written as children of the state before the change.
   const base = await write(from)
-  return await tryMerge(root, await write('HEAD', '-p', base), await write(to, '-p', base))
-}
-/** Lists the files that such a change may write. */
-export async function listChanged(
-  root: string,
-  from: string | null,
-  to: string | null,
-): Promise<TouchedFile[]> {
-  // Git before 2.38 has no `merge-tree --write-tree`.
-  const { tree } = await tryChange(root, from, to).catch(() => ({ tree: to ?? 'HEAD' }))
-  return await listTouched(root, 'diff-tree', 'HEAD', tree)
+  return await tryMerge(root, await write(onto, '-p', base), await write(to, '-p', base))
 }
 
 /**
@@ -101,34 +92,39 @@ export async function findInTheWay(
   return { entries: entries.filter(({ path }) => changed.has(path)), refusal }
 }
 
-/**
- * Refuses a merge that uncommitted changes prevent, before git is asked. If git itself fails, it may reset the whole folder to
- * its state before the merge, and what an agent wrote meanwhile would be lost. Returns the files that the merge may write.
- */
-export async function requireMergeRoom(
-  repository: Repository,
-  name: string,
-  { isPull = false, noFf = false } = {},
-): Promise<TouchedFile[]> {
-  const { gitDir, root } = repository
-  await requireNothingBegun(gitDir)
-  const [before, other] = [await findCommit(root, 'HEAD'), await findCommit(root, name)]
-  if (!before || !other) return []
-  const base = (await runGit(root, ['merge-base', before, other], { goodCodes: [1] })).trim()
-  if (!base || base === other) return []
-  // Git before 2.38 has no `merge-tree --write-tree`, so the check is left out. Such versions don't reset the folder either.
-  const merged = await tryMerge(root, before, other).catch(() => null)
-  // `diff-index` also lists uncommitted changes in other files, because git stashes and restores them when a merge fails.
-  const files = () => listTouched(root, 'diff-index', merged?.tree ?? other)
-  if (!merged) return await files()
-  const isAhead = !noFf && (await isFastForward(root, base, before, isPull))
-  const found = await findInTheWay(repository, { before, tree: merged.tree, isAhead })
+/** Refuses a change for which git would have to overwrite uncommitted files. */
+export async function requireRoomFor(repository: Repository, merged: MergedTree): Promise<void> {
+  const found = await findInTheWay(repository, merged)
   // With open conflicts, git refuses at once with a message of its own, so no other is needed here.
-  if (!found?.entries.length || found.entries[0]!.conflictStatus) return await files()
+  if (!found?.entries.length || found.entries[0]!.conflictStatus) return
   const known = found.entries.filter(({ unstagedKind }) => unstagedKind !== 'untracked')
   const inTheWay = known.length ? known : found.entries
   throw overwrittenError(
     inTheWay.map(({ path }) => path),
     !known.length,
   )
+}
+
+/**
+ * Refuses a merge that uncommitted changes prevent, before git is asked. If git itself fails, it may reset the whole folder to
+ * its state before the merge, and what an agent wrote meanwhile would be lost. Returns the tree that the merge will write, or null
+ * when that can't be told.
+ */
+export async function requireMergeRoom(
+  repository: Repository,
+  name: string,
+  { isPull = false, noFf = false } = {},
+): Promise<string | null> {
+  const { gitDir, root } = repository
+  await requireNothingBegun(gitDir)
+  const [before, other] = [await findCommit(root, 'HEAD'), await findCommit(root, name)]
+  if (!before || !other) return null
+  const base = (await runGit(root, ['merge-base', before, other], { goodCodes: [1] })).trim()
+  if (!base || base === other) return null
+  // Git before 2.38 has no `merge-tree --write-tree`, so the check is left out. Such versions don't reset the folder either.
+  const merged = await tryMerge(root, before, other).catch(() => null)
+  if (!merged) return null
+  const isAhead = !noFf && (await isFastForward(root, base, before, isPull))
+  await requireRoomFor(repository, { before, tree: merged.tree, isAhead })
+  return merged.tree
 }

@@ -58,7 +58,6 @@ test.each([
 
 test('a stopped rebase is undone and keeps changes made meanwhile', async () => {
   branchOff()
-  await repo.trust()
   repo.git('config', 'core.hooksPath', '.git/hooks')
   repo.write('.git/hooks/prepare-commit-msg', '#!/bin/sh\ntouch .git/begun; sleep 60\n')
   chmodSync(join(cwd, '.git/hooks/prepare-commit-msg'), 0o755)
@@ -114,6 +113,12 @@ test("a merge isn't aborted when that would lose newer changes", async () => {
   await expect(gitChanges.abortOperation({ cwd })).rejects.toThrow('notes was changed since')
   expect([read('file'), repo.git('stash', 'list')]).toEqual(['settled', ''])
   repo.write('notes', 'theirs')
+  repo.write('.git/index.lock', '')
+  await expect(gitChanges.abortOperation({ cwd })).rejects.toThrow(
+    'Another program is changing this repository',
+  )
+  expect([read('file'), repo.git('stash', 'list')]).toEqual(['settled', ''])
+  rmSync(join(cwd, '.git/index.lock'))
   expect(await gitChanges.abortOperation({ cwd })).toMatchObject({ status: 'done', stashed: ['file'] })
   expect(repo.git('status', '--porcelain')).toBe('')
 })

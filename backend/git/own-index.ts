@@ -44,7 +44,7 @@ export async function onceUnlocked<T>(gitDir: string, run: () => Promise<T>): Pr
       return await run()
     } catch (error) {
       const { output = '' } = error as Partial<GitError>
-      const isLocked = output.includes('index.lock') || existsSync(lock)
+      const isLocked = output.includes("index.lock': File exists") || existsSync(lock)
       // An error without text may come from a lock that is gone by now, so the command is retried once.
       const isUnexplained = !output.trim() && tries === 1
       if (!isLocked && !isUnexplained) throw error

@@ -1,5 +1,4 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { allOrNothing, HalfDoneError, listTouched } from './all-or-nothing.ts'
 import { onceUnlocked, withOwnIndex } from './own-index.ts'
 import { findCommit, type Repository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
@@ -16,7 +15,7 @@ const TRIES = 2
 /** Git's error messages when it refuses to overwrite files, before it has changed any. */
 const WRITTEN_SINCE = /not uptodate|would be overwritten|would be removed/
 /** Time limit of commands that read and store all changed files, which may be large. */
-const READS_FILES = { timeoutMs: 30 * 60_000 }
+export const READS_FILES = { timeoutMs: 30 * 60_000 }
 
 function stashedError(left: string, error: unknown): GitError {
   const { message, output } = error as GitError
@@ -36,7 +35,7 @@ async function writeCommit(root: string, tree: string, says: string, ...parents:
 }
 
 /** Drops the given stash, unless a newer one is on top of it. */
-export async function takeBackStash(root: string, stash: string): Promise<void> {
+async function takeBackStash(root: string, stash: string): Promise<void> {
   const [last] = (await runGit(root, ['stash', 'list', '--format=%H'])).split('\n')
   if (last === stash) await runGit(root, ['stash', 'drop', '--quiet'])
 }
@@ -100,34 +99,32 @@ export async function putAway(
     const { stash, tree } = await record(repository, head, subject, includeUntracked)
     if (!stash) return false
     await runGit(root, ['stash', 'store', '--message', subject, stash])
-    const files = await listTouched(root, 'diff-tree', tree, 'HEAD')
-    const clear = () =>
-      withOwnIndex(gitDir, async env => {
-        await runGit(root, ['read-tree', '--reset', tree], { env })
-        await runGit(root, ['update-index', '-q', '--refresh'], { ...READS_FILES, env, goodCodes: [1] })
-        await runGit(root, ['read-tree', '-m', '-u', tree, 'HEAD'], { env })
-      })
-    try {
-      await allOrNothing(repository, files, clear)
-    } catch (error) {
-      if (error instanceof HalfDoneError) throw stashedError('some may still be here', error)
+    const failure = await withOwnIndex(gitDir, async env => {
+      await runGit(root, ['read-tree', '--reset', tree], { env })
+      await runGit(root, ['update-index', '-q', '--refresh'], { ...READS_FILES, env, goodCodes: [1] })
+      await runGit(root, ['read-tree', '-m', '-u', tree, 'HEAD'], { env })
+      return null
+    }).catch((error: GitError) => error)
+    if (failure && WRITTEN_SINCE.test(failure.output)) {
       await takeBackStash(root, stash)
-      if (!WRITTEN_SINCE.test((error as GitError).output)) throw error
       if (tries === TRIES)
         throw new GitError('Files are being written here just now, so nothing was stashed. Try again.')
       // Waits a second, because some builds of git take a file for changed if it was written in the same second as the index.
       await wait(1000)
       continue
     }
-    const input = files.map(({ path }) => `${path}\0`).join('')
+    const cleared = await listNames(root, ['--ignore-submodules=all', tree, 'HEAD'])
+    const input = cleared.map(path => `${path}\0`).join('')
     const unstage = async () => {
       // The index has to know the new sizes. Where git changes line ends, it would take the files for changed otherwise.
-      await runGit(root, ['update-index', '--add', '--remove', '-z', '--stdin'], { ...READS_FILES, input })
+      const read = ['update-index', '--info-only', '--add', '--remove', '-z', '--stdin']
+      await runGit(root, read, { ...READS_FILES, input })
       await runGit(root, ['reset', '--quiet'])
     }
     await onceUnlocked(gitDir, unstage).catch((error: unknown) => {
       throw stashedError('what was staged still counts as that', error)
     })
+    if (failure) throw stashedError('some may still be here', failure)
     return true
   }
 }
@@ -183,4 +180,10 @@ export async function keepWritten({ root, gitDir }: Repository, message: string)
     await runGit(root, ['stash', 'store', '--message', subject, stash])
     return { stash, files: written }
   })
+}
+
+/** Drops what was stashed before an undo if that failed and the files still have it all. */
+export async function forgetKept(root: string, { stash, files }: Kept): Promise<void> {
+  const changed = new Set(await listNames(root, [stash, '--']))
+  if (!files.some(path => changed.has(path))) await takeBackStash(root, stash)
 }

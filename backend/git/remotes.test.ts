@@ -146,7 +146,6 @@ test("files can be staged while a remote doesn't answer, and a commit blocks onl
   repo.git('remote', 'add', 'origin', 'ssh://nowhere/repo')
   const waitFor = (file: string) => `until [ -e "${join(repo.folder, file)}" ]; do sleep 0.05; done`
   const release = (file: string) => writeFileSync(join(repo.folder, file), '')
-  await repo.trust()
   repo.git('config', 'core.sshCommand', `${waitFor('answer')}; false`)
   const tree = join(repo.folder, 'tree')
   repo.git('worktree', 'add', '-q', '-b', 'other', tree)
@@ -176,7 +175,6 @@ test('a push ends a fetch that nobody asked for', async () => {
   repo.git('remote', 'add', 'origin', remote)
   repo.git('remote', 'add', 'away', 'ssh://nowhere/repo')
   repo.git('config', 'remote.pushDefault', 'origin')
-  await repo.trust()
   repo.git('config', 'core.sshCommand', 'sleep 30; false')
   const fetch = remoteChanges.fetchRepository({ cwd, limit: 1, unasked: true })
   await expect.poll(() => existsSync(join(cwd, '.git/FETCH_HEAD'))).toBe(true)

@@ -1,6 +1,5 @@
 import type { GitExchange, GitRepoSnapshot } from '@shared/contract/git.ts'
 import { quoteShellWord } from '@shared/terminals/blocks/prompt-submission.ts'
-import { listTouched } from './all-or-nothing.ts'
 import { requireMergeRoom, tryMerge } from './merge-room.ts'
 import { runAlone } from './alone.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
@@ -109,11 +108,9 @@ async function mergeUpstream(
     // remote.
     const args = dropped.length && how === '--rebase' ? await rebaseWithout(root, upstream, dropped) : here
     const repository = await requireRepository(root)
-    const files =
-      how === '--no-rebase'
-        ? await requireMergeRoom(repository, upstream, { isPull: true })
-        : await listTouched(root, 'diff-tree', 'HEAD', upstream)
-    await withSubmodules(root, () => beginOperation(repository, args, files, NETWORK))
+    const target =
+      how === '--rebase' ? upstream : await requireMergeRoom(repository, upstream, { isPull: true })
+    await withSubmodules(root, () => beginOperation(repository, args, target, NETWORK))
   })
 }
 async function pull(root: string, how: '--no-rebase' | '--rebase', exchange: GitExchange): Promise<void> {

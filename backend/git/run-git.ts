@@ -67,9 +67,6 @@ const OWN_SETTINGS = [
   // refuses the merge only if it would change the same files.
   '-c',
   'merge.autoStash=false',
-  // `allOrNothing` gives files a second name, which changes this time. Git would read them all again.
-  '-c',
-  'core.trustctime=false',
   // A folder in a cloned repository may look like a bare repository, with a configuration of its own. Without this setting, even
   // `git status` in there would run the programs that it names.
   '-c',
@@ -161,7 +158,8 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
     return new GitError('Resolve the conflicts first.', 'unresolved', output)
   if (REFUSED_PUSH.test(output)) return new GitError(explainRefusedPush(output), undefined, output)
   const lines = output.split('\n')
-  const failed = lines.findIndex(line => /^(fatal|error): /.test(line))
+  // After “external filter … failed”, git says at which file.
+  const failed = lines.findIndex(line => /^(fatal|error): (?!external filter )/.test(line))
   const told = failed < 0 ? lines.findIndex(line => line.startsWith('CONFLICT ')) : failed
   const at = told < 0 ? lines.findIndex(line => line.trim()) : told
   if (at < 0) return new GitError(error.message, undefined, output)
@@ -181,7 +179,9 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
   // transport.
   const cause = /Could not read from remote/.test(lines[at]!) ? lines.slice(0, at).findLast(Boolean) : ''
   const said = [
-    lines[at]!.trim().replace(/^(fatal|error|CONFLICT \([^)]*\)): /, ''),
+    lines[at]!.trim()
+      .replace(/^(fatal|error|CONFLICT \([^)]*\)): /, '')
+      .replace(/^unable to write file .+/, '$&. The disk may be full.'),
     cause?.trim() ?? '',
     files.map(file => file.trim()).join(', '),
   ].filter(Boolean)
@@ -216,8 +216,9 @@ const RUNS_HOOKS = /^(cherry-pick|clone|commit|merge|pull|push|rebase|revert|swi
 const RUNS_UNASKED = /^(fetch|update-ref)$/
 const WITHOUT_HOOKS = ['-c', 'core.hooksPath=/dev/null']
 const LOOK_MS = 200
-/** Said by `git switch` about a file that it couldn't write or delete. It reports success all the same. */
-export const LEFT_OUT = /^(error|warning): unable to (create|read|write|unlink) /m
+/** Git's messages when it fails while it writes files. Whatever it refuses, it refuses before it writes any. */
+export const WAS_WRITING =
+  /^(fatal|error|warning): (unable to (create|read|write|unlink) |.+ smudge filter .+ failed$)/m
 /** How long output is still read after git has exited. */
 const LAST_WORDS_MS = 300
 /**
@@ -300,7 +301,8 @@ async function startGit(
       const all = ['-C', cwd, ...own, ...args]
       const options = { env: gitEnvironment(given), isRemote, timeout: timeoutMs, signal: stop }
       const ended: Ended = (error, stdout, stderr) => {
-        const isPart = command === 'switch' && LEFT_OUT.test(stderr.toString())
+        // `git switch` reports success all the same when it couldn't write or delete a file.
+        const isPart = command === 'switch' && WAS_WRITING.test(stderr.toString())
         const fault = error ?? (isPart ? (new Error() as ExecFileException) : null)
         if (!fault || goodCodes.includes(fault.code as number)) done(stdout)
         else reject(explain(fault, `${stderr.toString()}\n${stdout.subarray(0, 20_000).toString()}`, cwd))

@@ -1,8 +1,7 @@
 import type { GitOperation, GitOperationResult } from '@shared/contract/git.ts'
 import { branchLabel, isOwnBranch } from '@shared/project-envs.ts'
-import { allOrNothing, listTouched } from './all-or-nothing.ts'
-import { listChanged, requireMergeRoom } from './merge-room.ts'
-import { keepWritten, putAway, takeBackStash } from './put-away.ts'
+import { requireMergeRoom, tryChange } from './merge-room.ts'
+import { forgetKept, keepWritten, putAway } from './put-away.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
@@ -71,17 +70,17 @@ export async function mergeBranch(request: InCheckout & { name: string; noFf: bo
   const repository = await requireRepository(cwd)
   await requireStill(repository.root, request.branch, 'nothing was merged')
   const branch = await resolveBranch(repository.root, name)
-  const args = ['merge', ...(await nameMerge(repository.root, branch)), ...(noFf ? ['--no-ff'] : []), branch]
-  const files = await requireMergeRoom(repository, branch, { noFf })
-  return await tellOutcome(cwd, repository, beginOperation(repository, args, files))
+  const how = ['--no-overwrite-ignore', ...(noFf ? ['--no-ff'] : [])]
+  const args = ['merge', ...how, ...(await nameMerge(repository.root, branch)), branch]
+  const tree = await requireMergeRoom(repository, branch, { noFf })
+  return await tellOutcome(cwd, repository, beginOperation(repository, args, tree))
 }
 export async function rebaseBranch({ cwd, branch, onto }: InCheckout & { onto: string }): Result {
   const repository = await requireRepository(cwd)
   await requireStill(repository.root, branch, 'nothing was rebased')
   const target = await resolveBranch(repository.root, onto)
   await requireNoSettledMerge(repository.root, [target], 'Merge instead.')
-  const files = await listTouched(repository.root, 'diff-tree', 'HEAD', target)
-  return await tellOutcome(cwd, repository, beginOperation(repository, ['rebase', target], files))
+  return await tellOutcome(cwd, repository, beginOperation(repository, ['rebase', target], target))
 }
 
 /** A merge commit has several parents. To repeat or revert it, git has to be told with which parent its changes are compared. */
@@ -99,13 +98,12 @@ async function repeatCommit({ branch, cwd, sha }: OneCommit, command: readonly s
   const args = [...command, ...(await mainline(root, commit)), commit]
   const change = [await findCommit(root, `${commit}^`), commit] as const
   const [from, to] = command[0] === 'revert' ? change.toReversed() : change
-  const begun = beginOperation(repository, args, await listChanged(root, from!, to!)).catch(
-    (error: GitError) => {
-      if (/is now empty|nothing to commit/.test(error.output ?? ''))
-        throw new GitError('All that this commit changes is there already.')
-      throw error
-    },
-  )
+  const { tree } = await tryChange(root, from!, to!).catch(() => ({ tree: null }))
+  const begun = beginOperation(repository, args, tree).catch((error: GitError) => {
+    if (/is now empty|nothing to commit/.test(error.output ?? ''))
+      throw new GitError('All that this commit changes is there already.')
+    throw error
+  })
   return await tellOutcome(cwd, repository, begun)
 }
 export const cherryPickCommit = (request: OneCommit) => repeatCommit(request, ['cherry-pick'])
@@ -150,9 +148,8 @@ async function control({ asked, cwd }: Control, step: 'continue' | 'skip' | 'abo
     await undoOperation(repository, COMMANDS[kind])
     return { status: 'done', repoSnapshot: await readRepoSnapshot({ cwd, limit: USUAL_LIMIT }) }
   }
-  const result = await undo().catch(async (error: GitError) => {
-    // Git refused before it reset any file, so the stash isn't needed.
-    if (kept && error.reason === 'wouldLose') await takeBackStash(repository.root, kept.stash)
+  const result = await undo().catch(async (error: unknown) => {
+    if (kept) await forgetKept(repository.root, kept)
     throw error
   })
   return { ...result, stashed: kept?.files ?? [] }
@@ -179,12 +176,10 @@ export async function resetBranch({ branch, cwd, head, sha, mode, stashFirst }: 
   if (isStashed) await putAway(repository, `Before the reset to ${commit.slice(0, 8)}`, true)
   // The changes are in the stash by now. `--keep` spares those that were made since, while `--hard` would delete them.
   const how = isStashed && mode === 'hard' ? 'keep' : mode
-  const files = ['hard', 'keep'].includes(how) ? await listTouched(root, 'diff-index', commit) : []
-  const reset = () => runGit(root, ['reset', '--quiet', `--${how}`, commit])
-  await allOrNothing(repository, files, reset).catch((error: GitError) => {
+  await runGit(root, ['reset', '--quiet', `--${how}`, commit]).catch((error: GitError) => {
     if (!isStashed) throw error
     throw new GitError(
-      `Nothing was reset, but your changes are in the latest stash: ${error.message}`,
+      `Your changes are in the latest stash, but the reset failed: ${error.message}`,
       error.reason,
     )
   })

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, readFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { commitPlace } from '@shared/remote-places.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -92,6 +92,19 @@ test.each([
   // The killed process still exists for a moment, until its new parent has read its exit code.
   const ask = () => process.kill(Number(readFileSync(pid, 'utf8')), 0)
   await vi.waitFor(() => expect(ask).toThrow('ESRCH'), 5000)
+})
+
+test('discarding a folder or link that replaced another never reaches beyond the link', async () => {
+  repo.write('../shared/file', 'theirs\n')
+  for (const path of ['folder/file', 'util', 'z']) repo.write(path, 'a\n')
+  symlinkSync('../shared', join(cwd, 'link'))
+  repo.commit('first')
+  for (const path of ['folder', 'link', 'util']) rmSync(join(cwd, path), { recursive: true })
+  symlinkSync('../shared', join(cwd, 'folder'))
+  for (const path of ['link/file', 'util/index', 'z']) repo.write(path, 'b\n')
+  await gitChanges.discardAll({ cwd })
+  expect(repo.git('status', '--porcelain')).toBe('')
+  expect(readFileSync(join(repo.folder, 'shared/file'), 'utf8')).toBe('theirs\n')
 })
 
 test('files written after the person looked are neither discarded nor committed', async () => {

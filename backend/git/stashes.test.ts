@@ -93,7 +93,7 @@ test('a stash is found by its commit, and a reset can stash changes first', asyn
   repo.write('file', 'b\r\n')
   repo.write('new', 'y')
   const reset = gitChanges.resetBranch({ cwd, sha: first, mode: 'hard', stashFirst: true })
-  await expect(reset).rejects.toThrow('Nothing was reset, but your changes are in the latest stash')
+  await expect(reset).rejects.toThrow('Your changes are in the latest stash, but the reset failed')
 })
 
 test('files written during a stash are kept', async () => {
@@ -103,7 +103,6 @@ test('files written during a stash are kept', async () => {
   for (const name of ['file', 'busy', 'deep/new']) repo.write(name, 'b\n')
   repo.git('add', 'busy')
   // Git runs this filter while it stores the file. It plays an agent that writes files at that moment.
-  await repo.trust()
   repo.git('config', 'filter.agent.clean', 'echo late > late; echo c >> busy; cat')
   const stash = () => gitChanges.createStash({ cwd, message: 'away', includeUntracked: true })
   await expect(stash()).rejects.toThrow('Files are being written here just now')
@@ -135,7 +134,6 @@ test('files written while a merge is refused are kept', async () => {
   repo.write('file', 'mine\n')
   // Git runs this filter while it reads the file. It plays an agent that writes files at that moment.
   repo.write('.git/written', '')
-  await repo.trust()
   repo.git('config', 'filter.agent.clean', 'echo late | tee -a busy >> .git/written; cat')
   const refuseMerge = async (path: string, file: string) => {
     const merge = gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
@@ -154,7 +152,7 @@ test('files written while a merge is refused are kept', async () => {
   await refuseMerge('new', 'a\n')
 })
 
-test('a stash waits for the index lock, and is all or nothing', async () => {
+test('a stash waits for the index lock, and is kept when the files could not be cleared', async () => {
   for (const name of ['file', 'other']) repo.write(name, 'a\n')
   repo.commit('first')
   const stash = () => gitChanges.createStash({ cwd, message: 'away', includeUntracked: true })
@@ -167,7 +165,6 @@ test('a stash waits for the index lock, and is all or nothing', async () => {
     'filter.agent.smudge',
     'touch .git/index.lock; (sleep 1; rm .git/index.lock) >&- 2>&- & cat',
   )
-  await repo.trust()
   change()
   repo.git('add', 'new')
   const [first] = await stash()
@@ -176,13 +173,14 @@ test('a stash waits for the index lock, and is all or nothing', async () => {
   repo.git('config', 'filter.agent.smudge', 'false')
   repo.git('config', 'filter.agent.required', 'true')
   change()
-  const before = status()
-  await expect(stash()).rejects.toThrow('Nothing was changed')
-  expect([status(), ['file', 'other', 'new'].map(read), await listStashes({ cwd })]).toEqual([
-    before,
-    ['b\n', 'b\n', 'b\n'],
-    [first],
-  ])
+  repo.git('add', 'new')
+  await expect(stash()).rejects.toThrow('Everything is in the latest stash, but some may still be here')
+  repo.git('config', 'filter.agent.smudge', 'cat')
+  await gitChanges.discardAll({ cwd })
+  expect(status()).toEqual([''])
+  const [kept] = await listStashes({ cwd })
+  await gitChanges.popStash({ cwd, stashId: kept!.id })
+  expect(['file', 'other', 'new'].map(read)).toEqual(['b\n', 'b\n', 'b\n'])
 })
 
 test.each([

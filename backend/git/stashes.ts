@@ -2,13 +2,13 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitStash } from '@shared/contract/git.ts'
-import { allOrNothing, listTouched } from './all-or-nothing.ts'
-import { listChanged } from './merge-room.ts'
+import { requireRoomFor, tryChange } from './merge-room.ts'
 import { requireNothingBegun } from './operation.ts'
+import { withOwnIndex } from './own-index.ts'
 import { putAway } from './put-away.ts'
 import { listStashes } from './refs.ts'
-import { findCommit, requireRepository } from './repository.ts'
-import { GitError, runGit } from './run-git.ts'
+import { type Repository, requireRepository } from './repository.ts'
+import { GitError, runGit, WAS_WRITING } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 
 interface InFolder {
@@ -53,6 +53,17 @@ async function requireRoomForNewFiles(root: string, stash: string): Promise<void
   )
 }
 
+/** Refuses to apply a stash to changed files. Git refuses that too, but leaves the stash's new files behind. */
+async function requireRoomForChanges(repository: Repository, stash: string): Promise<void> {
+  const { gitDir, root } = repository
+  const merged = await withOwnIndex(gitDir, async env => {
+    const before = (await runGit(root, ['write-tree'], { env })).trim()
+    return { before, tree: (await tryChange(root, `${stash}^1`, stash, before)).tree, isAhead: true }
+  }).catch(() => null)
+  // Without an answer, there are open conflicts or git is older than 2.38.
+  if (merged) await requireRoomFor(repository, merged)
+}
+
 /** Applies or drops a stash. The stash is found by its commit, because its position in the list may have changed. */
 async function changeStash(cwd: string, stashId: string, change: 'apply' | 'pop' | 'drop'): Stashes {
   const repository = await requireRepository(cwd)
@@ -64,24 +75,23 @@ async function changeStash(cwd: string, stashId: string, change: 'apply' | 'pop'
   if (change === 'drop') await runGit(root, ['stash', 'drop', '--quiet', stash])
   else {
     await requireRoomForNewFiles(root, stash)
-    const newFiles = await findCommit(root, `${stash}^3`)
-    const files = [
-      ...(await listChanged(root, `${stash}^1`, stash)),
-      ...(newFiles ? await listTouched(root, 'diff-tree', '--root', '--no-commit-id', newFiles) : []),
-    ]
-    const run = () =>
-      runGit(root, ['stash', change, '--quiet', '--index', stash]).catch((error: GitError) => {
+    await requireRoomForChanges(repository, stash)
+    await runGit(root, ['stash', change, '--quiet', '--index', stash])
+      .catch((error: GitError) => {
         if (!error.output.includes('without --index')) throw error
         return runGit(root, ['stash', change, '--quiet', stash])
       })
-    const isAtConflicts = ({ output }: GitError) => output.includes('CONFLICT')
-    await allOrNothing(repository, files, run, isAtConflicts).catch((error: GitError) => {
-      if (!isAtConflicts(error)) throw error
-      throw new GitError(
-        'It conflicts with later changes. Resolve the conflicts; the stash is kept until you drop it.',
-        'unresolved',
-      )
-    })
+      .catch((error: GitError) => {
+        if (WAS_WRITING.test(error.output))
+          throw new GitError(
+            `The stash is kept, but some of it may be here already. Discard that before you try again: ${error.message}`,
+          )
+        if (!error.output.includes('CONFLICT')) throw error
+        throw new GitError(
+          'It conflicts with later changes. Resolve the conflicts; the stash is kept until you drop it.',
+          'unresolved',
+        )
+      })
   }
   return await listStashes({ cwd })
 }

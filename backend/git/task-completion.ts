@@ -4,10 +4,10 @@ import { join } from 'node:path'
 import { randomUUID } from 'node:crypto'
 import { type Failure, toFailure } from '@shared/errors.ts'
 import { branchPlace } from '@shared/remote-places.ts'
-import { allOrNothing, listTouched } from './all-or-nothing.ts'
 import { runAlone } from './alone.ts'
 import { commitChanges } from './changes.ts'
 import { switchTo } from './check-out.ts'
+import { giveBack } from './give-back.ts'
 import { withOwnIndex } from './own-index.ts'
 import { whileStoppable } from './remote-stops.ts'
 import { publish } from './remotes.ts'
@@ -209,7 +209,7 @@ export async function migrateWorktree(request: MigrateWork): Promise<{ targetBra
   }).catch((error: unknown) => {
     throw new GitError(`The changes don't fit the files of the project folder: ${(error as Error).message}`)
   })
-  await allOrNothing(repository, await listTouched(root, 'diff-tree', 'HEAD', tree), () => apply([]))
+  await apply([]).catch((error: GitError) => giveBack(repository, error, tree))
   return { targetBranch }
 }
 

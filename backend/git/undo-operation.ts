@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { allOrNothing, listTouched, type TouchedFile } from './all-or-nothing.ts'
 import { unstage } from './changes.ts'
+import { giveBack } from './give-back.ts'
 import { isHeldByOperation, readOperation, requireNothingBegun } from './operation.ts'
 import { listMerged } from './put-away.ts'
 import { findCommit, type Repository } from './repository.ts'
@@ -59,8 +59,7 @@ export async function spareOthers(repository: Repository, step?: 'rebase --skip'
   if (others.length) await unstage(repository, { place: null, only: others })
 }
 /** Aborts a rebase step by step, because `git rebase --abort` would also reset files that have nothing to do with it. */
-async function undoRebase(repository: Repository): Promise<void> {
-  const { gitDir, root } = repository
+async function undoRebase({ gitDir, root }: Repository): Promise<void> {
   const read = async (name: string) => {
     for (const folder of ['rebase-merge', 'rebase-apply']) {
       const text = await readFile(join(gitDir, folder, name), 'utf8').catch(() => '')
@@ -73,8 +72,7 @@ async function undoRebase(repository: Repository): Promise<void> {
     await runGit(root, ['rebase', '--abort'], OPTIONS)
     return
   }
-  const files = await listTouched(root, 'diff-index', before)
-  await allOrNothing(repository, files, () => runGit(root, ['reset', '--quiet', '--merge', before]))
+  await runGit(root, ['reset', '--quiet', '--merge', before])
   await runGit(root, ['rebase', '--quit'], OPTIONS)
   if (branch?.startsWith('refs/heads/'))
     await runGit(root, ['symbolic-ref', '-m', `rebase (abort): returning to ${branch}`, 'HEAD', branch])
@@ -85,12 +83,10 @@ async function undoRebase(repository: Repository): Promise<void> {
 export async function undoOperation(repository: Repository, command: string): Promise<void> {
   const { root } = repository
   // Updates the file times in the index. Otherwise, git would take a file for changed that was rewritten with the same text.
-  await runGit(root, ['update-index', '-q', '--unmerged', '--refresh'], { goodCodes: [1] })
-  const abort = async () =>
-    allOrNothing(repository, await listTouched(root, 'diff-index', 'HEAD'), () =>
-      runGit(root, [command, '--abort'], OPTIONS),
-    )
-  await (command === 'rebase' ? undoRebase(repository) : abort()).catch(explainRefusedUndo)
+  // If another program has locked the index, the next command says so.
+  await runGit(root, ['update-index', '-q', '--unmerged', '--refresh'], { goodCodes: [1, 128] })
+  const undone = command === 'rebase' ? undoRebase(repository) : runGit(root, [command, '--abort'], OPTIONS)
+  await undone.catch(explainRefusedUndo)
 }
 
 /**
@@ -115,28 +111,29 @@ export const isAtConflicts = (error: GitError, conflicted: readonly string[]): b
 export async function beginOperation(
   repository: Repository,
   args: readonly string[],
-  /** The files that the command may write. */
-  files: readonly TouchedFile[],
+  /** The commit or tree whose files the command writes first, if known. */
+  target: string | null,
   options: GitOptions = OPTIONS,
 ): Promise<void> {
   const { gitDir, root } = repository
   await requireNothingBegun(gitDir)
   const before = await findCommit(root, 'HEAD')
-  const hasBegun = async () => {
-    const kind = (await readOperation(gitDir, []))?.kind
-    if (kind !== 'rebase' || (await findCommit(root, 'HEAD')) !== before)
-      return await isHeldByOperation(gitDir)
-    // The rebase failed already when it checked out the commit that it was to go on from.
-    await runGit(root, ['rebase', '--quit'])
-    return false
-  }
   try {
-    await allOrNothing(repository, files, () => runGit(root, args, options), hasBegun)
-  } catch (error) {
-    const { message, output, reason } = error as GitError
-    const { conflicted } = await readState(repository)
-    if (isAtConflicts(error as GitError, conflicted)) throw new GitError(message, 'conflicts', output)
-    if (reason === 'stopped' || /^(cherry-pick|revert)$/.test(args[0]!)) await takeBackBegun(repository)
-    throw error
+    await runGit(root, args, options)
+  } catch (fault) {
+    const error = fault as GitError
+    // The rebase failed already when it checked out the commit that it was to go on from.
+    if ((await readOperation(gitDir, []))?.kind === 'rebase' && (await findCommit(root, 'HEAD')) === before)
+      await runGit(root, ['rebase', '--quit'])
+    const { conflicted, operation } = await readState(repository)
+    if (isAtConflicts(error, conflicted)) throw new GitError(error.message, 'conflicts', error.output)
+    const isOneCommit = /^(cherry-pick|revert)$/.test(args[0]!)
+    if (error.reason === 'stopped' || isOneCommit) await takeBackBegun(repository)
+    // A revert that couldn't be committed stays staged, but git records no operation that could be aborted. So it is reset here.
+    const isLeft = isOneCommit && !operation && target && !error.output.includes('would be overwritten')
+    if (isLeft && !(await runGit(root, ['diff-index', '--cached', '--name-only', target])))
+      await runGit(root, ['reset', '--quiet', '--merge'])
+    if (await isHeldByOperation(gitDir)) throw error
+    await giveBack(repository, error, target)
   }
 }

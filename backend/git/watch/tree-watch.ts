@@ -20,8 +20,7 @@ const FLOOD = 4000
 const WATCHES_TREES = process.platform === 'darwin' || process.platform === 'win32'
 
 /** Files in `.git` whose changes are ignored: they say nothing about files or branches, or always change together with others. */
-const QUIET_GIT_FILES =
-  /\.lock$|^(objects|logs|hooks|info|lfs|kept-files|COMMIT_EDITMSG|FETCH_HEAD|gc\.|fsmonitor)/
+const QUIET_GIT_FILES = /\.lock$|^(objects|logs|hooks|info|lfs|COMMIT_EDITMSG|FETCH_HEAD|gc\.|fsmonitor)/
 
 const listFolders = async (folder: string): Promise<string[]> => {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])

@@ -2,7 +2,6 @@ import type { GitWorktreeMergePreview } from '@shared/contract/git.ts'
 import { type Failure, reasonOf, toErrorMessage } from '@shared/errors.ts'
 import { branchLabel } from '@shared/project-envs.ts'
 import { workTitle } from '@shared/work-title.ts'
-import { allOrNothing } from '../all-or-nothing.ts'
 import { commitChanges } from '../changes.ts'
 import { readLog } from '../commits.ts'
 import { readRefDiff } from '../reads/diffs.ts'
@@ -10,14 +9,13 @@ import { findInTheWay, isFastForward, type MergedTree, requireMergeRoom, tryMerg
 import { hasAutostash, isHeldByOperation, readOperation, whileEndingBySelf } from '../operation.ts'
 import { withOwnIndex } from '../own-index.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
-import { takeBackBegun } from '../undo-operation.ts'
+import { beginOperation, takeBackBegun } from '../undo-operation.ts'
 import { GitError, runGit } from '../run-git.ts'
 import { findOwnBranch } from './own-branch.ts'
 import { readGitStatus } from './worktree-changes.ts'
 import { currentBranch, findWorktree, readWorktrees, requireStill, type Worktree } from './worktrees.ts'
 
 const MAX_COMMITS = 100
-const OPTIONS = { env: { GIT_EDITOR: 'true' }, timeoutMs: 30 * 60_000 }
 
 /**
  * Returns a commit with everything in a checkout, including uncommitted changes. Branches, files and the index aren't touched.
@@ -251,7 +249,7 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
   if (place) {
     const repository = await requireRepository(place.path)
     const { root, gitDir } = repository
-    const how = needsCommit ? ['--no-ff'] : []
+    const how = ['--no-overwrite-ignore', ...(needsCommit ? ['--no-ff'] : [])]
     // While the commit's hooks ran, somebody may have switched branches in the target's folder, or begun another operation there.
     const left = entries.length
       ? 'the changes are committed in the worktree, but not merged'
@@ -260,10 +258,9 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
     let isOurs = false
     const merge = async () => {
       try {
-        const files = await requireMergeRoom(repository, source, { noFf: needsCommit })
+        const tree = await requireMergeRoom(repository, source, { noFf: needsCommit })
         isOurs = true
-        const run = () => runGit(root, ['merge', '--quiet', ...how, '-m', text, source], OPTIONS)
-        await allOrNothing(repository, files, run, () => isHeldByOperation(gitDir))
+        await beginOperation(repository, ['merge', '--quiet', ...how, '-m', text, source], tree)
       } catch (error) {
         const fault = isOurs && (await takeBackBegun(repository).then(() => '', toErrorMessage))
         // The failed merge couldn't be undone. The person has to know, because the next commit in that folder would complete it.

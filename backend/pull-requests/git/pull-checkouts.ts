@@ -7,7 +7,6 @@ import type {
   PullRequestSyncMode,
   PullRequestSyncOutcome,
 } from '@shared/pull-requests/checkouts.ts'
-import { listTouched } from '../../git/all-or-nothing.ts'
 import { addWorktreeFolder, switchTo } from '../../git/check-out.ts'
 import { readOperation } from '../../git/operation.ts'
 import { findCommit, requireCommit, requireRepository } from '../../git/repository.ts'
@@ -116,14 +115,9 @@ async function prepareBranch(root: string, pull: PullBranch): Promise<string> {
   }
 }
 
-/** Runs a git command that moves a checkout to another commit, whole or not at all. */
+/** Runs a git command that moves a checkout to another commit. */
 const move = async (path: string, sha: string, ...args: string[]) =>
-  beginOperation(
-    await requireRepository(path),
-    args,
-    await listTouched(path, 'diff-tree', 'HEAD', sha),
-    FILES,
-  )
+  beginOperation(await requireRepository(path), args, sha, FILES)
 
 /** Moves a branch forward to the pull request's last commit, unless the branch has commits of its own. */
 async function fastForward(path: string, sha: string): Promise<void> {

@@ -1,0 +1,123 @@
+import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { TestRepository } from './test-repository.ts'
+import { gitChanges } from './watch/git-changes.ts'
+
+let repo: TestRepository
+let cwd: string
+beforeEach(async () => {
+  repo = new TestRepository()
+  cwd = repo.cwd
+  // Git lists the filtered files last, so it has written the others when the filter fails.
+  repo.write('.git/info/attributes', 'z* filter=large\n')
+  repo.git('config', 'filter.large.clean', 'cat')
+  for (const name of ['edited', 'deep/edited', 'deleted/file', 'notes', 'z-large']) repo.write(name, 'a\n')
+  repo.commit('first')
+})
+afterEach(() => repo.remove())
+
+const readState = () => ({
+  files: readdirSync(cwd, { recursive: true, encoding: 'utf8' })
+    .filter(path => !path.startsWith('.git'))
+    .toSorted()
+    .map(path => [path, statSync(join(cwd, path)).isFile() && readFileSync(join(cwd, path), 'utf8')]),
+  refs: repo.git('for-each-ref') + readFileSync(join(cwd, '.git/HEAD'), 'utf8'),
+  status: repo.git('status', '--porcelain'),
+})
+const change = () => {
+  for (const name of ['edited', 'deep/edited', 'new/file', 'z-new']) repo.write(name, 'b\n')
+  repo.write('z-large', 'c\n')
+  repo.git('rm', '-qr', 'deleted')
+}
+/** Fails like Git LFS without a network: only for a text that was never here. */
+const breakFilter = (more = '') => {
+  repo.git('config', 'filter.large.smudge', `grep -v c || { ${more} false; }`)
+  repo.git('config', 'filter.large.required', 'true')
+}
+/** Takes away the text of a file that is to be written. Git then leaves out the file, as in a read-only folder. */
+const loseText = () => {
+  const id = repo.git('rev-parse', 'other:z-large').trim()
+  rmSync(join(cwd, '.git/objects', id.slice(0, 2), id.slice(2)))
+}
+/** Creates the branch `other`, in which all files but `notes` are changed. Returns a commit that takes these changes back. */
+function branchOff(): string {
+  repo.git('branch', 'first')
+  repo.git('switch', '-qc', 'other')
+  change()
+  repo.commit('change')
+  repo.git('switch', '-q', 'main')
+  const done = repo.git('commit-tree', '-p', 'first', '-m', 'done', 'other^{tree}').trim()
+  const undone = repo.git('commit-tree', '-p', done, '-m', 'undone', 'first^{tree}').trim()
+  repo.git('reset', '-q', '--hard', undone)
+  repo.write('notes', 'b\n')
+  repo.commit('notes')
+  return undone
+}
+const checkOut = () => gitChanges.checkoutReference({ cwd, name: 'other', kind: 'local', limit: 1 })
+
+test('a command that fails while it writes files leaves none of them', async () => {
+  const undone = branchOff()
+  breakFilter()
+  repo.write('untracked', 'mine\n')
+  const before = readState()
+  for (const run of [
+    checkOut,
+    () => gitChanges.mergeBranch({ cwd, name: 'other', noFf: false }),
+    () => gitChanges.cherryPickCommit({ cwd, sha: 'other' }),
+    () => gitChanges.revertCommit({ cwd, sha: undone }),
+    () => gitChanges.rebaseBranch({ cwd, onto: 'other' }),
+  ]) {
+    await expect(run()).rejects.toThrow('Nothing was changed: z-large: smudge filter large failed')
+    expect(readState()).toEqual(before)
+  }
+})
+
+test('what an agent writes during a command that fails stays', async () => {
+  branchOff()
+  breakFilter('echo mine >edited; echo mine >new/file;')
+  await expect(checkOut()).rejects.toThrow('Discard or stash what has changed in edited and 1 other file.')
+  expect(repo.git('status', '--porcelain', '-uall')).toBe(' M edited\n?? new/file\n')
+  expect(readFileSync(join(cwd, 'edited'), 'utf8')).toBe('mine\n')
+})
+
+test('a checkout that leaves out a file says so, and discarding that change writes the file', async () => {
+  branchOff()
+  const text = repo.gitBytes('cat-file', 'blob', 'other:z-large')
+  loseText()
+  await expect(checkOut()).rejects.toThrow("This is checked out, but 1 file couldn't be written")
+  expect(readState()).toMatchObject({ status: ' D z-large\n' })
+  repo.write('.git/text', text)
+  repo.git('hash-object', '-w', '.git/text')
+  await gitChanges.discardAll({ cwd })
+  expect(readState()).toMatchObject({ status: '' })
+})
+
+test('a checkout or fast-forward never overwrites an ignored file', async () => {
+  repo.write('.gitignore', '.env\n')
+  repo.commit('ignore')
+  repo.git('switch', '-qc', 'other')
+  repo.write('.env', 'theirs\n')
+  repo.git('add', '-f', '.env')
+  repo.git('commit', '-qm', 'theirs')
+  repo.git('switch', '-q', 'main')
+  repo.write('.env', 'mine\n')
+  for (const run of [checkOut, () => gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })])
+    await expect(run()).rejects.toThrow(".env isn't in git yet and would be overwritten")
+  expect(readFileSync(join(cwd, '.env'), 'utf8')).toBe('mine\n')
+})
+
+test('a revert that cannot be committed leaves nothing staged', async () => {
+  repo.write('edited', 'b\n')
+  repo.commit('second')
+  repo.git('config', 'user.name', '')
+  await expect(gitChanges.revertCommit({ cwd, sha: 'HEAD' })).rejects.toThrow("Git doesn't know you yet")
+  expect(readState()).toMatchObject({ status: '' })
+})
+
+test('a remote branch is checked out whole even if its remote is not configured', async () => {
+  branchOff()
+  repo.git('update-ref', 'refs/remotes/origin/theirs', 'other')
+  await gitChanges.checkoutReference({ cwd, limit: 1, name: 'origin/theirs', kind: 'remote' })
+  expect(repo.git('status', '--short', '--branch')).toBe('## theirs\n')
+})
