@@ -87,20 +87,28 @@ export class NewPulls {
       signal?.throwIfAborted()
       await pullClient.run('pushHead', { cwd, branch: facts.branch, remote: facts.remote, login })
     }
-    const find = () => forge.findForBranch(repo.repoFullName, headRepoFullName, facts.branch)
-    const known = await find()
-    const isOpen = known?.state === 'open' && (!known.baseRef || known.baseRef === base)
+    const findOpen = async () => {
+      const found = await forge.findForBranch(repo.repoFullName, headRepoFullName, facts.branch)
+      return found?.state === 'open' && (!found.baseRef || found.baseRef === base) ? found.number : null
+    }
+    const known = await findOpen()
     signal?.throwIfAborted()
-    const number = isOpen
-      ? known.number
-      : await forge.open(repo.repoFullName, {
-          title: title.trim(),
-          body,
-          base,
-          head: facts.branch,
-          headRepoFullName,
-          draft: draft.draft,
-        })
+    const wanted = {
+      title: title.trim(),
+      body,
+      base,
+      head: facts.branch,
+      headRepoFullName,
+      draft: draft.draft,
+    }
+    const number =
+      known ??
+      (await forge.open(repo.repoFullName, wanted).catch(async (error: unknown) => {
+        // If only the answer was lost, the pull request exists.
+        const made = await findOpen().catch(() => null)
+        if (made === null) throw error
+        return made
+      }))
     let reviewerError: string | null = null
     if (reviewers.length)
       await forge
@@ -110,7 +118,7 @@ export class NewPulls {
         })
     const pullRequest = this.reader.toDetail(place, await this.reader.factsAnew(place, number))
     void this.reader.list(place, 'yours', true).catch(() => {})
-    return { pullRequest, alreadyExisted: isOpen, reviewerError }
+    return { pullRequest, alreadyExisted: known !== null, reviewerError }
   }
 
   async prepareDescription(wanted: { projectId: string; cwd: string; base: string; head: string }) {

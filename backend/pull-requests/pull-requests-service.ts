@@ -1,6 +1,5 @@
 import { PULL_REQUEST_FILTERS } from '@shared/pull-requests/filters.ts'
 import type { ForgeCapabilities } from '@shared/pull-requests/forge-accounts.ts'
-import type { ReviewLineComment } from '@shared/pull-requests/reviews.ts'
 import { conversationKey, diffCommentKey } from '@shared/pull-requests/unsent-comments.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { Invoke } from '../automations/run-context.ts'
@@ -156,12 +155,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     },
   }
 
-  const comments = createCommentDrafts(backend)
-  const lineComment = ({ cwd, number }: OfPull, { path, side, line, body }: ReviewLineComment) => ({
-    cwd,
-    keyOf: (projectId: string) => diffCommentKey(projectId, number, path, side, line),
-    body,
-  })
+  const comments = createCommentDrafts(backend, reader)
   const writes: Handlers = {
     ...comments.handlers,
     async merge_pull_request({ cwd, number, request }) {
@@ -181,7 +175,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     async comment_on_pull_request({ body, ...of }) {
       const { repoFullName } = (await reader.require(of.cwd)).repo
       const keyOf = (projectId: string) => conversationKey(projectId, repoFullName, of.number)
-      return await comments.post({ cwd: of.cwd, keyOf, body }, () => write(of, { kind: 'comment', body }))
+      return await comments.post({ ...of, keyOf, body }, () => write(of, { kind: 'comment', body }))
     },
     update_pull_request_comment: ({ target, body, ...of }) =>
       write(of, { kind: 'editComment', target, body }),
@@ -201,20 +195,18 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
       changes.react(cwd, number, { kind: 'react', target, content }),
     rerun_pull_request_check: ({ cwd, number, target }) =>
       changes.rerun(cwd, number, { kind: 'rerun', target }),
-    async submit_pull_request_review({ submission, ...of }) {
-      // A comment that was first sent on its own may have become a part of the review since.
-      for (const comment of submission.comments)
-        comments.askBeforeRepeating(
-          lineComment(of, comment),
-          `Your comment at ${comment.path}:${comment.line}`,
-        )
-      return await review(of, { kind: 'review', submission })
+    submit_pull_request_review: ({ submission, ...of }) =>
+      comments.postReview(of, submission, () => review(of, { kind: 'review', submission })),
+    create_pull_request_review_comment({ commitId, comment, ...of }) {
+      const { path, side, line, body } = comment
+      const keyOf = (projectId: string) => diffCommentKey(projectId, of.number, path, side, line)
+      return comments.post({ ...of, keyOf, body }, () =>
+        review(of, { kind: 'lineComment', commitId, comment }),
+      )
     },
-    create_pull_request_review_comment: ({ commitId, comment, ...of }) =>
-      comments.post(lineComment(of, comment), () => review(of, { kind: 'lineComment', commitId, comment })),
     reply_to_pull_request_review_thread({ inReplyTo, body, ...of }) {
       const keyOf = (projectId: string) => diffCommentKey(projectId, of.number, inReplyTo)
-      return comments.post({ cwd: of.cwd, keyOf, body }, () => review(of, { kind: 'reply', inReplyTo, body }))
+      return comments.post({ ...of, keyOf, body }, () => review(of, { kind: 'reply', inReplyTo, body }))
     },
     set_pull_request_review_thread_resolved: ({ threadNodeId, resolved, ...of }) =>
       review(of, { kind: 'resolve', threadNodeId, resolved }),

@@ -32,7 +32,6 @@ export interface LayoutLeaf {
   /** Former name of `pullRequestChat`. */
   pullRequestSemanticChat?: { open: boolean; size: number } | null
   pullRequestReviewDrafts?: Record<string, unknown>[]
-  pullRequestReviewSubmittedFingerprint?: string | null
   gitCommitSplit?: Record<string, unknown> | null
   taskBoardSubTasks?: boolean
   terminalViewMode?: 'raw' | 'blocks'

@@ -10,11 +10,14 @@ interface ReviewComment {
   body: string
   position: number
   original_position: number
+  /** The commit that last changed the line, not the reviewed one. */
+  commit_id: string
   createdAt: string
 }
 interface Review {
   id: number
   author: string
+  commit_id: string
   state: string
   body: string
   comments: ReviewComment[]
@@ -41,6 +44,7 @@ export interface GiteaPull {
 
 interface ReviewRequest {
   event: string
+  commit_id: string
   body: string
   comments: { path: string; body: string; new_position?: number; old_position?: number }[]
 }
@@ -160,10 +164,9 @@ export class GiteaForge extends ForgeServer {
       changed_files: files.length,
     }
   }
-  private readonly toReview = ({ id, author, state, body, comments, submittedAt }: Review) => ({
+  private readonly toReview = ({ id, author, comments, submittedAt, ...review }: Review) => ({
+    ...review,
     id,
-    state,
-    body,
     user: this.user(author),
     comments_count: comments.length,
     submitted_at: submittedAt,
@@ -233,21 +236,34 @@ export class GiteaForge extends ForgeServer {
       body: pull.reviews.map(this.toReview),
     }),
     'POST /repos/{owner}/{repo}/pulls/{index}/reviews': async ({ pull, body, viewer }) => {
-      const { event, body: text, comments } = body as unknown as ReviewRequest
+      const { event, body: text, comments, commit_id } = body as unknown as ReviewRequest
       if (event === 'APPROVED' && viewer === pull.author)
         throw new Refusal(422, 'approve your own pull is not allowed')
       if (event !== 'APPROVED' && !text && !comments.length)
         throw new Refusal(422, `review event ${event} requires a body or a comment`)
-      const made = comments.map(comment => ({
-        id: this.newId(),
+      const makeComment = async ({ path, body: words, ...at }: ReviewRequest['comments'][0]) => {
+        const line = `-L${at.new_position},${at.new_position}`
+        const blame = at.new_position && this.git.git('blame', '--porcelain', line, pull.sha, '--', path)
+        return {
+          id: this.newId(),
+          author: viewer,
+          path,
+          body: words,
+          position: at.new_position ?? 0,
+          original_position: at.old_position ?? 0,
+          commit_id: ((await blame) || pull.mergeBase!).split(' ')[0]!,
+          createdAt: now(),
+        }
+      }
+      const made = await Promise.all(comments.map(makeComment))
+      const review = {
         author: viewer,
-        path: comment.path,
-        body: comment.body,
-        position: comment.new_position ?? 0,
-        original_position: comment.old_position ?? 0,
-        createdAt: now(),
-      }))
-      const review = { author: viewer, state: event, body: text, comments: made, submittedAt: now() }
+        commit_id,
+        state: event,
+        body: text,
+        comments: made,
+        submittedAt: now(),
+      }
       pull.reviews.push({ id: this.newId(), ...review })
       this.tell(pull, 'review', viewer, text, pull.reviews.at(-1)!.id)
       return { status: 201, body: this.toReview(pull.reviews.at(-1)!) }
@@ -256,7 +272,6 @@ export class GiteaForge extends ForgeServer {
       const review = pull.reviews.find(({ id }) => id === Number(params.id))!
       const comments = review.comments.map(({ author, createdAt, ...comment }) => ({
         ...comment,
-        commit_id: pull.sha,
         user: this.user(author),
         created_at: createdAt,
         html_url: `${this.base}/${this.fullName}/pulls/${pull.number}#issuecomment-${comment.id}`,

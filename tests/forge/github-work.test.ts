@@ -365,8 +365,6 @@ test("an action that the forge carried out isn't reported as failed if its respo
   git(cwd, 'add', '--all')
   git(cwd, 'commit', '--quiet', '--message', 'Cut')
   const draft = { base: 'main', head: 'cut', title: 'Cut', body: '', draft: false, reviewers: [] }
-  const { pullRequest } = await backend.invoke('create_pull_request', { cwd, draft })
-  const of = { cwd, number: pullRequest.summary.number }
   const cutAnswerTo = (method: string, path: RegExp) =>
     (forge.interfere = (request, response) => {
       if (request.method !== method || !path.test(request.url!)) return false
@@ -377,6 +375,10 @@ test("an action that the forge carried out isn't reported as failed if its respo
       }
       return false
     })
+
+  cutAnswerTo('POST', /pulls$/)
+  const { pullRequest } = await backend.invoke('create_pull_request', { cwd, draft })
+  const of = { cwd, number: pullRequest.summary.number }
 
   cutAnswerTo('POST', /comments$/)
   const comment = backend.invoke('comment_on_pull_request', { ...of, body: 'Once' })

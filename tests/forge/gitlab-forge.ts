@@ -380,8 +380,6 @@ export class GitLabForge extends ForgeServer {
       notes.push({ id: this.newId(), ...note })
       return [201, this.toNote(mr, notes.at(-1)!)]
     },
-    'GET /projects/:id/merge_requests/:iid/draft_notes': ({ mr }) =>
-      mr.drafts.map(({ id, note }) => ({ id, note })),
     'POST /projects/:id/merge_requests/:iid/draft_notes': async asked => {
       const { mr, body, viewer } = asked
       const position = body.position as Part | undefined
@@ -394,8 +392,12 @@ export class GitLabForge extends ForgeServer {
       mr.drafts = mr.drafts.filter(({ id }) => id !== Number(params.draft))
       return [204, null]
     },
-    'POST /projects/:id/merge_requests/:iid/draft_notes/bulk_publish': ({ mr, viewer }) => {
-      for (const { note, position } of mr.drafts.splice(0)) this.addDiscussion(mr, viewer, note, position)
+    'PUT /projects/:id/merge_requests/:iid/draft_notes/:draft/publish': ({ mr, params, viewer }) => {
+      const [draft] = mr.drafts.splice(
+        mr.drafts.findIndex(({ id }) => id === Number(params.draft)),
+        1,
+      )
+      this.addDiscussion(mr, viewer, draft!.note, draft!.position)
       return [204, null]
     },
     'POST /projects/:id/merge_requests/:iid/approve': ({ mr, viewer, body }) => {

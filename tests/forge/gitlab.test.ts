@@ -118,6 +118,27 @@ test('a review with comments on unchanged lines is posted as a whole, and a refu
   expect(after).toMatchObject({ isResolved: true, comments: [{}, { body: 'Yes' }] })
 })
 
+test('a review publishes neither drafts begun at the forge nor those of a review that broke off', async () => {
+  const submit = (...bodies: string[]) => {
+    const comments = bodies.map(body => ({ path: 'app.txt', side: 'RIGHT' as const, line: 20, body }))
+    const submission = { event: 'comment' as const, body: null, comments, commitId: mr.sha }
+    return backend.invoke('submit_pull_request_review', { ...of, submission })
+  }
+  mr.drafts.push({ id: 1, author: 'bob', note: 'Not yet' })
+  let posted = 0
+  forge.interfere = ({ method }, response) => {
+    if (method === 'POST') posted++
+    if (posted > 1) response.writeHead(429, { 'Retry-After': '0' }).end()
+    return posted > 1
+  }
+  await expect(submit('Silly', 'Two')).rejects.toThrow('enough requests')
+  forge.interfere = undefined
+  await submit('Better', 'Two')
+  const notes = mr.discussions.flatMap(discussion => discussion.notes.map(({ body }) => body))
+  expect(notes.slice(-2)).toEqual(['Better', 'Two'])
+  expect(mr.drafts).toMatchObject([{ note: 'Not yet' }])
+})
+
 test('a local file is attached by its path', async () => {
   const upload = (path: string) => {
     const file = { name: 'app.txt', contentType: 'text/plain', path, dataBase64: null }

@@ -67,7 +67,7 @@ async function start(kind: string) {
 }
 
 test.each(Object.keys(FORGES))(
-  'at %s, a comment is refused after a push that the person has not seen, and approving again sends its comment once',
+  'at %s, a comment is refused after a push that the person has not seen, and approving again sends its comment once, at its line',
   async kind => {
     const { backend, of, readHead, sample, texts } = await start(kind)
     const shown = await readHead()
@@ -91,26 +91,58 @@ test.each(Object.keys(FORGES))(
     await submit(head, 'approve', 'First')
     await submit(head, 'approve', 'Second')
     expect(texts()).toMatchObject([/First$/, /Second$/].map(end => expect.stringMatching(end)))
+    const { threads } = (await backend.invoke('get_pull_request_review_threads', {
+      ...of,
+      forceRefresh: true,
+    }))!
+    expect(threads.filter(({ line }) => line !== 21)).toEqual([])
   },
 )
 
+const makeComments = (line: number, ...bodies: string[]) =>
+  bodies.map(body => ({ path: 'app.txt', side: 'RIGHT' as const, line, body }))
+
 test.each(['gitlab', 'bitbucket', 'gitee'])(
-  'at %s, a review whose second comment gets no response leaves nothing behind, and is then sent once',
+  'at %s, a review whose second comment gets no response leaves nothing behind, and is sent again only after a question',
   async kind => {
     const { backend, forge, of, readHead, texts } = await start(kind)
-    const comment = { path: 'app.txt', side: 'RIGHT' as const, line: 20 }
-    const comments = ['One', 'Two'].map(body => ({ ...comment, body }))
-    const submission = { event: 'comment' as const, body: 'Three', comments, commitId: await readHead() }
-    const submit = () => backend.invoke('submit_pull_request_review', { ...of, submission })
+    const commitId = await readHead()
+    const submit = (event: 'comment' | 'approve', line: number, ...bodies: string[]) => {
+      const submission = { event, body: 'Last', comments: makeComments(line, ...bodies), commitId }
+      return backend.invoke('submit_pull_request_review', { ...of, submission })
+    }
     let posted = 0
     forge.interfere = ({ method, socket }, response) => {
       // The forge does what it was asked, but its response is lost.
       if (method === 'POST' && ++posted === 2) response.end = () => (socket.destroy(), response)
       return false
     }
-    await expect(submit()).rejects.toThrow('may have done it')
+    await expect(submit('comment', 20, 'One', 'Two')).rejects.toThrow('may have done it')
     expect(texts()).toEqual([])
-    await submit()
-    expect(texts()).toMatchObject([/One$/, /Two$/, /^Three$/].map(end => expect.stringMatching(end)))
+    // Another verdict, another line and one more comment don't make it a new review.
+    const again = () => submit('approve', 21, 'One', 'Two', 'Three')
+    await expect(again()).rejects.toThrow('A part of this review was already sent')
+    await again()
+    expect(texts()).toMatchObject([/One$/, /Two$/, /Three$/, /^Last$/].map(end => expect.stringMatching(end)))
+  },
+)
+
+test.each(['bitbucket', 'gitee'])(
+  'at %s, a review that breaks off and can’t be taken back is sent again only after a question',
+  async kind => {
+    const { backend, forge, of, readHead, texts } = await start(kind)
+    const comments = makeComments(20, 'One', 'Two')
+    const submission = { event: 'comment' as const, body: null, comments, commitId: await readHead() }
+    const submit = () => backend.invoke('submit_pull_request_review', { ...of, submission })
+    let posted = 0
+    forge.interfere = ({ method }, response) => {
+      if (method === 'POST') posted++
+      if (posted > 1) response.writeHead(429, { 'Retry-After': '0' }).end()
+      return posted > 1
+    }
+    await expect(submit()).rejects.toThrow('A part of your review may have arrived')
+    forge.interfere = undefined
+    await expect(submit()).rejects.toThrow('This review was already sent')
+    expect(texts()).toMatchObject([expect.stringMatching(/One$/)])
   },
 )

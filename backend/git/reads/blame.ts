@@ -43,7 +43,7 @@ export function parseBlame(output: string): Pick<GitBlame, 'lines' | 'hunks' | '
 }
 
 /** Git quotes names with special characters like strings in C. */
-function unquote(name: string): string {
+export function unquote(name: string): string {
   if (!name.startsWith('"')) return name
   const bytes = name
     .slice(1, -1)

@@ -1,3 +1,4 @@
+import { KnownError } from '@shared/errors.ts'
 import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
 import type { ForgeRef } from '@shared/forge-refs.ts'
 import type { CheckRerunTarget, CheckRun } from '@shared/pull-requests/checks.ts'
@@ -200,7 +201,7 @@ export function requireSeen(headSha: string | null | undefined, seen: string): v
 
 /**
  * Sends a review to a forge that takes its texts only one by one. If any part fails, the texts are deleted again. They are looked up
- * for that, because one without an answer may have arrived, too.
+ * for that, because one without an answer may have arrived, too. If the forge refuses that as well, the review counts as unanswered.
  */
 export async function sendInParts<Text extends { id: number }>(
   texts: readonly unknown[],
@@ -213,8 +214,13 @@ export async function sendInParts<Text extends { id: number }>(
   try {
     await send()
   } catch (error) {
-    const found = texts.length ? await readOwn().catch(() => []) : []
-    for (const text of found) if (!known.has(text.id)) await remove(text).catch(() => {})
+    try {
+      for (const text of texts.length ? await readOwn() : []) if (!known.has(text.id)) await remove(text)
+    } catch {
+      const { isUnanswered, message } = error as ForgeError
+      const text = `${message} A part of your review may have arrived. Look before you try again.`
+      if (!isUnanswered) throw new KnownError(text, 'unanswered')
+    }
     throw error
   }
 }

@@ -1,4 +1,5 @@
 import type { FoundLine, ReviewSide } from '@shared/pull-requests/reviews.ts'
+import { unquote } from '../../git/reads/blame.ts'
 import { DIFF_OPTIONS, splitHunks, splitPatch } from '../../git/reads/diff-files.ts'
 import { exactPath, findCommit } from '../../git/repository.ts'
 import { runGit } from '../../git/run-git.ts'
@@ -10,23 +11,16 @@ interface Change {
   was: number
   now: number
 }
-/** Returns the current number of a line, by how the lines of its file have changed. Null if the line itself was changed. */
-export function moveLine(changes: readonly Change[], line: number): number | null {
+/** Finds a line by how the lines of its file have changed. For a changed line, returns the one that stands in its place. */
+export function moveLine(changes: readonly Change[], line: number): { line: number; isChanged: boolean } {
   let shift = 0
   for (const { start, was, now } of changes) {
-    if (line >= start && line < start + was) return null
+    if (line >= start && line < start + was)
+      return { line: start + shift + Math.min(line - start, Math.max(now - 1, 0)), isChanged: true }
     // For an insertion, git names the line before it. That line stays, and only later ones move.
     if (line > start + Math.max(was, 1) - 1) shift += now - was
   }
-  return line + shift
-}
-/** Works like `moveLine`, but also returns a number for a changed line: one near the last unchanged line before it. */
-export function nearLine(changes: readonly Change[], line: number): number {
-  for (let back = 0; back < line; back++) {
-    const now = moveLine(changes, line - back)
-    if (now !== null) return now + back
-  }
-  return line
+  return { line: line + shift, isChanged: false }
 }
 
 /** Finds the renamed files between two commits. Returns their new paths by the old ones. */
@@ -48,13 +42,12 @@ async function readMoves(cwd: string, from: string, to: string, paths: readonly 
   const changes = new Map<string, Change[]>()
   for (const part of splitPatch(await runGit(cwd, args))) {
     const [header = '', ...hunks] = splitHunks(part)
-    const path = /^--- a\/(.+?)\t?$/m.exec(header)?.[1]
-    if (!path) continue
+    const path = unquote(/^--- (.+?)\t?$/m.exec(header)?.[1] ?? '')
     const found = hunks.map(hunk => {
       const [, start, was = 1, now = 1] = /^@@ -(\d+)(?:,(\d+))? \+\d+(?:,(\d+))? @@/.exec(hunk)!
       return { start: Number(start), was: Number(was), now: Number(now) }
     })
-    changes.set(path, found)
+    changes.set(path.slice('a/'.length), found)
   }
   return path => ({ path: renames.get(path) ?? path, changes: changes.get(path) ?? [] })
 }
@@ -98,8 +91,7 @@ export async function findLines(wanted: FindLines): Promise<FoundLine[] | null> 
   const oldMoves = hasOld ? await readOldMoves(wanted, from, to, paths) : moves
   return lines.map(({ line, path, side }) => {
     const { changes } = side === 'LEFT' ? oldMoves(path) : moves(path)
-    const isChanged = moveLine(changes, line) === null
     // On both sides, a comment names the file as it is called now.
-    return { path: moves(path).path, line: nearLine(changes, line), isChanged }
+    return { path: moves(path).path, ...moveLine(changes, line) }
   })
 }

@@ -208,7 +208,10 @@ export function createGitea(origin: ForgeRef, token: string): Forge {
   const readComments = async (repo: string, number: number) => {
     const reviews = (await readReviews(repo, number)).filter(({ comments_count: count }) => count !== 0)
     const path = `/repos/${repo}/pulls/${number}/reviews`
-    const lists = reviews.map(({ id }) => http.ask<ReviewCommentRecord[]>(`${path}/${id}/comments`))
+    const lists = reviews.map(async ({ id, commit_id }) =>
+      // A comment's own commit is the one that last changed its line. The line's number belongs to the review's commit.
+      (await http.ask<ReviewCommentRecord[]>(`${path}/${id}/comments`)).map(one => ({ ...one, commit_id })),
+    )
     return (await Promise.all(lists)).flat()
   }
 

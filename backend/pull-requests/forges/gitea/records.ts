@@ -71,6 +71,8 @@ export interface ReviewRecord {
   submitted_at?: string
   html_url?: string
   comments_count?: number
+  /** The pull request's last commit when the review was given. */
+  commit_id?: string
   dismissed?: boolean
   stale?: boolean
 }

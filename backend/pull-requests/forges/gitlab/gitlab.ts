@@ -15,7 +15,7 @@ import type {
   PullRequestFacts,
   WantedLists,
 } from '../forge.ts'
-import { requireSeen, toTime, toTimeOrNull } from '../forge.ts'
+import { requireSeen, sendInParts, toTime, toTimeOrNull } from '../forge.ts'
 import { ForgeError, ForgeHttp, webAddress, webBase } from '../http.ts'
 import {
   canPush,
@@ -253,37 +253,51 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
     })
   }
 
-  /** Deletes drafts of these texts. If an earlier try has left any, they would be published, too. */
-  async function dropDrafts(path: string, texts: readonly string[]): Promise<void> {
-    const drafts = await http.askPages<{ id: number; note: string }>(`${path}/draft_notes?per_page=${PAGE}`)
-    for (const { id, note } of drafts)
-      if (texts.includes(note)) await http.ask(`${path}/draft_notes/${id}`, { method: 'DELETE' })
+  /** Addresses of drafts that a failed review has left. The person may have begun other drafts on GitLab's own page. */
+  const leftDrafts = new Set<string>()
+  async function dropDrafts(): Promise<void> {
+    for (const draft of leftDrafts) {
+      await http.ask(draft, { method: 'DELETE' }).catch((error: ForgeError) => {
+        if (error.kind !== 'notFound') throw error
+      })
+      leftDrafts.delete(draft)
+    }
   }
   /**
-   * Sends a review. Several texts are created as drafts and published together, so that a failure leaves no part of the review.
-   * They are published last, because a verdict can be repeated, while comments would appear twice.
+   * Sends a review. Its comments are created as drafts, so that GitLab refuses a wrong one before any is published. They are
+   * published last, because a verdict can be repeated, while comments would appear twice.
    */
   async function submitReview(repo: string, number: number, review: PlacedReview): Promise<void> {
     const path = requestPath(repo, number)
     const { event, body, comments, commitId } = review
-    const record = await readRequest(repo, number)
+    const [record, { username }] = await Promise.all([readRequest(repo, number), viewer()])
     requireSeen(record.diff_refs?.head_sha, commitId)
-    const drafts: { note: string; position?: object }[] = comments.map(comment => ({
-      note: comment.body,
-      position: toPosition(record, comment),
-    }))
-    if (drafts.length && body) drafts.push({ note: body })
-    const texts = drafts.map(({ note }) => note)
-    if (drafts.length) await dropDrafts(path, texts)
+    await dropDrafts().catch(() => {})
+    const drafts: string[] = []
+    const texts = [...comments.map(comment => comment.body), ...(body ? [body] : [])]
+    const isSame = (note: NoteRecord) => note.author?.username === username && texts.includes(note.body)
     try {
-      for (const draft of drafts) await http.ask(`${path}/draft_notes`, { method: 'POST', body: draft })
+      for (const comment of comments) {
+        const draft = { note: comment.body, position: toPosition(record, comment) }
+        const { id } = await http.ask<NoteRecord>(`${path}/draft_notes`, { method: 'POST', body: draft })
+        drafts.push(`${path}/draft_notes/${id}`)
+      }
       if (event === 'approve') await approve(repo, number, commitId)
       if (event === 'requestChanges')
         await http.ask(`${path}/notes`, { method: 'POST', body: { body: '/request_changes' } })
-      if (drafts.length) await http.ask(`${path}/draft_notes/bulk_publish`, { method: 'POST' })
-      else if (body) await http.ask(`${path}/notes`, { method: 'POST', body: { body } })
+      await sendInParts(
+        texts,
+        async () => {
+          for (const draft of drafts) await http.ask(`${draft}/publish`, { method: 'PUT' })
+          if (body) await http.ask(`${path}/notes`, { method: 'POST', body: { body } })
+        },
+        async () =>
+          (await http.askPages<NoteRecord>(`${path}/notes?per_page=${PAGE}&sort=desc`, PAGE)).filter(isSame),
+        ({ id }) => http.ask(`${path}/notes/${id}`, { method: 'DELETE' }),
+      )
     } catch (error) {
-      if (drafts.length) await dropDrafts(path, texts).catch(() => {})
+      for (const draft of drafts) leftDrafts.add(draft)
+      await dropDrafts().catch(() => {})
       throw error
     }
   }

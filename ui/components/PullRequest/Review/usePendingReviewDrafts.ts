@@ -27,7 +27,6 @@ export interface PendingReviewDrafts {
   drafts: ComputedRef<Drafts>
   /** Drafts written for another commit than the shown one. */
   staleDrafts: ComputedRef<Drafts>
-  submittedFingerprint: ComputedRef<string | null>
   /** Returns a function that adds a comment to this pull request, even if the pane shows another one by then. */
   captureAdd: () => (comment: ReviewLineComment, corrected?: ReviewDraftComment | null) => void
   /** Returns a function that removes this draft. It is called when the comment was posted on its own. */
@@ -39,9 +38,8 @@ export interface PendingReviewDrafts {
   reanchorDraft: (comment: ReviewLineComment) => void
   /** Replaces drafts whose lines were moved by new commits. `moves` has the new drafts by the key of the old ones. */
   moveDrafts: (moves: ReadonlyMap<string, ReviewDraftComment>) => void
-  recordSubmission: (fingerprint: string) => void
   /** Returns a function that removes exactly these comments. It is called when they were submitted. */
-  captureSubmittedBatch: (fingerprint: string, comments: Drafts) => () => void
+  captureSubmittedBatch: (comments: Drafts) => () => void
 }
 
 export function usePendingReviewDrafts(source: {
@@ -67,9 +65,9 @@ export function usePendingReviewDrafts(source: {
     return [...older.filter(draft => !waiting.some(other => isSameDraftLine(other, draft))), ...waiting]
   }
   /** Returns a function that changes the drafts of this pull request, even if the pane is gone or shows another one by then. */
-  function captureChange(): (change: (drafts: Drafts) => Drafts, fingerprint?: string) => void {
+  function captureChange(): (change: (drafts: Drafts) => Drafts) => void {
     const [paneId, owner] = [pane().id, pullRequest()]
-    return (change, fingerprint) => {
+    return change => {
       const leaf = findPaneNode(store.state, paneId)?.leaf
       const path = pathOf(owner)
       shared.set({ paneId: '', path, value: [...change(read(owner, leaf))], lifetime: {} })
@@ -78,7 +76,6 @@ export function usePendingReviewDrafts(source: {
         store.setPullRequestReviewDrafts(
           paneId,
           others.map(draft => ({ ...draft })),
-          fingerprint,
         )
     }
   }
@@ -90,7 +87,6 @@ export function usePendingReviewDrafts(source: {
       const head = headSha()
       return head ? drafts.value.filter(draft => draft.headSha !== head) : []
     }),
-    submittedFingerprint: computed(() => pane().pullRequestReviewSubmittedFingerprint ?? null),
     // A line has only one draft. A further comment on the line is added to its text.
     captureAdd() {
       const [change, head] = [captureChange(), headSha()]
@@ -133,11 +129,10 @@ export function usePendingReviewDrafts(source: {
       )
     },
     moveDrafts: moves => captureChange()(now => moveDrafts(now, moves)),
-    recordSubmission: fingerprint => captureChange()(now => now, fingerprint),
-    captureSubmittedBatch(fingerprint, comments) {
+    captureSubmittedBatch(comments) {
       const change = captureChange()
       const sent = new Set(comments.map(draftCommentKey))
-      return () => change(now => now.filter(draft => !sent.has(draftCommentKey(draft))), fingerprint)
+      return () => change(now => now.filter(draft => !sent.has(draftCommentKey(draft))))
     },
   }
 }

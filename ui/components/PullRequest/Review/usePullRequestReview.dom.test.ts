@@ -81,7 +81,7 @@ beforeEach(() => {
   state.tabs = [{ ...createWorkspaceTab(), root: { ...pane } }]
 })
 
-test('text written while a review is being sent is kept for the next one, and an identical review needs a second press', async () => {
+test('text written while a review is being sent is kept for the next one', async () => {
   const { addToReview, drafts, reviewBody, submitReview, actions } = open()
   addToReview(comment(1, 'one'))
   reviewBody.value = 'Fine'
@@ -96,21 +96,10 @@ test('text written while a review is being sent is kept for the next one, and an
   expect(requests[0]!.sent).toMatchObject(['p', 1, { event: 'approve', body: 'Fine', commitId: 'a1' }])
 
   addToReview(comment(1, 'one'))
-  const again = () => submitReview('comment', '')
-  void again()
+  void submitReview('comment', '')
   await requests[1]!.answer('GitHub is tired')
   expect(actions.submitError.value).toBe('GitHub is tired')
   expect(drafts.value).toHaveLength(2)
-  for (const lost of [{ name: 'BackendUnavailableError' }, { reason: 'unanswered' }]) {
-    void again()
-    await requests.at(-1)!.answer('No answer', lost)
-    expect(actions.submitError.value).toContain('No answer')
-    expect(await again()).toBe(false)
-    expect(actions.submitError.value).toContain('already sent to GitHub')
-  }
-  void again()
-  await requests.at(-1)!.answer()
-  expect(drafts.value).toEqual([])
 })
 
 test('the first approval is refused if new commits came while the diff was open', async () => {

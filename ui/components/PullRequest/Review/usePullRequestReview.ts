@@ -39,7 +39,7 @@ export function usePullRequestReview(
     isLoaded: () => boolean
   },
 ): PullRequestReview {
-  const { forgeName, headSha, isLoaded, number, pane, projectId } = source
+  const { headSha, isLoaded, number, pane, projectId } = source
   const { state: app } = useVelmora()
   const actions = usePullRequestReviewInput({
     ...source,
@@ -62,7 +62,6 @@ export function usePullRequestReview(
     input: actions,
     ready: () => headSha() !== null,
     takeUnreadCommits: useUnreadCommits({ subject, headSha, isLoaded }),
-    forgeName,
     reference: () =>
       formatPullRequestRef(getProjectForgeCapabilities(app, projectId() ?? ''), null, number() ?? 0),
     summaryPath: () => ['pull-request-review-summary', projectId(), number()],

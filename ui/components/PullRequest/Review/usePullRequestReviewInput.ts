@@ -15,7 +15,7 @@ import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.t
 import { useKeyedPendingGate } from '@/components/Git/useKeyedPendingGate.ts'
 import { gitDiffSelectionContext, diffSelectionLines } from '@/model/ai/transcript/selection-locators.ts'
 import type { DiffSide } from '@/model/git/diff-types.ts'
-import { forgeRequestErrorText, isForgeAnswerLost } from '@/model/pull-requests/formatters.ts'
+import { forgeRequestErrorText } from '@/model/pull-requests/formatters.ts'
 import {
   anchorAtLines,
   extendReviewAnchor,
@@ -91,8 +91,7 @@ export interface PullRequestReviewInput {
    * none.
    */
   settleComment: () => Promise<boolean> | null
-  /** Sends the review. Returns null if the connection was lost and the review may or may not have arrived. */
-  submitReview: (event: ReviewVerdict, body: string, comments: ReviewLineComment[]) => Promise<boolean | null>
+  submitReview: (event: ReviewVerdict, body: string, comments: ReviewLineComment[]) => Promise<boolean>
   reportSubmitError: (text: string) => void
   replyToThread: (threadId: ForgeItemId, body: string) => Promise<boolean>
   setReplyDraft: (threadId: ForgeItemId, text: string) => void
@@ -384,19 +383,14 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
       if (!release) return false
       submitError.value = null
       const submission: ReviewSubmission = { event, body: body.trim() || null, comments, commitId }
-      let isAnswered = true
       const isSent = await send(
         'review',
         at,
-        () =>
-          store.submitPullRequestReview(...at, submission).catch((error: unknown) => {
-            isAnswered = !isForgeAnswerLost(error)
-            throw error
-          }),
+        () => store.submitPullRequestReview(...at, submission),
         message => (submitError.value = message),
       )
       release()
-      return isSent || (isAnswered ? false : null)
+      return isSent
     },
     reportSubmitError: text => (submitError.value = text),
 

@@ -1,11 +1,7 @@
 import type { ReviewVerdict } from '@shared/pull-requests/reviews.ts'
 import { watch, type WritableComputedRef } from 'vue'
 import { captureSent, useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
-import {
-  canSubmitReview,
-  reviewSubmissionFingerprint,
-  staleDraftsMessage,
-} from '@/model/pull-requests/review/review-drafts.ts'
+import { canSubmitReview, staleDraftsMessage } from '@/model/pull-requests/review/review-drafts.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import type { DraftPath } from '@/store/workspace/drafts/workspace-drafts.ts'
 import type { TextUpdate } from '../Threads/upload-targets.ts'
@@ -28,10 +24,7 @@ export interface ReviewSubmissionControls {
 }
 
 export function useReviewSubmission(source: {
-  pending: Pick<
-    PendingReviewDrafts,
-    'drafts' | 'staleDrafts' | 'submittedFingerprint' | 'recordSubmission' | 'captureSubmittedBatch'
-  >
+  pending: Pick<PendingReviewDrafts, 'drafts' | 'staleDrafts' | 'captureSubmittedBatch'>
   input: Pick<
     PullRequestReviewInput,
     'replyDrafts' | 'settleComment' | 'submitting' | 'submitError' | 'submitReview' | 'reportSubmitError'
@@ -39,15 +32,12 @@ export function useReviewSubmission(source: {
   ready: () => boolean
   /** Returns whether commits were added since the last call, so that the person is told of them only once. */
   takeUnreadCommits: () => boolean
-  forgeName: () => string
   reference: () => string
   summaryPath: () => DraftPath
 }): ReviewSubmissionControls {
-  const { forgeName, input, pending, ready, reference, summaryPath, takeUnreadCommits } = source
+  const { input, pending, ready, reference, summaryPath, takeUnreadCommits } = source
   const summary = useWorkspaceDraft(summaryPath, () => '')
   const { value: reviewBody } = summary
-  /** Identifies the review about which the person was warned because it may have been sent already. */
-  let warned: string | null = null
 
   // When the person discards or confirms outdated comments, update the error message about them.
   watch(
@@ -76,23 +66,11 @@ export function useReviewSubmission(source: {
       return false
     }
     const comments = pending.drafts.value.map(draft => ({ ...draft }))
-    const fingerprint = reviewSubmissionFingerprint(event, body, comments)
-    const isAgain = fingerprint === pending.submittedFingerprint.value
-    if (isAgain && fingerprint !== warned) {
-      warned = fingerprint
-      input.reportSubmitError(
-        `This review was already sent to ${forgeName()}. If it did not appear there, press the same button again to send it a second time.`,
-      )
-      return false
-    }
-    warned = null
-    // Remember the review before sending it. If the answer is lost, a second attempt warns that the review may have arrived.
-    pending.recordSubmission(fingerprint)
-    const finish = pending.captureSubmittedBatch(fingerprint, comments)
+    const finish = pending.captureSubmittedBatch(comments)
     const settleSummary = captureSent(summary)
     const title = `${SENT[event]} ${reference()}`
     const isSent = await input.submitReview(event, body, comments)
-    settleSummary(isSent === true)
+    settleSummary(isSent)
     if (isSent) {
       finish()
       // A review without comments or summary would leave no other trace in the pane.
@@ -105,8 +83,8 @@ export function useReviewSubmission(source: {
         icon: 'i-lucide-git-pull-request',
         color: 'success',
       })
-    } else if (isSent === false) pending.recordSubmission('')
-    return isSent === true
+    }
+    return isSent
   }
   return {
     reviewBody,

@@ -67,18 +67,6 @@ export function parseViewedFiles(stored: unknown): ViewedFileMarks | null {
   return { headSha: stored.headSha, paths: stored.paths.filter(isText) }
 }
 
-/** Identifies a review by its verdict, text and comments, to recognize when the same one is sent again. */
-export const reviewSubmissionFingerprint = (
-  event: ReviewVerdict,
-  body: string,
-  drafts: readonly ReviewLineComment[],
-): string =>
-  [
-    event,
-    body.trim(),
-    drafts.map(({ path, side, line, body: text }) => `${path}:${side}:${line}:${text}`).join('\0'),
-  ].join('\0')
-
 export interface ReviewSubmissionState {
   ready: boolean
   submitting: boolean

@@ -31,11 +31,7 @@ export interface PaneViewState {
   updateLeaf: (paneId: string, edit: (leaf: LayoutLeaf) => LayoutLeaf) => boolean
   getTerminalViewMode: (paneId: string) => View<'terminalViewMode'> | null
   setTerminalViewMode: (paneId: string, mode: View<'terminalViewMode'>) => boolean
-  setPullRequestReviewDrafts: (
-    paneId: string,
-    drafts: View<'pullRequestReviewDrafts'>,
-    fingerprint?: string | null,
-  ) => void
+  setPullRequestReviewDrafts: (paneId: string, drafts: View<'pullRequestReviewDrafts'>) => void
   setPullRequestViewedFiles: (paneId: string, viewed: View<'pullRequestViewedFiles'> | null) => void
   setPullRequestPaneTab: (paneId: string, tab: string) => void
   setPullRequestDiffLayout: (paneId: string, layout: View<'pullRequestDiffLayout'> | null) => void
@@ -100,11 +96,8 @@ export function createPaneViewState({
       updateLeaf(paneId, leaf =>
         leaf.terminalViewMode === mode ? leaf : { ...leaf, terminalViewMode: mode },
       ),
-    setPullRequestReviewDrafts: (paneId, drafts, fingerprint) =>
-      keep(paneId, {
-        pullRequestReviewDrafts: drafts.map(draft => ({ ...draft })),
-        ...(fingerprint !== undefined && { pullRequestReviewSubmittedFingerprint: fingerprint }),
-      }),
+    setPullRequestReviewDrafts: (paneId, drafts) =>
+      keep(paneId, { pullRequestReviewDrafts: drafts.map(draft => ({ ...draft })) }),
     setPullRequestViewedFiles: (paneId, viewed) =>
       keep(paneId, { pullRequestViewedFiles: viewed && { ...viewed, paths: [...viewed.paths] } }),
     setPullRequestPaneTab: (paneId, tab) => keep(paneId, { pullRequestTab: tab }),
