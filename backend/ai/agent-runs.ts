@@ -270,6 +270,9 @@ export class AgentRuns {
     thread: Thread,
     by: Caller['by'],
   ): Promise<void> {
+    // After the report, the caller goes on with its own work, for which it may call any number of agents in turn. If the person has
+    // agreed to the call, a new chain begins.
+    const chain = chainOf(thread.record.view) && chainOf(this.threads.get(callerId).record.view)
     let isLate = false
     const timer = setTimeout(() => {
       isLate = true
@@ -287,8 +290,6 @@ export class AgentRuns {
       const { id: agentId, name, handle, avatar } = agent
       const text = `${name} ${ENDS[outcome]}${report ? `:\n\n${report}` : '.'}`
       const { runId } = run
-      // The caller goes on where the called agent has ended. Otherwise, it could call agents for ever.
-      const chain = chainOf(thread.record.view)
       const author = { kind: 'agent', agentId, name, handle, avatar, runId, chain } as const
       caller.send({ prompt: text, recordHistory: false }, { author })
     } else if (outcome === 'done' && report)

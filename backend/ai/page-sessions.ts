@@ -233,7 +233,7 @@ export class PageSessions {
   /** Sends a prompt and waits for the whole answer. */
   async collect(
     id: string,
-    { budgetOverride, prompt, responseSchema: schema, timeoutMs }: Question,
+    { budgetOverride, prompt, responseSchema: schema, signal, timeoutMs }: Question,
   ): Promise<string> {
     const session = this.get(id)
     this.requireBudget(session.spec, budgetOverride)
@@ -242,7 +242,8 @@ export class PageSessions {
       ? `${prompt}\n\nAnswer only with JSON that fits this schema:\n${JSON.stringify(schema)}`
       : prompt
     const timer = new AbortController()
-    const late = sleep(timeoutMs, 'late' as const, { signal: timer.signal, ref: false })
+    const ended = AbortSignal.any([timer.signal, ...(signal ? [signal] : [])])
+    const late = sleep(timeoutMs, 'late' as const, { signal: ended, ref: false })
     try {
       const end = await Promise.race([this.ask(session, text, []), late])
       if (end === 'late') {
@@ -300,6 +301,8 @@ export class PageSessions {
 interface Question {
   prompt: string
   timeoutMs: number
+  /** When it is aborted, the answer is no longer awaited. */
+  signal?: AbortSignal
   responseSchema?: unknown
   /** Set when the person agreed to exceed the budget. */
   budgetOverride?: true

@@ -97,6 +97,8 @@ export interface AgentWork {
     prompt: string
     /** JSON schema for the answer. Without it, the answer is plain text. */
     schema?: unknown
+    /** Ends the agent when it is aborted. */
+    signal?: AbortSignal
   }): Promise<string>
   /**
    * Offers tools to all threads whose id begins with a prefix. Agents may use them without asking. With `alone`, these agents may
@@ -322,6 +324,7 @@ export class WorkThreads implements AgentWork {
     model,
     prompt,
     schema,
+    signal,
   }: Parameters<AgentWork['ask']>[0]): Promise<string> {
     const key = `ask-${Date.now()}-${Math.random()}`
     const spec = {
@@ -335,7 +338,7 @@ export class WorkThreads implements AgentWork {
       purpose: 'ephemeral',
     } as const
     this.requireBudget(this.threads.host.accountIn(agentId, cwd))
-    return this.sessions.runOnce(key, spec, { prompt, timeoutMs: ANSWER_MS, responseSchema: schema })
+    return this.sessions.runOnce(key, spec, { prompt, signal, timeoutMs: ANSWER_MS, responseSchema: schema })
   }
 
   offerTools(threadPrefix: string, tools: readonly AgentTool[], { alone = false } = {}): void {

@@ -271,7 +271,11 @@ export class AutomationRun {
         ;(step.inputs.value as Record<string, unknown>)[field] = shown.value
         step.inputs.truncated ||= shown.truncated
       },
-      onKill: kill => void this.kills.set(step.stepId, kill),
+      onKill: kill => {
+        this.kills.set(step.stepId, kill)
+        // The run may have been stopped before there was anything to end, for example while a worktree was being created.
+        if (this.ending.signal.aborted) kill()
+      },
     }
     return await runNode(context)
   }

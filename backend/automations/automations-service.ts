@@ -16,7 +16,6 @@ import type {
 } from '@shared/automations/records.ts'
 import { describeCron, validateCronExpression } from '@shared/automations/cron-syntax.ts'
 import { isValidVariableName } from '@shared/automation-templates.ts'
-import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
 import type { TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import type { AppDataChange } from '@shared/contract/workspace.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
@@ -24,22 +23,16 @@ import type { Backend, Service } from '../service.ts'
 import { readSettings, readVariableEnvironment } from '../settings/settings-service.ts'
 import { changeAppData, listProjects, putPart, readAppData, readPart } from '../workspace/app-data.ts'
 import type { RunRequest } from './automation-run.ts'
-import { describeLength, isTooLong, lengthen, LongChains, noteCause } from './chains.ts'
+import { describeLength, endChain, isTooLong, lengthen, newChain, noteCause } from './chains.ts'
 import { PageActions } from './page-actions.ts'
 import type { Invoke, Surroundings, TaskStepResult } from './run-context.ts'
 import { Runs } from './runs.ts'
-import { StartLine } from './start-line.ts'
+import { type Start, StartLine } from './start-line.ts'
 import { readSystemVariables, SYSTEM_VARIABLES } from './system-variables.ts'
 import { Triggers } from './triggers.ts'
 import type { WorkflowAutomations } from './workflow-automations.ts'
 
 const UNDO_MS = 60_000
-/** Steps with which an automation itself can push a branch, or have its checks run again. */
-const PUSHING: ReadonlySet<string> = new Set<AutomationNodeType>([
-  'gitOperationAction',
-  'readShellOutputAction',
-  'runShellCommandAction',
-])
 /** How often the person is told about an automation that keeps failing. */
 const FAILURE_MS = 60 * 60_000
 
@@ -95,9 +88,9 @@ export function createAutomationsService(
         console.error('[automations]', error)
       }
     },
-    ({ automation, trigger }, reason) => {
-      runs.refuse(automation.id, trigger.id, reason)
-      tell(automation, 'wasn’t started', reason)
+    (refused, reason) => {
+      runs.refuse(refused, reason)
+      tell(refused.automation, 'wasn’t started', reason)
     },
     () => {
       const [oldest] = runs.listRunning()
@@ -111,14 +104,20 @@ export function createAutomationsService(
     const asks = chainId !== undefined && { chainId }
     backend.emit('automation:notification', { title, body, urgency: 'normal', automationId, ...asks })
   }
-  const chains = new LongChains(
-    start => line.add(start),
-    ({ automation, trigger }, chain) => {
-      const reason = describeLength(chain)
-      runs.refuse(automation.id, trigger.id, reason)
-      tell(automation, 'waits for you', `${reason} Let them go on?`, chain.id)
-    },
-  )
+  /** Starts an automation. At the end of a long chain, it waits for the person instead, who is asked once for each chain. */
+  function add(started: Start): void {
+    const { automation, chain, seeds } = started
+    if (!isTooLong(chain)) return line.add(started)
+    const isAsked = listHeld(chain.id).length > 0
+    const reason = describeLength(chain)
+    runs.refuse(started, reason, { heldChain: chain.id, seeds })
+    if (!isAsked) tell(automation, 'waits for you', `${reason} Let them go on?`, chain.id)
+  }
+  /** Returns the runs of a chain that wait for the person, the newest first. */
+  const listHeld = (chainId: string) =>
+    live()
+      .flatMap(({ id }) => runs.list(id, Infinity))
+      .filter(({ heldChain }) => heldChain === chainId)
   const toldAt = new Map<string, number>()
   /** Tells the person if an automation has failed that started by itself. */
   function tellFailure(automation: Automation, { error, status }: AutomationDebugRun): void {
@@ -155,14 +154,12 @@ export function createAutomationsService(
     own: Own,
     subject?: AutomationDebugRun['subject'],
   ): Promise<AutomationDebugRun> {
-    const { graph, projectId } = given.automation
+    const { projectId } = given.automation
     const system = async () =>
       readSystemVariables(projects(), await around.invoke('list_ai_thread_summaries', null), projectId)
     const { chain } = own
     const askPage = actions.ask.bind(actions, chain)
     const environment = readVariableEnvironment(backend.database.documents)
-    const folder = given.projects.find(({ id }) => id === projectId)?.path
-    if (folder && graph.nodes.some(({ type }) => PUSHING.has(type))) noteCause(folder, chain)
     noteCause(given.automation.id, chain)
     return runs.begin(
       { ...given, globals: globals(), system },
@@ -181,11 +178,6 @@ export function createAutomationsService(
     chainOf: (threadId: string) => around.work.chainOf(threadId),
     chainOn: (scriptKey: string) => runs.chainOn(scriptKey),
     chainOfPage: () => actions.chain,
-    async folderOf(projectId: string, branch: string) {
-      const cwd = projects().find(({ id }) => id === projectId)?.path
-      const worktrees = cwd ? await around.invoke('list_git_worktrees', { cwd }).catch(() => []) : []
-      return worktrees.find(worktree => worktree.branch === branch)?.folder
-    },
     isBusy: (automationId: string, triggerNodeId: string) =>
       runs.isRunning(automationId, triggerNodeId) || line.isWaiting(automationId, triggerNodeId),
     hasRunSince: (automationId: string, triggerNodeId: string, since: number) =>
@@ -193,7 +185,7 @@ export function createAutomationsService(
         .list(automationId, Infinity)
         .some(run => run.triggerNodeId === triggerNodeId && run.startedAtMs >= since),
   }
-  const triggers = new Triggers(backend, known, start => chains.add(start))
+  const triggers = new Triggers(backend, known, add)
 
   function save(automations: Automation[]): AppDataChange {
     triggers.runDue()
@@ -318,13 +310,22 @@ export function createAutomationsService(
         if (isTaskWorkflowTrigger(trigger)) throw new Error('Only a task can start this trigger.')
         if (line.isFull) throw new Error('Too many automations run already. Stop one of them first.')
         const { chain } = actions
-        if (chain && isTooLong(chain)) chains.add({ automation, trigger, seeds: {}, chain })
+        if (chain && isTooLong(chain)) add({ automation, trigger, seeds: {}, chain })
         else
           void start(automation, trigger, {}, { focus: focus === true, chain: lengthen(chain, automation) })
         return null
       },
       continue_automation_chain({ chainId }) {
-        for (const start of chains.take(chainId)) line.add(start)
+        const held = listHeld(chainId)
+        endChain(chainId)
+        const chain = newChain()
+        for (const { executionId } of held.toReversed()) {
+          const { heldChain: _, seeds = {}, ...run } = runs.get(executionId)!
+          runs.show(run, () => {})
+          const automation = live().find(({ id }) => id === run.automationId)
+          const trigger = automation?.graph.nodes.find(({ id }) => id === run.triggerNodeId)
+          if (automation && trigger) line.add({ automation, trigger, seeds, chain })
+        }
         return null
       },
       list_running_automation_executions: () => runs.listRunning(),

@@ -228,10 +228,9 @@ it.each([
 })
 
 it.each([
-  ['readShellOutputAction', { command: 'echo {{ stored }}/*' }],
+  ['runShellCommandAction', { command: 'cd {{ printed.stdout }} && rm -rf *' }],
+  ['runShellCommandAction', { command: '{{ printed.stdout }}' }],
   ['readShellOutputAction', { command: 'echo "{{ stored }}"' }],
-  ['readShellOutputAction', { command: 'echo {{ printed.stdout }}/*' }],
-  ['readShellOutputAction', { command: 'echo ~/"{{ printed.stdout }}"' }],
   ['readShellOutputAction', { command: `sh -c 'echo {{ printed.stdout }}*'` }],
   ['readShellOutputAction', { command: 'echo {{ stored + "/*" }}' }],
   ['runShellCommandAction', { command: '{{ unknown }}' }],
@@ -251,12 +250,22 @@ it.each([
   const result = await runThrough(
     [
       ['stored', 'kvStorageAction', { operation: 'get', key: 'none', outputVariable: 'stored' }],
-      ['printed', 'readShellOutputAction', { command: 'true', outputVariable: 'printed' }],
+      ['printed', 'readShellOutputAction', { command: 'echo', outputVariable: 'printed' }],
       ['step', type, data],
     ],
     'start>stored stored>printed printed>step',
   )
   expect(result.error).toMatch(/^step: \{\{ .+ \}\} (?:has no value|is empty)/)
+})
+it('a command takes what another has printed as a shell would, and an empty value where it allows that', async () => {
+  const result = await runThrough(
+    [
+      ['log', 'readShellOutputAction', { command: 'mkdir sub; echo sub', outputVariable: 'log' }],
+      ['in', 'readShellOutputAction', { command: 'cd {{ log.stdout }} && echo {{ log.stderr ?? "" }}.' }],
+    ],
+    'start>log log>in',
+  )
+  expect([result.error, valueOf(result, 'in')]).toMatchObject([undefined, { stdout: '.\n' }])
 })
 it.each([
   ['{{ at }}/find?q={{ v }}&n=1', 'salt & pepper=50%#1', '/find?q=salt%20%26%20pepper%3D50%25%231&n=1'],
@@ -297,6 +306,10 @@ it('leaves a gap where a text without a value is only read', async () => {
   expect([result.status, told]).toEqual(['succeeded', ['Size: ']])
 })
 
+it('lets a step work whose time limit is longer than timers can wait', async () => {
+  const slow = { command: 'sleep 0.1', timeoutMs: 30 * 24 * 60 * 60_000 }
+  expect((await runThrough([['slow', 'readShellOutputAction', slow]], 'start>slow')).status).toBe('succeeded')
+})
 it('cancels parallel steps when one fails', async () => {
   const result = await runThrough(
     [
@@ -460,6 +473,26 @@ it.each([
   service = own
 })
 
+it('starts no agent for a run that was stopped while its worktree was being created', async () => {
+  const calls: string[] = []
+  let create = () => {}
+  const created = new Promise<void>(resolve => (create = resolve))
+  const invoke = async (name: string) => {
+    calls.push(name)
+    if (name === 'create_git_worktree') await created
+    return { path: join(folder, 'worktree') }
+  }
+  const own = service
+  const work = { run: () => calls.push('run') }
+  service = createAutomationsService(backend, { invoke, runShell, work } as never)
+  const executionId = manual([['agent', 'runAiPromptAction', { target: 'newWorktree' }]], 'start>agent')
+  await vi.waitFor(() => expect(calls).toHaveLength(1))
+  run('cancel_automation_execution', { executionId })
+  create()
+  await vi.waitFor(() => expect(run('list_running_automation_executions', null)).toEqual([]))
+  expect(calls).toEqual(['create_git_worktree', 'delete_git_worktree'])
+  service = own
+})
 it.each([
   ['works on', { timeoutMs: 50 }, 'stopped', 'took longer than 50 ms'],
   ['asks something', { responseVariable: 'said' }, undefined, 'The agent waits for you'],
@@ -538,11 +571,11 @@ const tellStatus = (...all: string[]) => {
   for (const displayStatus of all)
     backend.emit('pane-status:changed', { status: { key: 'script:s', displayStatus } } as never)
 }
-const failChecks = () =>
+const failChecks = (number = 1) =>
   backend.emit('git:pull-request-news', {
     projectId: 'p',
     kind: 'checksFailed',
-    pullRequest: { headRef: 'fix' },
+    pullRequest: { number },
   } as never)
 const onFailure: Road['trigger'] = ['scriptStatusTrigger', { scriptId: 's', status: 'failed' }]
 const onChecks: Road['trigger'] = ['pullRequestChecksFailedTrigger']
@@ -580,16 +613,6 @@ const roads: Record<string, Road> = {
     step: ['runShellCommandAction', { command: 'true' }],
     ended: failChecks,
   },
-  'has an agent push to the pull request whose checks start it': {
-    trigger: onChecks,
-    step: prompt,
-    agent() {
-      const summary = { threadId: 'agent', cwd: join(folder, 'shop'), pending: [] }
-      for (const busy of [true, false])
-        backend.emit('ai-thread-summary:changed', { summary: { ...summary, busy } } as never)
-    },
-    ended: failChecks,
-  },
   'runs the palette command that starts it': {
     trigger: ['manualTrigger'],
     step: ['runCommandPaletteCommandAction', { commandId: 'again' }],
@@ -611,21 +634,17 @@ it.each(Object.entries(roads))('asks the person when an automation %s', async (_
     chainOf: () => chain,
     onWaiting: () => () => {},
   }
-  const answers: Record<string, () => unknown> = {
-    list_git_worktrees: () => [{ folder: join(folder, 'shop'), branch: 'fix' }],
-    ...road.invoke,
-  }
   const own = service
   service = createAutomationsService(backend, {
     work,
     runShell,
-    invoke: (name: string) => Promise.resolve(answers[name]?.() ?? []),
+    invoke: (name: string) => Promise.resolve(road.invoke?.[name]?.() ?? []),
   } as never)
   const fire = () => run('fire_automation_trigger', { automationId: 'a', triggerNodeId: 't', focus: null })
   let started = 0
   const asked: string[] = []
   backend.onEvent('automation:execution:started', () => started++)
-  backend.onEvent('automation:execution:finished', () => ended && setImmediate(ended))
+  backend.onEvent('automation:execution:finished', () => ended && setImmediate(() => ended()))
   backend.onEvent('automation:notification', ({ chainId }) => chainId && asked.push(chainId))
   backend.onEvent('automation:action:request', ({ actionId }) => {
     fire()
@@ -649,9 +668,35 @@ it.each(Object.entries(roads))('asks the person when an automation %s', async (_
   expect(before).toBeLessThan(8)
   run('continue_automation_chain', { chainId: asked[0]! })
   await vi.waitFor(() => expect(asked).toHaveLength(2), 5000)
-  expect(started).toBeLessThanOrEqual(2 * before)
+  expect(started - before).toBeLessThan(8)
   await service.close!()
   service = own
+})
+
+it('keeps a run that waits for the person, and starts it anew when they let it go on after a restart', async () => {
+  const [trigger, step] = [
+    createAutomationNode('pullRequestChecksFailedTrigger', { x: 0, y: 0 }, 't'),
+    createAutomationNode('setVariableAction', { x: 0, y: 0 }, 's'),
+  ]
+  const nodes = [trigger, { ...step, data: { ...step.data, name: 'n', value: '{{ pullRequest.number }}' } }]
+  const edges = [{ id: 'e', source: 't', sourceHandle: null, target: 's' }]
+  const graph = { nodes, edges, viewport: null }
+  run('add_automation', {
+    automation: { id: 'a', projectId: 'p', name: 'Mender', enabled: true, graph, updatedAt: '' },
+  })
+  run('notify_automation_frontend_ready', null)
+  const runs = () => run('list_automation_debug_runs', { automationId: 'a', limit: 50 })
+  for (let n = 0; n < 8; n++) failChecks(7)
+  await vi.waitFor(() => expect(runs().filter(({ status }) => status === 'succeeded')).toHaveLength(6))
+  const [held, other] = runs()
+  expect([held!.heldChain, runs().length]).toEqual([other!.heldChain, 8])
+  // Opens the same database a second time, as after a restart.
+  const later = createAutomationsService(backend, {} as never)
+  await later.handlers.continue_automation_chain!({ chainId: held!.heldChain! })
+  await vi.waitFor(() => expect(runs().filter(({ status }) => status === 'succeeded')).toHaveLength(8))
+  expect(runs().some(({ heldChain }) => heldChain)).toBe(false)
+  expect(valueOf(run('get_automation_debug_run', { executionId: runs()[0]!.executionId })!, 's')).toBe(7)
+  await later.close!()
 })
 
 it('merges a saved graph with changes that were made elsewhere meanwhile', () => {

@@ -169,8 +169,6 @@ const refusal = (source: string) =>
   new Error(
     `{{ ${source} }} would become part of a program, and holds more than letters and digits. Give it as an argument of its own.`,
   )
-/** Matches the text before and after a value that is part of a path or a pattern for files. */
-const PATH_AROUND = [/[/*]["']?$/, /^["']?[/*]/] as const
 function write(value: CommandValue, number: number, place: Place): string {
   const { source, text } = value
   const variable = `\${${nameOf(number)}}`
@@ -313,10 +311,6 @@ function fill(text: string, values: readonly CommandValue[]): string {
 
   for (const { from, number, place, to } of marks)
     if (!edits.some(edit => edit.from <= from && edit.to >= to)) {
-      const { source, text: value } = values[number - 1]!
-      const isInPath = PATH_AROUND[0].test(text.slice(0, from)) || PATH_AROUND[1].test(text.slice(to))
-      if (!value && isInPath && place !== 'pattern' && place !== 'text')
-        throw new Error(`{{ ${source} }} is empty, so the path around it would lead elsewhere.`)
       const isOpen = place === 'word' || place === 'double' || place === 'bare'
       const isEscaped = isOpen && /(?<!\\)(?:\\\\)*\\$/.test(text.slice(0, from))
       edits.push({ from: isEscaped ? from - 1 : from, to, text: write(values[number - 1]!, number, place) })

@@ -10,7 +10,7 @@ import {
   resolveTemplate,
   type Scope,
 } from './expressions.ts'
-import { templateExpressions, templateSpans } from '@shared/automation-templates.ts'
+import { templateExpressions } from '@shared/automation-templates.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import type { TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
@@ -117,23 +117,29 @@ export function filledValue<F extends string>(context: NodeContext<F>, name: NoI
   return value
 }
 
+/** Matches an expression that allows an empty text itself, as in `{{ folder ?? "" }}`. */
+const ALLOWS_NOTHING = /[?:|]\s*(?:""|'')/
+/**
+ * Formats a value for a command, without line breaks at its end, as a shell does with the output of another command. An empty one
+ * is refused: `cd {{ folder }} && rm -rf *` would delete what is in the wrong folder.
+ */
+function inCommand(value: unknown, source: string): string {
+  const text = formatPresent(value, source).replace(/[\r\n]+$/, '')
+  if (!text && !ALLOWS_NOTHING.test(source))
+    throw new Error(`{{ ${source} }} is empty. If it may be, write {{ ${source} ?? "" }}.`)
+  return text
+}
 /**
  * Returns the node's command. Values are written into it in such a way that the shell doesn't run them as code. Only if a value
  * is the whole field, it is run as a command.
  */
 export function filledCommand(context: NodeContext<'command'>): FilledCommand {
-  const name = 'command'
-  const text = fieldText(context, name)
-  const shown = filledText(context, name)
-  const spans = templateSpans(text)
-  const isWhole = spans.length === 1 && /^\s*\{\{\s*$/.test(text.slice(0, spans[0]!.from))
-  if (!spans.length || (isWhole && /^\s*\}\}\s*$/.test(text.slice(spans[0]!.to))))
-    return { command: shown, env: {} }
+  const shown = filledText(context, 'command', inCommand)
   const values: CommandValue[] = []
-  const marked = renderTemplate(text, context.scope(), (value, source) =>
-    markOf(values.push({ source, text: formatPresent(value, source) })),
+  const marked = renderTemplate(fieldText(context, 'command'), context.scope(), (value, source) =>
+    markOf(values.push({ source, text: inCommand(value, source) })),
   )
-  return fillCommand(marked, values)
+  return marked.trim() === markOf(1) ? { command: shown, env: {} } : fillCommand(marked, values)
 }
 /** Returns the name that a field has on the page. */
 export const labelOf = ({ node: { type } }: Pick<NodeContext, 'node'>, name: string): string =>
@@ -201,9 +207,11 @@ export function keep(context: NodeContext<'outputVariable'>, output: unknown): N
   context.set(context.node.data.outputVariable, output)
   return { output }
 }
+/** The longest time that timers can wait, about 25 days. After a longer one, they end at once. */
+const MAX_NUMBER = 2 ** 31 - 1
 export const numberField = <F extends string>({ node }: NodeContext<F>, name: NoInfer<F>): number | null => {
   const value: unknown = node.data[name]
-  return typeof value === 'number' ? value : null
+  return typeof value === 'number' ? Math.min(value, MAX_NUMBER) : null
 }
 /** Explains how a program has ended. If it has no exit code, it was ended by somebody. */
 export const describeExit = (what: string, exitCode: number | null): string =>

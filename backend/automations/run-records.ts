@@ -7,7 +7,7 @@ const NEWS_MS = 7 * 24 * 60 * 60_000
 const INDEX = 'automation-runs'
 const RUN = 'automation-run'
 
-function summarize({ steps, ...run }: AutomationDebugRun): AutomationDebugRunSummary {
+function summarize({ seeds: _, steps, ...run }: AutomationDebugRun): AutomationDebugRunSummary {
   return { ...run, stepCount: steps.length + (run.omittedSteps ?? 0) }
 }
 

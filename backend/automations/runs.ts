@@ -6,6 +6,7 @@ import { AutomationRun, type RunRequest } from './automation-run.ts'
 import { longest } from './chains.ts'
 import type { Surroundings } from './run-context.ts'
 import { RunRecords } from './run-records.ts'
+import type { Start } from './start-line.ts'
 
 /** How often the page is told about a run's progress. Each time, the whole run is sent, so long ones are sent less often. */
 const TELL_MS = { least: 100, most: 2000 }
@@ -85,11 +86,11 @@ export class Runs {
     return record
   }
   /** Records that an automation wasn't started. It is shown as a run that has failed. */
-  refuse(automationId: string, triggerNodeId: string, error: string): void {
+  refuse({ automation, trigger }: Start, error: string, held?: Partial<AutomationDebugRun>): void {
     const now = Date.now()
     const times = { startedAtMs: now, finishedAtMs: now }
-    const ids = { executionId: randomUUID(), automationId, triggerNodeId }
-    this.show({ ...ids, ...times, status: 'failed', error, steps: [] }, () => {})
+    const ids = { executionId: randomUUID(), automationId: automation.id, triggerNodeId: trigger.id }
+    this.show({ ...ids, ...times, ...held, status: 'failed', error, steps: [] }, () => {})
   }
 
   private changed(run: AutomationDebugRun): void {

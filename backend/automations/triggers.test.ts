@@ -15,6 +15,8 @@ const listeners = new Map<string, (payload: unknown) => void>()
 const onEvent = (name: string, listener: (payload: unknown) => void) => void listeners.set(name, listener)
 const backend = { database: { documents }, onEvent } as unknown as Backend
 let fired: string[]
+/** How often automations had set each other off before each start. */
+let depths: number[]
 let prompters: string[]
 /** Schedules whose last run still goes on. */
 const busy = new Set<string>()
@@ -31,14 +33,14 @@ function open(launch: string): Triggers {
     chainOf: () => undefined,
     chainOn: () => undefined,
     chainOfPage: () => undefined,
-    folderOf: () => Promise.resolve(undefined),
     isBusy: (_id: string, name: string) => busy.has(name),
     hasRunSince: (_id: string, name: string, since: number) =>
       fired.some(one => one.startsWith(name) && Date.parse(one.split(' ')[1]!) >= since),
   }
-  const triggers = new Triggers(backend, known, ({ trigger }) =>
-    fired.push(`${trigger.id} ${new Date().toISOString()}`),
-  )
+  const triggers = new Triggers(backend, known, ({ chain, trigger }) => {
+    fired.push(`${trigger.id} ${new Date().toISOString()}`)
+    depths.push(chain.depth)
+  })
   all.push(triggers)
   triggers.start()
   return triggers
@@ -56,6 +58,7 @@ const names = () => fired.map(one => one.split(' ')[0])
 beforeEach(() => {
   vi.useFakeTimers({ now: at('08:50:00') })
   fired = []
+  depths = []
   prompters = []
   stored.clear()
   automations = [
@@ -139,6 +142,49 @@ it('continues with the automations of a project that was temporarily missing', (
   vi.advanceTimersByTime(10 * 60_000)
   expect(names()).toEqual(['often'])
 })
+
+it.each([
+  [
+    'the same one',
+    'pullRequestChecksFailedTrigger',
+    { kind: 'checksFailed', isOwn: true },
+    [1, 1, 1],
+    [0, 1, 0],
+  ],
+  [
+    'another one',
+    'pullRequestChecksFailedTrigger',
+    { kind: 'checksFailed', isOwn: true },
+    [2, 3, 4],
+    [0, 0, 0],
+  ],
+  [
+    'a new one of the person',
+    'pullRequestOpenedTrigger',
+    { kind: 'opened', isOwn: true },
+    [5, 6, 7],
+    [0, 1, 0],
+  ],
+  [
+    'a new one of a colleague',
+    'pullRequestOpenedTrigger',
+    { kind: 'opened', isOwn: false },
+    [8, 9, 10],
+    [0, 0, 0],
+  ],
+] as const)(
+  'knows if automations may have caused the news of a pull request: %s',
+  (_, type, news, numbers, expected) => {
+    automations = [startedBy(type, 'mend')]
+    open('a')
+    for (const [at, minutes] of [0, 50, 70].entries()) {
+      vi.advanceTimersByTime(minutes * 60_000)
+      const pullRequest = { number: numbers[at] }
+      listeners.get('git:pull-request-news')!({ projectId: 'p', pullRequest, ...news })
+    }
+    expect(depths).toEqual(expected)
+  },
+)
 
 it('lets an automation react to a thread, but not to its own prompts', () => {
   automations = [startedBy('aiThreadTrigger', 'answers'), startedBy('aiThreadTrigger', 'notifies')]

@@ -9,7 +9,7 @@ import type { Project } from '@shared/contract/workspace.ts'
 import type { PullRequestHappening, PullRequestNews } from '@shared/pull-requests/polling.ts'
 import { findTaskStatus } from './find-task-status.ts'
 import type { Backend } from '../service.ts'
-import { causeOf, newChain, noteCause } from './chains.ts'
+import { causeOf, lengthen, newChain, noteCause } from './chains.ts'
 import type { Start } from './start-line.ts'
 import { findFolderProject } from '../workspace/templates/binding-project.ts'
 
@@ -19,6 +19,8 @@ const LOOK_MS = 20_000
 const RESTART_MS = 2 * 60_000
 /** If the clock was set back by more than this, it had been wrong before. */
 const MOST_BACK_MS = 60 * 60_000
+/** If a pull request starts automations again within this time, what they did may be the cause, for example a push. */
+const AGAIN_MS = 60 * 60_000
 const LAUNCH = 'automation-launch'
 
 const PULL_REQUEST_TRIGGERS: Record<PullRequestHappening, AutomationNodeType> = {
@@ -42,8 +44,6 @@ interface Known {
   chainOn: (scriptKey: string) => AutomationChain | undefined
   /** Returns the chain of the automation or agent for which the page does something now. Undefined if the person does it. */
   chainOfPage: () => AutomationChain | undefined
-  /** Returns the folder in which a branch of the project is checked out. */
-  folderOf: (projectId: string, branch: string) => Promise<string | undefined>
   /** Tells if a run that a trigger has started still goes on, or waits to begin. */
   isBusy: (automationId: string, triggerNodeId: string) => boolean
   /** Tells if a trigger has started a run since the given time. */
@@ -90,7 +90,7 @@ export class Triggers {
       for (const { event } of upserted)
         if (event?.kind === 'statusChanged') void this.noteMove(taskId, event.from, event.to)
     })
-    backend.onEvent('git:pull-request-news', news => void this.notePull(news))
+    backend.onEvent('git:pull-request-news', news => this.notePull(news))
     // If the backend was restarted while Orvo kept running, triggers for the start of the app must not fire again.
     const launch = process.env.ORVO_LAUNCH
     const { documents } = backend.database
@@ -167,13 +167,19 @@ export class Triggers {
     })
   }
 
-  private async notePull({ kind, projectId, pullRequest }: PullRequestNews): Promise<void> {
-    const { headRef } = pullRequest
-    const folder = headRef ? await this.known.folderOf(projectId, headRef) : undefined
+  private notePull({ isOwn, kind, projectId, pullRequest }: PullRequestNews): void {
+    // A pull request is opened and merged only once. Automations that cause this again do so with the person's next one.
+    const isOnce = kind === 'opened' || kind === 'merged'
+    const subject = `${projectId} ${kind} ${isOnce && isOwn ? 'own' : pullRequest.number}`
+    const chain = causeOf(subject, AGAIN_MS) ?? newChain()
     this.each(
       PULL_REQUEST_TRIGGERS[kind],
-      (_node, automation) => (automation.projectId === projectId ? { pullRequest } : null),
-      folder === undefined ? undefined : causeOf(folder),
+      (_node, automation) => {
+        if (automation.projectId !== projectId) return null
+        noteCause(subject, lengthen(chain, automation))
+        return { pullRequest }
+      },
+      chain,
     )
   }
 
@@ -183,7 +189,6 @@ export class Triggers {
     const project = findFolderProject(projects, projectRootPath) ?? findFolderProject(projects, cwd)
     const wasBusy = this.busy.get(threadId) ?? false
     this.busy.set(threadId, busy)
-    if (busy && !wasBusy) noteCause(cwd, this.known.chainOf(threadId))
     const asked = pending.map(({ kind }) => kind).join()
     const isNew = asked !== '' && asked !== this.waiting.get(threadId)
     this.waiting.set(threadId, asked)

@@ -237,8 +237,11 @@ export class Poller {
     const before = documents.get<Signals>(KIND, projectId)
     const isSameRepo = before?.repoFullName === place.repo.repoFullName && before.viewer === place.login
     const own = yours ?? (isSameRepo ? before.own : [])
-    const tell = (kind: PullRequestHappening, pullRequest: PullRequestSummary) =>
-      this.backend.emit('git:pull-request-news', { projectId, kind, pullRequest })
+    const tell = (kind: PullRequestHappening, pullRequest: PullRequestSummary) => {
+      // A pull request that was merged is missing in the new list.
+      const isOwn = [...(before?.own ?? []), ...own].some(({ number }) => number === pullRequest.number)
+      this.backend.emit('git:pull-request-news', { projectId, kind, pullRequest, isOwn })
+    }
     const isReviewAwaited = this.awaits('reviewSubmitted', projectId)
     const news = isSameRepo ? await this.findEvents(place, before.own, own, tell, isReviewAwaited) : []
     const highest = Math.max(0, ...(allOpen ?? []).map(({ number }) => number))

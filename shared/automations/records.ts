@@ -75,8 +75,12 @@ export interface AutomationDebugRun {
   status: AutomationExecutionStatus
   error?: string | null
   subject?: { kind: string; id: string }
+  /** Id of the chain at whose end the run waits. Removed when the person lets the chain go on, which starts the run anew. */
+  heldChain?: string
+  /** The variables with which such a run starts. */
+  seeds?: Record<string, unknown>
   steps: AutomationDebugStep[]
   /** Number of loop iterations that weren't stored. */
   omittedSteps?: number
 }
-export type AutomationDebugRunSummary = Omit<AutomationDebugRun, 'steps'> & { stepCount: number }
+export type AutomationDebugRunSummary = Omit<AutomationDebugRun, 'seeds' | 'steps'> & { stepCount: number }

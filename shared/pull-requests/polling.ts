@@ -50,4 +50,6 @@ export interface PullRequestNews {
   projectId: string
   kind: PullRequestHappening
   pullRequest: PullRequestSummary
+  /** True if the signed-in person has opened it. */
+  isOwn: boolean
 }

@@ -75,35 +75,42 @@ test('tasks that are created after every turn of an agent wait for the person af
   await expect.poll(countTasks).toBeGreaterThan(before)
 })
 
-test.each([
-  ['message_thread', 'Ping'],
-  ['create_thread', 'Ping'],
-  ['call_agent', 'Ping'],
-  // The report of a called agent begins with its name, so that its caller calls it again.
-  ['call_agent say hello', 'again call_agent say hello'],
-])('agents that set each other off by %s wait for the person', async (tool, name) => {
+function defineAgents(name: string): void {
   const agents = join(folder, '.config/orvo/agents')
   mkdirSync(agents, { recursive: true })
   const rules = 'tools: {"app":{"*":"allow"},"agents":{"*":"allow"}}\ncalling: {"callableBy":"any"}'
   for (const handle of ['ping', 'pong'])
     writeFileSync(join(agents, `${handle}.md`), `---\nname: ${name}\n${rules}\n---\n`)
-  const [one, two] = [
-    await ThreadClient.open(backend, { cwd: project }),
-    await ThreadClient.open(backend, { cwd: project }),
-  ]
-  await two.send('say hello')
-  await two.idle()
-  await one.send(`again ${tool}`)
-  let turns = 0
-  const hasEnded = async () => {
-    const threads = await backend.invoke('list_ai_thread_summaries', null)
-    const before = turns
-    turns = threads.reduce((sum, { turnCount }) => sum + turnCount, 0)
-    return turns === before && threads.some(({ pending }) => pending.length)
-  }
-  await expect.poll(hasEnded, { interval: 1500, timeout: 25_000 }).toBe(true)
-  expect(turns).toBeLessThan(20)
+}
+test('an agent may have another one do many things in turn', async () => {
+  // The report of a called agent begins with its name, so that its caller calls it again.
+  defineAgents('again call_agent say hello')
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  await thread.send('again call_agent say hello')
+  await expect.poll(() => thread.follow().agentRuns.length, { timeout: 25_000 }).toBeGreaterThan(10)
 })
+test.each(['message_thread', 'create_thread', 'call_agent'])(
+  'agents that set each other off by %s wait for the person',
+  async tool => {
+    defineAgents('Ping')
+    const [one, two] = [
+      await ThreadClient.open(backend, { cwd: project }),
+      await ThreadClient.open(backend, { cwd: project }),
+    ]
+    await two.send('say hello')
+    await two.idle()
+    await one.send(`again ${tool}`)
+    let turns = 0
+    const hasEnded = async () => {
+      const threads = await backend.invoke('list_ai_thread_summaries', null)
+      const before = turns
+      turns = threads.reduce((sum, { turnCount }) => sum + turnCount, 0)
+      return turns === before && threads.some(({ pending }) => pending.length)
+    }
+    await expect.poll(hasEnded, { interval: 1500, timeout: 25_000 }).toBe(true)
+    expect(turns).toBeLessThan(20)
+  },
+)
 
 test('two automations that trigger each other through their threads wait for the person', async () => {
   const [one, two] = [

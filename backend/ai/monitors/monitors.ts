@@ -15,8 +15,8 @@ const MAX_ACTIVE = 20
 /** How long finished monitors stay in the list. */
 const KEEP_MS = DAY_MS
 /**
- * If a monitor fires more often than this within WAKES_MS, it is paused. Its agent may be causing the event itself, each time it
- * is woken.
+ * If an agent is woken more often than this within WAKES_MS, its monitor is paused. The agent may be causing the event itself, each
+ * time it is woken.
  */
 const MAX_WAKES = 10
 const WAKES_MS = 5 * MINUTE_MS
@@ -88,8 +88,9 @@ export class Monitors {
     return shown.map(({ dueAtMs: _, wakesAtMs: __, ...monitor }) => monitor)
   }
   create(ownerThreadId: string, { expiresInMs = DAY_MS, ...given }: NewMonitor): AiMonitor {
-    const active = this.active().filter(known => known.ownerThreadId === ownerThreadId)
-    if (active.length >= MAX_ACTIVE) throw new Error('This thread has too many monitors. Cancel some first.')
+    const own = [...this.all.values()].filter(known => known.ownerThreadId === ownerThreadId)
+    if (own.filter(({ status }) => status === 'active').length >= MAX_ACTIVE)
+      throw new Error('This thread has too many monitors. Cancel some first.')
     const now = Date.now()
     const dueAtMs = dueTime(given.source, now)
     const monitor: Stored = {
@@ -99,6 +100,8 @@ export class Monitors {
       ownerThreadId,
       createdAtMs: now,
       fires: 0,
+      // Goes on counting where the last wake of the agent did. The agent may set a new monitor each time it is woken.
+      wakesAtMs: own.toSorted((a, b) => (b.lastFiredAtMs ?? 0) - (a.lastFiredAtMs ?? 0))[0]?.wakesAtMs,
       expiresAtMs: Math.max(now + Math.min(expiresInMs, MAX_DAYS * DAY_MS), (dueAtMs ?? 0) + MINUTE_MS),
       ...(dueAtMs !== undefined && { dueAtMs }),
     }
@@ -166,7 +169,7 @@ export class Monitors {
     const fires = monitor.fires + 1
     const wakesAtMs = [...(monitor.wakesAtMs ?? []).filter(at => at > now - WAKES_MS), now]
     const isOver = repeat.type === 'once' || (repeat.maxFires !== undefined && fires >= repeat.maxFires)
-    const isTooMuch = !isOver && wakesAtMs.length > MAX_WAKES
+    const isTooMuch = wakesAtMs.length > MAX_WAKES
     const again = source.type === 'time' && source.delayMs !== undefined ? now + source.delayMs : undefined
     const { dueAtMs: _, ...rest } = monitor
     const next: Stored = {
@@ -178,7 +181,7 @@ export class Monitors {
       ...(again !== undefined && { dueAtMs: again }),
     }
     this.put(next)
-    if (isTooMuch) this.tellOwner(next, 'paused', { count: wakesAtMs.length })
+    if (isTooMuch) this.tellOwner(next, 'paused', { ...payload, count: wakesAtMs.length })
     else this.tellOwner(next, 'fired', payload)
   }
   private tellOwner(monitor: Stored, kind: MonitorWake['kind'], payload: Record<string, unknown>): void {

@@ -51,6 +51,12 @@ function wake(threadId: keyof typeof known, source: MonitorSource): void {
 }
 const turnOf = (threadId: string) => ({ type: 'threadTurn', threadId, kind: 'finished' }) as const
 
+test('a thread that was woken too often hears of it only from the person', () => {
+  const threads = { find: () => known.one } as unknown as Threads
+  const source = { type: 'time' } as const
+  wakeThread(threads, 'one', { kind: 'paused', monitorId: 'm', label: 'again', source }, () => {})
+  expect(held.splice(0)).toHaveLength(1)
+})
 test('threads that wake each other wait for the person after a few turns', () => {
   // A thread whose prompts the person writes may wake another one as often as they like.
   for (let n = 0; n < 20; n++) wake('two', turnOf('one'))

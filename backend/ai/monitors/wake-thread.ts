@@ -1,3 +1,4 @@
+import { FROM_LONG_CHAIN } from '@shared/ai/held-prompts.ts'
 import type { MonitorSource, MonitorWake } from '@shared/ai/monitors.ts'
 import type { QueuedPrompt } from '@shared/ai/session-records.ts'
 import type { AutomationChain } from '@shared/automations/chain.ts'
@@ -63,5 +64,6 @@ export function wakeThread(
     })
     return
   }
-  thread.send(request, fromAgent(author, chain))
+  // An agent that is woken too often may be the cause itself, so the person decides if this wakes it once more.
+  thread.send(request, fromAgent(author, chain, wake.kind === 'paused' ? FROM_LONG_CHAIN : undefined))
 }

@@ -94,7 +94,7 @@ function titleOf({ data }: { data: { label: string } }, prompt: string): string 
 }
 
 const runPrompt: Steps['runAiPromptAction'] = async context => {
-  const { automation, executionId, invoke, node, work } = context
+  const { automation, executionId, invoke, node, signal, work } = context
   const project = projectOf(context)
   // The beginning of the id decides which tools the agent gets. Agents of a task's step need those for handing in results.
   const threadId = `${context.taskStep ? TASK_THREAD : 'automation-'}${randomUUID()}`
@@ -107,6 +107,8 @@ const runPrompt: Steps['runAiPromptAction'] = async context => {
   if (node.data.target === 'newWorktree') {
     const request = { cwd, threadId, nameHint: title, parentDir: null }
     cwd = (await invoke('create_git_worktree', request)).path
+    if (signal.aborted) await invoke('delete_git_worktree', { projectCwd: project.path, worktreePath: cwd })
+    signal.throwIfAborted()
   }
   const workstream = text('workstream')
   const done = work.run(
@@ -177,6 +179,7 @@ const structuredOutput: Steps['runAiStructuredOutputAction'] = async context => 
     cwd: projectOf(context).path,
     prompt: filledProse(context, 'prompt'),
     schema,
+    signal: context.signal,
   })
   const value = findJson(answer)
   if (value === undefined) throw new Error(`The agent gave no JSON: ${answer.slice(0, 200)}`)

@@ -60,6 +60,7 @@ test('the text of an automation that starts by itself is saved when its field is
   // The person looks something up in another window.
   field.dispatchEvent(new FocusEvent('focusout', { bubbles: true }))
   await vi.advanceTimersByTimeAsync(60 * 60_000)
+  window.dispatchEvent(new Event('pagehide'))
   expect(save).not.toHaveBeenCalled()
   field.blur()
   await vi.advanceTimersByTimeAsync(0)

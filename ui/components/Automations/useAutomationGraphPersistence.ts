@@ -70,11 +70,13 @@ export function useAutomationGraphPersistence(options: {
       }
     }
     clearTimeout(timer)
-    // An automation that starts by itself may do so while the person still writes. The text is saved when they leave the field,
-    // because an unfinished command could do harm.
-    const isUnfinished = isLive() && isEditableElement(document.activeElement)
-    if (!isUnfinished) timer = setTimeout(() => void flush(), SAVE_MS)
+    if (!isUnfinished()) timer = setTimeout(() => void flush(), SAVE_MS)
   }
+  /**
+   * An automation that starts by itself may do so while the person still writes. The text is saved when they leave the field,
+   * because an unfinished command could do harm. Closing the window in the middle of a text drops it.
+   */
+  const isUnfinished = () => isLive() && isEditableElement(document.activeElement)
   // When another automation is shown, save the changes of the one before.
   watch(
     () => automation()?.id,
@@ -85,7 +87,7 @@ export function useAutomationGraphPersistence(options: {
     { flush: 'sync' },
   )
   onScopeDispose(() => void flush())
-  useEventListener(window, 'pagehide', () => void flush())
+  useEventListener(window, 'pagehide', () => !isUnfinished() && void flush())
   // When another window is used meanwhile, the event comes, too, but the field stays the active element.
   useEventListener(window, 'focusout', ({ target }) => {
     if (target !== document.activeElement) void flush()

@@ -1,7 +1,7 @@
 import type { AutomationDebugRun, AutomationDebugRunSummary } from '@shared/automations/records.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { isStaleRun } from '@/model/automations/run-status.ts'
-import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import { hasBackend, invokeBackend, useToastQueue } from '@/platform/backend-bridge.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 
@@ -11,6 +11,7 @@ export interface AutomationRuns {
   refreshAutomationDebugRuns: (automationId: string) => Promise<void>
   loadAutomationDebugRun: (executionId: string) => Promise<void>
   cancelAutomationExecution: (executionId: string) => Promise<void>
+  continueAutomationChain: (chainId: string) => Promise<void>
   killAutomationDebugStepProcess: (executionId: string, stepId: string) => Promise<void>
   isAutomationRunning: (automationId: string) => boolean
   countRunningAutomationRuns: (automationId: string) => number
@@ -96,6 +97,10 @@ export function createAutomationRuns(state: AppState): {
     loadAutomationDebugRun: executionId => attempt(() => load(executionId)),
     cancelAutomationExecution: async executionId => {
       await invokeBackend('cancel_automation_execution', { executionId })
+    },
+    continueAutomationChain(chainId) {
+      useToastQueue().remove(`automation-news:${chainId}`)
+      return attempt(() => invokeBackend('continue_automation_chain', { chainId }))
     },
     killAutomationDebugStepProcess: (executionId, stepId) =>
       attempt(async () => {

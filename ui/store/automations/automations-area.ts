@@ -30,7 +30,7 @@ export function createAutomationsArea(state: AppState, store: Others): StoreArea
         // A notification that asks a question is also shown as a toast, because only the toast has buttons for the answer.
         if (isShown && !chainId) return
         const open = () => store.openAutomationPaneInDedicatedTab(automationId!)
-        const goOn = () => void invokeBackend('continue_automation_chain', { chainId: chainId! })
+        const goOn = () => void runs.operations.continueAutomationChain(chainId!)
         useToastQueue().add({
           // The toast stays until it is dismissed, unless its urgency is low. The id lets a repeated notification replace the
           // previous one.

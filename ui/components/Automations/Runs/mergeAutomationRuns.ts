@@ -24,7 +24,7 @@ export function mergeAutomationRuns(automationId: () => string | null): Automati
   const editMode = ref(false)
 
   const summaries = computed(() => automationRuns.byAutomation[automationId() ?? ''] ?? [])
-  const listed = computed(() => summaries.value.slice(0, DOCK_RUNS))
+  const listed = computed(() => summaries.value.filter((run, at) => at < DOCK_RUNS || run.heldChain))
   const selectedExecutionId = computed(() => pinned.value ?? summaries.value[0]?.executionId ?? null)
   const selectedRun = computed(() => {
     const run = automationRuns.whole[selectedExecutionId.value ?? '']
