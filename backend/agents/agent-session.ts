@@ -478,13 +478,13 @@ export class AgentSession {
     return answer
   }
   /** Asks the person to allow a call to one of Orvo's own tools. Returns true at once if the agent has asked for it already. */
-  async askFor(tool: string, rawInput: unknown): Promise<boolean> {
+  async askFor(tool: string, rawInput: unknown, question = tool): Promise<boolean> {
     const known = this.granted.find(({ title }) => title.includes(tool))
     if (known) {
       if (!known.always) this.granted = this.granted.filter(one => one !== known)
       return true
     }
-    return this.askPerson(tool, rawInput)
+    return this.askPerson(question, rawInput)
   }
   /** Asks the person for permission. `kind` is a kind of tool in the protocol, or another that the page knows. */
   async askPerson(title: string, rawInput: unknown, kind = 'other'): Promise<boolean> {

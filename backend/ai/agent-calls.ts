@@ -1,11 +1,13 @@
 import { randomUUID } from 'node:crypto'
+import { isDeepStrictEqual } from 'node:util'
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
-import { effectiveTools, permissionLevel } from '@shared/agents/tool-rules.ts'
+import { effectiveTools, permissionLevel, withoutTrust } from '@shared/agents/tool-rules.ts'
 import { describeLength, isTooLong } from '../automations/chains.ts'
 import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
 import type { AgentRuns } from './agent-runs.ts'
 import { chainFrom } from './from-agent.ts'
 import { threadTitle } from './summarize-thread.ts'
+import { mayDoAll } from './thread-rights.ts'
 import type { Thread } from './thread.ts'
 import type { Threads } from './threads.ts'
 
@@ -26,6 +28,11 @@ function summarizeAccess(agent: AgentDefinition): string {
     `Web: ${WORDS[tools.web]}`,
     ...Object.entries(tools.mcp).map(([server, rule]) => `MCP ${server}: ${WORDS[rule]}`),
   ].join('; ')
+}
+/** Tells if an agent does nothing but read without asking. One with a worktree of its own does more, as git runs hooks there. */
+function onlyReads(agent: AgentDefinition): boolean {
+  const tools = effectiveTools(agent)
+  return agent.run.worksIn !== 'worktree' && isDeepStrictEqual(tools, withoutTrust(tools))
 }
 
 /**
@@ -88,9 +95,12 @@ export class AgentCalls {
     const { record } = caller
     const { view, details } = record
     const rules = this.threads.findTools(view)?.agents
-    const rule = rules ? permissionLevel(rules, agent.handle) : 'allow'
+    // A custom agent has rules for its calls. Any other agent asks if the called one could do what the person has refused.
+    const mustAsk = rules
+      ? permissionLevel(rules, agent.handle) === 'ask'
+      : !mayDoAll(view) && !onlyReads(agent)
     // An agent file from somebody else's repository never runs without the person's consent.
-    const isAsked = agent.calling.askFirst || agent.foreign || rule === 'ask'
+    const isAsked = agent.calling.askFirst || agent.foreign || mustAsk
     if (!concern && (!isAsked || details.allowedAgents?.includes(agent.id))) return message
 
     const requestId = randomUUID()

@@ -40,6 +40,7 @@ import { react } from './reactions.ts'
 import { resolveNotification } from './runtime-notification.ts'
 import { summarizeThread, threadTitle } from './summarize-thread.ts'
 import { normalizeTitle, prepareTitle } from './thread-titles.ts'
+import { mayDoAll } from './thread-rights.ts'
 import { Threads } from './threads.ts'
 import { createAgentTools } from './tools/agent-tools.ts'
 import { createBrowserTools, judgeBrowserTool } from './tools/browser-tools.ts'
@@ -140,8 +141,12 @@ export function createAiService(backend: Backend): Service & {
         // If the rule for a tool is "ask", the person has just allowed the call. Asking again would show a second question for
         // it.
         (threadId, tool) => settings().aiBrowserTools === true || ownToolRules(threadId)(tool) === 'ask',
-        async (threadId, title, input, kind) =>
-          (await threads.get(threadId).agent.session?.askPerson(title, input, kind)) === true,
+        async (threadId, title, input, kind) => {
+          const { agent, record } = threads.get(threadId)
+          const isAllowed = (await agent.session?.askPerson(title, input, kind)) === true
+          if (isAllowed) record.details.allowedForGood = true
+          return isAllowed
+        },
         threadId => threads.get(threadId).record.view.cwd,
       ),
     ],
@@ -158,9 +163,15 @@ export function createAiService(backend: Backend): Service & {
       rules && !work.handsInBy(threadId, name) ? findOwnToolRule(rules, name) : 'allow'
   }
   tools.rulesFor = ownToolRules
-  tools.askFirst = async (threadId, name, args) =>
-    ownToolRules(threadId)(name) !== 'ask' ||
-    (await threads.get(threadId).agent.session?.askFor(name, args)) === true
+  tools.askFirst = async (threadId, tool, args) => {
+    const { agent, record } = threads.get(threadId)
+    const { view } = record
+    const question = tool.questionFor?.(threadId, args)
+    // A custom agent has rules for its tools. Any other agent asks before it deletes something for good.
+    const mustAsk = view.agent ? ownToolRules(threadId)(tool.name) === 'ask' : question && !mayDoAll(view)
+    if (!mustAsk) return true
+    return (await agent.session?.askFor(tool.name, question ? undefined : args, question)) === true
+  }
   threads.onSummary = summary => {
     news.noteThread(summary)
     work.noteSummary(summary.threadId, summary.pending.length > 0)

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { ThreadRecord } from './thread-record.ts'
 import { mayDoMore } from './thread-rights.ts'
 
 const plain = { agent: null, mode: 'agent', permissionMode: null, purpose: 'default' } as const
@@ -21,5 +22,5 @@ test.each([
   ["the assistant's tools", assistant, 'with the same tools', assistant, false],
   ["the assistant's tools", assistant, 'with full access', free, false],
 ])('a thread with %s may do more than one %s: %s', (_, thread, __, caller, expected) => {
-  expect(mayDoMore(thread, caller)).toBe(expected)
+  expect(mayDoMore({ view: thread, details: {} } as ThreadRecord, caller)).toBe(expected)
 })

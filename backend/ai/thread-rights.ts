@@ -1,5 +1,6 @@
 import type { AiSessionPurpose, AiSessionView } from '@shared/ai/session-records.ts'
 import { isFullAccessModeValue } from '@shared/ai-modes.ts'
+import type { ThreadRecord } from './thread-record.ts'
 
 /**
  * Permission modes in which every agent asks the person first. Other modes have different names for each agent, so they count as
@@ -19,12 +20,18 @@ type Rights = Pick<AiSessionView, 'agent' | 'mode' | 'permissionMode' | 'purpose
 export const mayDoAll = ({ agent, mode, permissionMode }: Rights): boolean =>
   !agent && mode !== 'plan' && isFullAccessModeValue(permissionMode)
 
-/** Tells if the agent of `thread` may do something without asking for which the agent of `caller` would have to ask. */
-export function mayDoMore(thread: Rights, caller: Rights): boolean {
-  if (isOfAssistant(thread) && !isOfAssistant(caller) && !mayDoAll(caller)) return true
+/** Tells if the agent of a thread may do something without asking for which the agent of `caller` would have to ask. */
+export function mayDoMore(
+  { details, view }: Pick<ThreadRecord, 'details' | 'view'>,
+  caller: Rights,
+): boolean {
+  if (mayDoAll(caller)) return false
+  if (isOfAssistant(view) && !isOfAssistant(caller)) return true
+  // What the person has allowed one agent, they haven't allowed the other.
+  if (details.allowedForGood || details.allowedAgents) return true
   const isAlike =
     caller.mode !== 'plan' &&
-    thread.agent?.id === caller.agent?.id &&
-    thread.permissionMode === caller.permissionMode
-  return !isAlike && !mayDoAll(caller) && (!!thread.agent || letsGoOn(thread.permissionMode))
+    view.agent?.id === caller.agent?.id &&
+    view.permissionMode === caller.permissionMode
+  return !isAlike && (!!view.agent || letsGoOn(view.permissionMode))
 }

@@ -54,6 +54,8 @@ export interface ThreadDetails {
   goalOperationId?: string
   /** Custom agents that the thread's agent may call without asking the person. */
   allowedAgents?: string[]
+  /** The person has allowed the thread's agent something for the whole thread, for example with "Always allow". */
+  allowedForGood?: true
   agentNotification?: AiThreadSummary['agentNotification']
   /** Reports of custom agents that have ended since the last prompt. The next prompt tells the thread's agent about them. */
   reports?: { agent: string; text: string }[]

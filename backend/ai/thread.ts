@@ -557,6 +557,9 @@ export class Thread {
     from?: Pick<QueuedPrompt, 'author' | 'dispatchError'>,
   ): void {
     this.files.refuseOvertaken(requestId, answer)
+    const asked = this.view.pendingPermissions.find(request => request.requestId === requestId)
+    const chosen = asked?.options.find(({ id }) => id === answer.optionId)
+    if (chosen?.kind === 'allow_always') this.record.details.allowedForGood = true
     const said = feedback?.trim() ? { ...toSteering(feedback), ...from } : null
     if (said) this.queue = enqueue(this.queue, said)
     if (this.agent.session?.answerPending(requestId, answer)) return

@@ -65,6 +65,13 @@ export function createArtifactTools(
   describeAsker: (threadId: string) => ArtifactAsker,
   show: (id: string) => void,
 ): AgentTool[] {
+  /** Finds an artifact that `artifact_list` shows to the caller. */
+  function find(callerId: string, id: unknown): LibraryArtifactSummary {
+    const artifact = artifacts.get(readName(id, 'id'))
+    if (artifact.projectId && artifact.projectId !== describeAsker(callerId).projectId)
+      throw new Error('This project has no artifact of that id.')
+    return artifact
+  }
   function readText(id: string, path: string): string {
     const bytes = readPlainFileSync(artifacts.resolve(id, path), MAX_READ)
     if (!bytes) throw new Error(`${path} is too long to be read here.`)
@@ -166,13 +173,13 @@ export function createArtifactTools(
       },
       required: ['id'],
       run(callerId, { baseRevision, edits, files, id, remove = [], title }) {
-        const key = readName(id, 'id')
+        let now = find(callerId, id)
+        const key = now.id
         const gone = Array.isArray(remove)
           ? remove.map(path => ({ path: readName(path, 'remove'), bytes: null }))
           : []
         const changes = [...readEdits(key, edits), ...readFiles(files), ...gone]
         const writer = { kind: 'thread', threadId: callerId } as const
-        let now = artifacts.get(key)
         if (changes.length)
           now = artifacts.write(key, changes, { baseRevision: finiteNumberOrUndefined(baseRevision), writer })
         if (title !== undefined && title !== now.title) now = artifacts.rename(key, title)
@@ -184,11 +191,11 @@ export function createArtifactTools(
       description: 'Lists the files of an artifact, or reads one of them.',
       properties: { ...ID, path: TEXT },
       required: ['id'],
-      run(_, { id, path }) {
-        const key = readName(id, 'id')
-        const artifact = describe(artifacts.get(key))
-        if (path === undefined) return { artifact, files: artifacts.listFiles(key) }
-        return { artifact, path, content: readText(key, readName(path, 'path')) }
+      run(callerId, { id, path }) {
+        const found = find(callerId, id)
+        const artifact = describe(found)
+        if (path === undefined) return { artifact, files: artifacts.listFiles(found.id) }
+        return { artifact, path, content: readText(found.id, readName(path, 'path')) }
       },
     },
     {
@@ -210,9 +217,10 @@ export function createArtifactTools(
       description: 'Deletes an artifact with its files and all its data, for good.',
       properties: ID,
       required: ['id'],
-      run(_, { id }) {
-        const artifact = describe(artifacts.get(readName(id, 'id')))
-        artifacts.delete(readName(id, 'id'))
+      questionFor: (callerId, { id }) => `Delete the artifact "${find(callerId, id).title}" and all its data`,
+      run(callerId, { id }) {
+        const artifact = describe(find(callerId, id))
+        artifacts.delete(artifact.id)
         return { artifact, deleted: true }
       },
     },
@@ -239,10 +247,16 @@ export function createArtifactTools(
         },
       },
       required: ['id', 'action'],
-      run: (callerId, { id, ...args }) => ({
-        artifact: describe(artifacts.get(readName(id, 'id'))),
-        ...useData(readName(id, 'id'), args, { kind: 'thread', threadId: callerId }),
-      }),
+      questionFor(callerId, { action, collection, id, ops }) {
+        const steps = [{ op: action, collection }, ...(Array.isArray(ops) ? (ops as ArtifactDataOp[]) : [])]
+        const emptied = steps.filter(({ op }) => op === 'clear' || op === 'drop').map(step => step.collection)
+        if (!emptied.length) return undefined
+        return `Delete all data in "${emptied.join('", "')}" of the artifact "${find(callerId, id).title}"`
+      },
+      run(callerId, { id, ...args }) {
+        const artifact = describe(find(callerId, id))
+        return { artifact, ...useData(artifact.id, args, { kind: 'thread', threadId: callerId }) }
+      },
     },
   ]
 }

@@ -127,6 +127,14 @@ describe('files', () => {
     expect(read('linked/secret')).toBe('mine')
   })
 
+  it.each(['artifact_read', 'artifact_update', 'artifact_data', 'artifact_delete'])(
+    "%s doesn't reach another project",
+    name => {
+      run('move_library_artifact', { id, projectId: 'other' })
+      expect(() => tool(name, { id, action: 'collections' })).toThrow('no artifact of that id')
+    },
+  )
+
   it('deletes files and data together', () => {
     write({ op: 'set', collection: 'todos', data: {} })
     run('delete_library_artifact', { id })

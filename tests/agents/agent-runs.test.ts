@@ -381,10 +381,13 @@ test('a sub-agent has its own transcript', async () => {
   ])
 })
 
-test("an agent calls another one with the person's permission, and receives its report", async () => {
-  const calling = { ...definition.calling, askFirst: true }
+test.each([
+  ['that asks first', true, 'fullAccess'],
+  ['that may do more than itself', false, 'ask'],
+])("an agent calls one %s with the person's permission, and gets its report", async (_, askFirst, mode) => {
+  const calling = { ...definition.calling, askFirst }
   await backend.invoke('save_agent_definition', { definition: { ...definition, calling } })
-  const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
+  const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: mode })
   const { threadId } = thread
   await thread.send('use list_agents')
   expect(textOfTurn(await thread.idle())).toContain('"handle":"reviewer"')
@@ -562,4 +565,33 @@ test("an agent that must ask for permission can't bypass that through another ag
   await backend.invoke('mutate_ai_session_queue', { threadId, action })
   await free.until(({ queuedPrompts: left, status }) => !left.length && status === 'ready')
   expect(readFileSync(join(project, 'b.md'), 'utf8')).toBe('hello\n')
+
+  // Nor can it use what the person has allowed the other agent for good.
+  await asking.send('edit a.md again')
+  await asking.answer('always')
+  await asking.idle()
+  const message = { threadId: asking.threadId, text: 'edit a.md for another agent' }
+  await careful.send(`use message_thread ${JSON.stringify(message)}`)
+  expect(textOfTurn(await careful.idle())).toContain('"delivered":"held"')
+})
+
+test("an agent that must ask deletes artifacts and their data only with the person's permission", async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'ask' })
+  const use = (tool: string, args: object) => thread.send(`use ${tool} ${JSON.stringify(args)}`)
+  await use('artifact_create', { title: 'List', files: [{ path: 'index.html', content: '' }] })
+  await thread.idle()
+  const [artifact] = await backend.invoke('list_library_artifacts', { scope: { kind: 'all' } })
+  const { id } = artifact!
+  await use('artifact_data', { id, action: 'set', collection: 'todos', data: {} })
+  await thread.idle()
+  const clearing = { id, action: 'batch', ops: [{ op: 'clear', collection: 'todos' }] }
+  for (const [tool, args] of [
+    ['artifact_data', clearing],
+    ['artifact_delete', { id }],
+  ] as const) {
+    await use(tool, args)
+    await thread.answer('reject')
+    expect(textOfTurn(await thread.idle())).toContain('did not allow')
+  }
+  expect(await backend.invoke('artifact_data_collections', { id })).toMatchObject([{ count: 1 }])
 })

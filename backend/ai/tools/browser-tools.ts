@@ -29,7 +29,7 @@ function findForeignFile(folder: string, address: unknown): string | null {
 
 /**
  * Creates the tools with which agents use web pages. The person may be signed in on these pages, so they are asked once for each
- * thread. For files outside of the thread's folder, they are asked each time, also when a link has led there.
+ * thread. Each file outside of the thread's folder is asked about separately, also when a link has led there.
  */
 export function createBrowserTools(
   calls: ClientToolCalls,

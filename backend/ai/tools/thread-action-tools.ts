@@ -44,7 +44,7 @@ export function createThreadActionTools(threads: Threads): AgentTool[] {
    * do.
    */
   function requireRights(callerId: string, { record }: Thread, what: string): void {
-    if (mayDoMore(record.view, threads.get(callerId).record.view)) requireFullAccess(callerId, what)
+    if (mayDoMore(record, threads.get(callerId).record.view)) requireFullAccess(callerId, what)
   }
   function findRequest(thread: Thread, requestId: unknown, isPlan: boolean): PendingPermission {
     const waiting = thread.record.view.pendingPermissions.filter(

@@ -49,7 +49,7 @@ export function createThreadTools(threads: Threads, emit: Backend['emit']): Agen
   const find = (callerId: string, id: unknown) => findOtherThread(threads, callerId, id)
   function deliver(callerId: string, thread: Thread, text: string) {
     const { record } = threads.get(callerId)
-    const refusal = mayDoMore(thread.record.view, record.view) ? FROM_LESS_FREE : undefined
+    const refusal = mayDoMore(thread.record, record.view) ? FROM_LESS_FREE : undefined
     const { delivery, queuedPromptId, queuedPrompts } = thread.send(
       { prompt: text, recordHistory: false },
       fromThread(record, refusal),

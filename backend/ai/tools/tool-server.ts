@@ -24,6 +24,8 @@ export interface AgentTool {
   readOnly?: boolean
   /** Returns false for threads that don't get the tool, or while the person has turned it off. */
   isOffered?(callerId: string): boolean
+  /** Returns the question to the person for a call that would delete something for good. */
+  questionFor?(callerId: string, args: Record<string, unknown>): string | undefined
   /** Runs the tool. `signal` is aborted when the agent no longer waits for the result. */
   run(callerId: string, args: Record<string, unknown>, signal?: AbortSignal): unknown
 }
@@ -73,8 +75,10 @@ export class ToolServer {
   private readonly running = new Map<string, AbortController>()
   /** Returns the rules for a thread's tools. If this isn't set, all tools are allowed. */
   rulesFor: ((callerId: string) => (name: string) => AgentToolRule) | undefined
-  /** Asks the person about a tool whose rule is "ask". Returns false if they declined. */
-  askFirst: ((callerId: string, name: string, args: unknown) => Promise<boolean>) | undefined
+  /** Asks the person where the tool's rule is "ask", or the tool has a question. Returns false if they declined. */
+  askFirst:
+    | ((callerId: string, tool: AgentTool, args: Record<string, unknown>) => Promise<boolean>)
+    | undefined
   private server: Server | undefined
   private ready: Promise<number> | undefined
 
@@ -204,7 +208,7 @@ export class ToolServer {
       const args = (params.arguments ?? {}) as Record<string, unknown>
       const missing = tool.required?.find(name => args[name] === undefined)
       if (missing) throw new Error(`"${missing}" is missing.`)
-      if ((await this.askFirst?.(callerId, tool.name, args)) === false)
+      if ((await this.askFirst?.(callerId, tool, args)) === false)
         throw new Error('The person did not allow this.')
       const result = (await tool.run(callerId, args, signal)) ?? {}
       const { content, output } = result instanceof ToolAnswer ? result : { content: [], output: result }
