@@ -261,6 +261,28 @@ test.each<Row>([
   ]),
   ['chooses a model', 'update_ai_session_spec', { update: { model: 'small' } }, ['allowAiSessions'], true],
   [
+    'moves no thread to a new worktree, whose hooks run',
+    'move_ai_session_thread',
+    { threadId: 't', cwd: '/', projectRootPath: '/', target: 'newWorktree' },
+    ['allowAiSessions'],
+    false,
+  ],
+  ...(
+    [
+      ['aiThreadTrigger', {}],
+      ['waitForAiSessionAction', {}],
+      ['taskStatusTrigger', {}],
+      ['runAiPromptAction', { target: 'newWorktree' }],
+      ['runAiPromptAction', { agentId: 'agent:builder' }],
+    ] as const
+  ).map(([type, data]): Row => [
+    `does nothing by the step ${type} that it may not do itself`,
+    'add_automation',
+    { automation: { graph: { nodes: [{ type, data }] } } },
+    ['allowAutomationManagement', ...(type === 'runAiPromptAction' ? (['allowAiSessions'] as const) : [])],
+    false,
+  ]),
+  [
     'does so with the right',
     'send_ai_session_prompt',
     { threadId: 't', request: { prompt: '' } },
@@ -331,10 +353,11 @@ test('a device can only access projects, their worktrees and the folder opened f
   for (const shut of ['private', 'open/way-out', 'tree']) await expect(add(shut)).rejects.toThrow('outside')
   await expect(gate.require('discover_project_candidates', {})).rejects.toThrow('outside')
   allow('allowAiSessions')
-  const talk = (threadId: string, cwd: string) =>
-    gate.require('ensure_ai_session_view', { spec: { threadId, cwd: at(cwd) } })
+  const talk = (threadId: string, cwd: string, target = 'local') =>
+    gate.require('ensure_ai_session_view', { spec: { threadId, cwd: at(cwd), target } })
   await expect(talk('new', 'app')).resolves.toBeUndefined()
   await expect(talk('new', 'private')).rejects.toThrow('not open')
+  await expect(talk('new', 'app', 'newWorktree')).rejects.toThrow('Needs Mutate git state')
   answers = { get_ai_session_view: { threadId: 't' } }
   await expect(talk('t', 'private')).resolves.toBeUndefined()
 })
@@ -485,16 +508,19 @@ test('a device that may not run commands cannot read running ones', () => {
 
 test('a device that may not use agents sees threads, but not their content', () => {
   const summary = { threadId: 't', title: 'Login', firstPrompt: 'said', snippet: 'said', pending: ['said'] }
-  const read = () =>
+  const read = (purpose = 'default') =>
     JSON.stringify([
-      gate.conceal([summary], 'list_ai_thread_summaries'),
-      gate.translate('ai-thread-summary:changed', { summary } as never),
+      gate.conceal([{ ...summary, purpose }], 'list_ai_thread_summaries'),
+      gate.translate('ai-thread-summary:changed', { summary: { ...summary, purpose } } as never),
     ])
   allow('allowTerminals')
   expect(read()).toContain('Login')
   expect(read()).not.toContain('said')
   allow('allowAiSessions')
   expect(read()).toContain('said')
+  expect(read('orvo')).toBe('[[],null]')
+  allow('allowAiSessions', 'allowAppAiAssistant')
+  expect(read('orvo')).toContain('said')
 })
 
 test('a device receives only events that it may see', () => {

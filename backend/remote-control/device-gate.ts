@@ -13,6 +13,7 @@ import {
   remoteControlPermissionCatalog,
 } from '@shared/remote-control/permissions.ts'
 import { formatMissingPermissions } from '@shared/tasks/task-permissions.ts'
+import { isOfAssistant } from '../ai/thread-rights.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import type { Backend } from '../service.ts'
 import { hideFromDevices } from '../settings/device-settings.ts'
@@ -65,7 +66,11 @@ export class DeviceGate {
       return needed
     }
     this.judges = {
-      ...createAiJudges(invoke, payload => this.places.requireKnown(payload)),
+      ...createAiJudges(
+        invoke,
+        payload => this.places.requireKnown(payload),
+        (command, payload) => this.require(command, payload),
+      ),
       ...createAutomationJudges(
         id => readPart(documents(), 'automations').find(automation => automation.id === id)?.graph,
         () => readSettings(documents()).globalVariables?.map(({ name }) => name) ?? [],
@@ -132,13 +137,17 @@ export class DeviceGate {
     return await judge(payload)
   }
 
+  /** Leaves out the assistant's threads for devices that may not use it, because they couldn't answer its questions. */
+  private showThreads(summaries: readonly AiThreadSummary[]): AiThreadSummary[] {
+    const shown = summaries.filter(one => !isOfAssistant(one) || this.isGranted('allowAppAiAssistant'))
+    return this.isGranted('allowAiSessions') ? shown : shown.map(hideTalk)
+  }
   /**
    * Removes secrets from an answer before a device gets it. What the device may change stays complete, because it would otherwise
    * save that without the secrets.
    */
   conceal(answer: unknown, name?: string): unknown {
-    if (name === 'list_ai_thread_summaries' && !this.isGranted('allowAiSessions'))
-      return (answer as AiThreadSummary[]).map(hideTalk)
+    if (name === 'list_ai_thread_summaries') return this.showThreads(answer as AiThreadSummary[])
     if (this.isGranted('allowTerminals')) return answer
     if (name === 'list_activity' || name === 'list_pane_statuses')
       return (
@@ -167,9 +176,9 @@ export class DeviceGate {
       const { projects } = this.conceal({ projects: [project], automations: [] }) as AppDataChange
       return { project: projects[0] } as EventPayload<N>
     }
-    if (event === 'ai-thread-summary:changed' && !this.isGranted('allowAiSessions')) {
-      const { summary } = payload as EventPayload<'ai-thread-summary:changed'>
-      return { summary: hideTalk(summary) } as EventPayload<N>
+    if (event === 'ai-thread-summary:changed') {
+      const [summary] = this.showThreads([(payload as EventPayload<'ai-thread-summary:changed'>).summary])
+      return summary && ({ summary } as EventPayload<N>)
     }
     if (event !== 'settings:changed') return payload
     return hideFromDevices(payload as EventPayload<'settings:changed'>) as EventPayload<N>

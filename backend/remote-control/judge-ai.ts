@@ -65,8 +65,18 @@ const callsAgent = ({ displaySegments = [] }: AiPromptRequest) =>
  * Decides which permissions a device needs to use agents. Starting an agent that doesn't ask counts like approving everything
  * that it does.
  */
-export function createAiJudges(invoke: Invoke, requireKnownPlace: (payload: unknown) => Promise<void>) {
+export function createAiJudges(
+  invoke: Invoke,
+  requireKnownPlace: (payload: unknown) => Promise<void>,
+  requireRightTo: (command: 'create_git_worktree', payload: unknown) => Promise<void>,
+) {
   const find = (threadId: string) => invoke('get_ai_session_view', { threadId })
+  /** A thread that is to work in a new worktree creates it with its next prompt, and git may run hooks of the project then. */
+  async function placing({ cwd, projectRootPath, target }: Partial<AiSessionSpec>): Promise<Needed> {
+    if (target === 'newWorktree' && (projectRootPath ?? cwd) === cwd)
+      await requireRightTo('create_git_worktree', { cwd })
+    return USE
+  }
   async function prompting({ threadId }: { threadId: string }): Promise<Needed> {
     const view = await find(threadId)
     if (!view) return USE
@@ -78,7 +88,7 @@ export function createAiJudges(invoke: Invoke, requireKnownPlace: (payload: unkn
       // If the thread exists already, it keeps its settings and its folder, so these needn't be checked.
       if (await find(spec.threadId)) return USE
       await requireKnownPlace(spec)
-      return [...starting({ spec }), ...(spec.agentDefinitionId ? GRANT : [])]
+      return [...(await placing(spec)), ...starting({ spec }), ...(spec.agentDefinitionId ? GRANT : [])]
     },
     send_ai_session_prompt: async ({ request, threadId }) => [
       ...(await prompting({ threadId })),
@@ -92,6 +102,7 @@ export function createAiJudges(invoke: Invoke, requireKnownPlace: (payload: unkn
     update_ai_session_spec: changing,
     broadcast_ai_prompt_state: ({ payload }) => choosing(payload),
     create_ai_session: starting,
+    move_ai_session_thread: placing,
     run_warmable_ephemeral_ai_request: starting,
     prewarm_ephemeral_ai_request: starting,
     async set_ai_config_option({ sessionId, configId, value }) {

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
-import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
+import { type AutomationNodeType, NODE_GROUPS } from '@shared/automations/node-catalog.ts'
 import type { Automation, AutomationGraph, AutomationNode } from '@shared/automations/records.ts'
 import { expressionIdentifiers, templateExpressions } from '@shared/automation-templates.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
@@ -8,23 +8,25 @@ import { letsGoOn } from '../ai/thread-rights.ts'
 
 /** Fields of a step that make it run something on this computer. */
 const STARTING = new Set(['command', 'path'])
-/** Permissions that a device needs to add a step. They are the same as for doing it directly. */
+/** Permissions that a device needs for every step of a group. They are the same as for doing it directly. */
+const OF_GROUP: Readonly<Record<string, Needed>> = {
+  'actions-scripts': ['allowScripts'],
+  'actions-ai': ['allowAiSessions'],
+  tasks: ['allowTaskRead'],
+}
+/** Git runs hooks of the project, for example after it has made a worktree. */
+const MAY_RUN_HOOKS: Needed = ['allowGitMutations', 'allowScripts']
+/** Permissions that a step needs besides those of its group. */
 const NEEDED: Partial<Record<AutomationNodeType, Needed>> = {
-  runScriptAction: ['allowScripts'],
-  restartScriptAction: ['allowScripts'],
-  stopScriptAction: ['allowScripts'],
+  // The step gets the thread, and could send away what was said in it.
+  aiThreadTrigger: ['allowAiSessions'],
   readScriptOutputAction: ['allowScripts'],
-  runAiPromptAction: ['allowAiSessions'],
-  runAiStructuredOutputAction: ['allowAiSessions'],
   // The thread is chosen only when the step runs, and its agent may have any rights.
-  continueAiThreadAction: ['allowAiSessions', 'allowAiGrantPermissions'],
-  stopAiSessionAction: ['allowAiSessions'],
-  // Git may run hooks of the project.
-  gitOperationAction: ['allowGitMutations', 'allowScripts'],
+  continueAiThreadAction: ['allowAiGrantPermissions'],
+  gitOperationAction: MAY_RUN_HOOKS,
   // These steps can open anything on the computer, or run commands that otherwise only the desktop window may run.
   openAction: ['allowTerminals'],
   runCommandPaletteCommandAction: ['allowTerminals'],
-  readTaskAction: ['allowTaskRead'],
   commentTaskAction: ['allowTaskWrite'],
   updateTaskAction: ['allowTaskWorkflow'],
   createTaskAction: ['allowTaskWorkflow'],
@@ -53,9 +55,13 @@ function neededFor({ data, type }: AutomationNode, secrets: ReadonlySet<string>)
         .some(name => secrets.has(name))
     )
       return ['allowTerminals']
+    if (field === 'target' && text === 'newWorktree') return MAY_RUN_HOOKS
+    // A custom agent has rules of its own, and may never ask for permission.
+    if (field === 'agentId' && text.startsWith('agent:')) return ['allowAiGrantPermissions']
     return field === 'permissionMode' && letsGoOn(text) ? ['allowAiGrantPermissions'] : []
   })
-  return [...(NEEDED[type] ?? []), ...byFields]
+  const group = NODE_GROUPS.find(({ nodes }) => Object.hasOwn(nodes, type))?.id ?? ''
+  return [...(OF_GROUP[group] ?? []), ...(NEEDED[type] ?? []), ...byFields]
 }
 
 /**

@@ -67,7 +67,7 @@ export const COMMAND_RIGHTS = {
   mark_ai_session_seen: 'allowAiSessions',
   mark_ai_session_unread: 'allowAiSessions',
   broadcast_ai_prompt_state: 'payload',
-  move_ai_session_thread: 'allowAiSessions',
+  move_ai_session_thread: 'payload',
   list_active_ai_prompt_states: 'read',
   revert_turn_files: ['allowAiSessions', 'allowAiGrantPermissions'],
   redo_turn_files: ['allowAiSessions', 'allowAiGrantPermissions'],

@@ -42,6 +42,7 @@ export const remoteControlPermissionCatalog: readonly RemoteControlPermissionEnt
     group: 'ai',
     label: 'Use AI sessions',
     description: 'Open the AI chat panel and send prompts from the remote workspace.',
+    warning: "Threads can be deleted, too. This can't be undone.",
   },
   {
     key: 'allowAiGrantPermissions',
@@ -78,6 +79,7 @@ export const remoteControlPermissionCatalog: readonly RemoteControlPermissionEnt
     group: 'change',
     label: 'Manage Library',
     description: 'Save screenshots to the Library and clean up orphaned Library items.',
+    warning: "Artifacts can be deleted, too, with all their data. This can't be undone.",
   },
   {
     key: 'allowAutomationManagement',
