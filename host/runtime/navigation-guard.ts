@@ -14,6 +14,12 @@ export class NavigationGuard {
     root: BrowserSession,
     private readonly isLedToFile: (frame: string, url: string) => boolean,
   ) {
+    root.on('Target.targetCreated', ({ targetInfo }) => {
+      const { openerId, targetId } = targetInfo as Record<string, string>
+      const home = this.homes.get(openerId ?? '')
+      // A popup is closed at once, but could have sent its URL by then.
+      if (home) this.homes.set(targetId!, home)
+    })
     root.on('Target.targetDestroyed', ({ targetId }) => {
       // The target of a nested frame may be destroyed while the frame still exists.
       if (!this.homes.get(String(targetId))?.startsWith('orvo-ext:')) this.homes.delete(String(targetId))
