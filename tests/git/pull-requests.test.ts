@@ -7,6 +7,11 @@ import { removeFolder } from '../support/remove-folder.ts'
 let seeded: SeededForge
 let app: OpenApp
 let page: Page
+async function pick(name: string): Promise<void> {
+  await page.keyboard.press('Control+k')
+  await page.getByRole('combobox', { name: 'Search' }).fill(name)
+  await page.getByRole('option', { name }).first().click()
+}
 beforeAll(async () => {
   seeded = await seedForge()
   const { bin, forge } = seeded
@@ -31,14 +36,16 @@ beforeAll(async () => {
       number: 1,
       label: '#1',
     }
-    const dashboard = { id: 'd', name: 'Review', root: { kind: 'terminal', id: 'p', binding } }
-    await window.sidecar!.invoke('save_dashboards', { dashboards: [dashboard] })
+    const pane = { kind: 'terminal', id: 'p', binding }
+    const dashboards = [
+      { id: 'd', name: 'Review', root: pane },
+      { id: 'e', name: 'Lines first', root: { ...pane, id: 'q', pullRequestTab: 'changes' } },
+    ]
+    await window.sidecar!.invoke('save_dashboards', { dashboards })
   }, seeded.app)
   await page.reload()
   await page.getByRole('treeitem', { name: 'app' }).waitFor()
-  await page.keyboard.press('Control+k')
-  await page.getByRole('combobox', { name: 'Search' }).fill('Review')
-  await page.getByRole('option', { name: 'Review' }).first().click()
+  await pick('Review')
   // The pane's shortcuts work once it has the focus.
   await page.locator('#pane-p:focus').waitFor()
 })
@@ -126,4 +133,12 @@ test('a comment whose connection breaks is kept, and sent again only after a que
   await page.getByText('merged this pull request').waitFor()
   expect(pull.merged).toBe(true)
   expect(forge.faults).toEqual([])
+})
+
+test("a pull request's commands work before its comments were opened", async () => {
+  await pick('Lines first')
+  await page.locator('#pane-q [data-context-line]').first().waitFor()
+  await pick('Edit pull request…')
+  const dialog = page.getByRole('dialog', { name: 'Edit pull request #1' })
+  await expect.poll(() => dialog.isVisible()).toBe(true)
 })

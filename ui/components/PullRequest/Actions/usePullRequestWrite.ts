@@ -77,7 +77,7 @@ export function usePullRequestWrite(source: {
   }
   const primaryAction = computed(() => pullRequestPrimaryAction(actions.value, handlers, pending.value))
   function openDialog(isAllowed: boolean | undefined, open: () => Done): boolean {
-    if (!isAllowed || pending.value) return false
+    if (isAllowed === false || pending.value) return false
     void open()
     return true
   }
