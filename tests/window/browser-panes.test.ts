@@ -7,6 +7,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { connectPage, makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
 import { reachInPage } from '../support/reach-in-page.ts'
 import { removeFolder } from '../support/remove-folder.ts'
+import { typeByHand } from '../support/type-by-hand.ts'
 
 const env = { ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'), ORVO_SCRIPTED_STEP_MS: '20' }
 let app: OpenApp
@@ -161,6 +162,22 @@ test('dialogs, popups and downloads of a page are visible, and typed text surviv
   await expect.poll(() => inPage('document.readyState + document.title')).toBe('completeShop')
   await inPage('document.title = "Cart"')
   await page.getByRole('region', { name: 'Cart' }).waitFor()
+})
+
+test('a click from a web page into a field takes the keyboard along', async () => {
+  await openShop()
+  const session = await page.context().newCDPSession(page)
+  // The test tool simulates a permanent focus, which is disabled here.
+  await session.send('Emulation.setFocusEmulationEnabled', { enabled: false })
+  // The browser took the focus from the field only in some of the rounds.
+  for (let round = 0; round < 8; round++) {
+    await address().fill(web)
+    await address().press('Enter')
+    await expect.poll(() => inPage('document.hasFocus()')).toBe(true)
+    await address().click()
+    await typeByHand(page, ...'shop')
+    expect(await address().inputValue()).toBe('shop')
+  }
 })
 
 test('a popup communicates with its opener, also if it is filled later, and "back" returns to that', async () => {

@@ -60,11 +60,14 @@ export function takeKeyboardFromPage(): HTMLElement | null {
 }
 
 function createFrame(bridge: Bridge, browserId: string, partition: string): HTMLElement {
-  const element = document.createElement('controlledframe')
+  const element: HTMLElement & { contentWindow?: Window } = document.createElement('controlledframe')
   element.setAttribute('partition', partition)
   element.style.cssText = 'display: block; width: 100%; height: 100%; border: 0'
   // Tab enters a page from its place in the pane. Otherwise it would also enter hidden pages, where Enter submits a form.
   element.tabIndex = -1
+  // Focuses the page itself, as a click into it does. After the element's own `focus`, the browser would often focus this element
+  // again at the next click into a field of the window, and the field would lose the keyboard.
+  element.focus = () => element.contentWindow?.focus()
   // The host shows the page's dialogs, such as `alert`. As long as the dialog's object is kept here, the browser doesn't close
   // it.
   element.addEventListener('dialog', (event: GuestEvent) => {

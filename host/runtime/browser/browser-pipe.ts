@@ -60,8 +60,8 @@ export class BrowserPipe {
   private rest: Buffer[] = []
   private ending: Message | null = null
 
-  constructor(command: string, args: string[], env: NodeJS.ProcessEnv) {
-    this.process = spawn(command, args, { env, stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] })
+  constructor(command: string, args: string[], options: { cwd: string; env: NodeJS.ProcessEnv }) {
+    this.process = spawn(command, args, { ...options, stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] })
     let complaint = ''
     this.process.stderr!.on('data', chunk => (complaint = (complaint + chunk).slice(-2000)))
     ;(this.process.stdio[4] as Readable).on('data', chunk => this.read(chunk))

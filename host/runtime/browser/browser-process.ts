@@ -134,7 +134,8 @@ export async function startBrowser(start: BrowserStart): Promise<BrowserPipe> {
       ...machineSettings(),
       ...sandbox,
     ],
-    prepareProfile(userDataDir, { dark }),
+    // The browser may leave files in the folder in which it is started.
+    { cwd: userDataDir, env: prepareProfile(userDataDir, { dark }) },
   )
 }
 
