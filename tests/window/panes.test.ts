@@ -4,6 +4,7 @@ import type { Locator, Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
+import { typeByHand } from '../support/type-by-hand.ts'
 
 let app: OpenApp
 let page: Page
@@ -298,5 +299,28 @@ test('an Alt click shows a pane as a glance, which can be moved to a tab, and th
   await page.getByRole('region', { name: 'Workspace', exact: true }).getByRole('button').first().click()
   await expect.poll(() => page.getByRole('dialog', { name: 'Overview map' }).count()).toBe(0)
   await expect.poll(() => tabs().first().getAttribute('aria-selected')).toBe('true')
+  expect(errors).toEqual([])
+})
+
+test('the pane chosen on the overview map gets all keys, also while the map closes', async () => {
+  await openTerminal()
+  await page.getByRole('button', { name: 'New workspace' }).click()
+  await pane('shop').waitFor({ state: 'hidden' })
+  const tile = page.getByRole('dialog', { name: 'Overview map' }).getByRole('region').first()
+  const openMap = async () => {
+    await page.keyboard.press('Control+Alt+m')
+    await tile.waitFor()
+    // Waits until the map has moved into place, as a person would.
+    await page.waitForTimeout(500)
+  }
+  await openMap()
+  await tile.getByRole('button').first().focus()
+  await typeByHand(page, 'Enter', ...'one')
+  await openMap()
+  await typeByHand(page, 'Escape', ...'two')
+  await openMap()
+  await tile.getByRole('button', { name: 'shop, shop' }).click()
+  await typeByHand(page, ...'three')
+  await expect.poll(() => read('shop')).toContain('onetwothree')
   expect(errors).toEqual([])
 })

@@ -23,8 +23,6 @@ export const overviewMap = reactive({
   isClosing: false,
   camera: null as OverviewMapCamera | null,
   shellMotion: { ...STILL },
-  /** Whether the map was closed by choosing a pane. That pane then gets the focus. */
-  closedByJump: false,
 })
 
 export function openMap(): void {
@@ -39,15 +37,6 @@ export async function closeOverviewMap(): Promise<void> {
     overviewMap.isClosing = false
     overviewMap.open = false
   }
-}
-export function closeAfterJump(): void {
-  overviewMap.closedByJump = true
-  overviewMap.open = false
-}
-export function consumeClosedByJump(): boolean {
-  const wasJump = overviewMap.closedByJump
-  overviewMap.closedByJump = false
-  return wasJump
 }
 export function toggleOverviewMap(): void {
   if (overviewMap.open) void closeOverviewMap()
