@@ -5,7 +5,7 @@ import { readSettings } from '../settings/settings-service.ts'
 import { KNOWN_AGENTS } from './catalogue.ts'
 import { learnNodeVersion } from './node-packages.ts'
 import { endLeftOvers } from './marked-processes.ts'
-import { listEnabledAgents, listKnownAgents } from './resolve-agent.ts'
+import { canRun, listEnabledAgents, listKnownAgents } from './resolve-agent.ts'
 import { AUTH_KIND, prepareSignIn, probeSignIn } from './sign-in.ts'
 
 /** State of the list of agents. The list is part of the app, so it is always up to date. */
@@ -33,8 +33,13 @@ export function createAgentsService(backend: Backend): Service {
       },
       probe_agent_auth: ({ agentId }) => probeSignIn(backend, agentId),
       prepare_agent_terminal_login: ({ agentId, methodId }) => prepareSignIn(backend, agentId, methodId),
-      detect_agent_clis: () =>
-        KNOWN_AGENTS.map(({ id, command }) => ({ agentId: id, found: findProgram(command) !== null })),
+      async detect_agent_clis() {
+        await learnNodeVersion()
+        return KNOWN_AGENTS.filter(agent => canRun(agent, settings())).map(({ id, command }) => ({
+          agentId: id,
+          found: findProgram(command) !== null,
+        }))
+      },
     },
   }
 }

@@ -56,6 +56,14 @@ function launchKnown(agent: KnownAgent, { ompExecutablePath }: Settings): Omit<A
   return { id, name, program, args, startMs: START_MS }
 }
 
+export function canRun(agent: KnownAgent, settings: Settings): boolean {
+  try {
+    return launchKnown(agent, settings) !== null
+  } catch {
+    return false
+  }
+}
+
 /** Returns the command by which the person signs in to an agent. Null if the agent has none for this method. */
 export function findSignInCommand(agentId: string, methodId: string): string[] | null {
   const known = KNOWN_AGENTS.find(({ id }) => id === baseAgentId(agentId))

@@ -11,6 +11,9 @@ test('detected agents are only suggested while the agent settings are untouched'
     enabledRegistryAgents: ['codex-acp', 'gemini', 'own'].map(id => ({ id, env: {} })),
   })
   expect(suggestDetectedAgents([], fresh)).toBeNull()
+  // None is installed, and the usual one can't run here.
+  const runnable = ['gemini', 'codex-acp'].map(agentId => ({ agentId, found: false }))
+  expect(suggestDetectedAgents(runnable, fresh)?.defaultAiProvider).toBe('codex-acp')
   const withKey = { ...fresh, enabledRegistryAgents: [{ id: 'claude-acp', env: { KEY: 'x' } }] }
   expect(suggestDetectedAgents(detections, withKey)).toBeNull()
   expect(suggestDetectedAgents(detections, { ...fresh, defaultAiProvider: 'gemini' })).toBeNull()

@@ -1,5 +1,6 @@
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 
+/** An agent that can run on this computer. */
 export interface AgentDetection {
   agentId: string
   found: boolean
@@ -27,7 +28,10 @@ export function orderSetupAgents<A extends { id: string }>(
 }
 
 type AgentChoice = Pick<AppSettings, 'enabledRegistryAgents' | 'defaultAiProvider'>
-/** Settings with the detected agents; null if there are none, or if the person has already changed the defaults. */
+/**
+ * Settings with the detected agents, or with one that can be installed if there are none. Null if no agent can run, or if the
+ * person has already changed the defaults.
+ */
 export function suggestDetectedAgents(
   detections: readonly AgentDetection[],
   { defaultAiProvider, enabledRegistryAgents: enabled }: AgentChoice,
@@ -38,8 +42,10 @@ export function suggestDetectedAgents(
     enabled.length === 1 &&
     only!.id === DEFAULT &&
     !Object.keys(only!.env).length
-  const found = [...foundAgentIds(detections)].map(id => ({ id }))
-  const ids = orderSetupAgents(found, detections).visible.map(({ id }) => id)
+  const agents = detections.map(({ agentId }) => ({ id: agentId }))
+  const offered = orderSetupAgents(agents, detections).visible.map(({ id }) => id)
+  const found = foundAgentIds(detections)
+  const ids = found.size ? offered.filter(id => found.has(id)) : offered.slice(0, 1)
   if (!isUntouched || !ids.length) return null
   return { enabledRegistryAgents: ids.map(id => ({ id, env: {} })), defaultAiProvider: ids[0]! }
 }

@@ -64,7 +64,11 @@ export function useSetupProjects(): SetupProjects {
       return state.data.projects.length ? 'Continue' : 'Continue without projects'
     }),
     async addAndContinue() {
-      if ((await source.addSelected()) && !isGone) next()
+      const isDone = await source.addSelected()
+      if (isGone) return
+      if (isDone) next()
+      // The list of projects shows why one couldn't be added.
+      else flow.subView = null
     },
     async pickFolder() {
       if (addProject.folderPicking) return
