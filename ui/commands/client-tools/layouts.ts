@@ -64,7 +64,7 @@ export const templateTools = {
   open_manage_templates: {
     activityTargets: settingsTab('templates'),
     handler(_, { runner }) {
-      runner.openManageTemplates()
+      runner.openSettings('templates')
       return { opened: true }
     },
   },

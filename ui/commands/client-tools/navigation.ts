@@ -3,7 +3,6 @@ import { palette } from '../palette/palette-store.ts'
 import { textOf } from '@/model/ai/tool-values.ts'
 import { confirmationDetails, withTechnicalInput } from '@/model/assistant/client-tool.ts'
 import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
-import { findPaneWrittenIn } from '@/platform/hand.ts'
 import { isOffered } from '@/settings/offered.ts'
 import { resolveSettingsSectionAlias } from '@/settings/settings-section-alias.ts'
 import { settingsTabs } from '@/settings/settings-tabs.ts'
@@ -41,9 +40,6 @@ export const navigationTools = {
     activityTargets: targetActiveTab,
     handler(input) {
       const query = textOf(input.query)
-      // The palette takes the keyboard, and the next Enter would run its first entry.
-      if (findPaneWrittenIn())
-        throw new Error('The person is writing, so nothing was opened. Try again later.')
       palette.openPalette(query)
       return { opened: true, query }
     },

@@ -17,6 +17,8 @@ import { type ClientToolContext, createClientToolContext } from './client-tool-c
 const READS = /^(?:get|list|search)_(?!global_variable)/
 /** Names of tools that move the focus on purpose. */
 const TAKES_KEYBOARD = /^(?:focus_|toggle_pane_fullscreen$|open_command_palette$)/
+/** Names of tools that open a dialog or the settings, which cover the panes. */
+const COVERS_PANES = /^prompt_|_(?:dialog|palette|picker|prompt|settings|templates)$/
 
 const GONE = 'Nothing was done: the agent had stopped waiting.'
 
@@ -107,6 +109,9 @@ export function createClientToolExecutor(isWanted: (requestId: string) => boolea
       const endActivity = beginActivity(targetsOf(tool, input, context))
       let result: ClientToolResult
       try {
+        // Somebody who is typing would answer the dialog with the next Enter, and stash the changes, for example.
+        if (writtenIn && COVERS_PANES.test(tool.name))
+          throw new Error('The person is writing, so nothing was opened. Try again later.')
         result = {
           success: true,
           output: (await tool.handler(input, context)) ?? {},

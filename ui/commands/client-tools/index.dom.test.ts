@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import { FakeBackend } from '@/store/app/fake-adapter.ts'
+
+test('tools of agents open no dialog over a pane in which somebody writes', async () => {
+  const backend = new FakeBackend()
+  backend.addProject('/shop')
+  Object.assign(backend.answers, { take_ai_client_tool_call: () => true, respond_ai_client_tool: () => null })
+  await (await backend.openPage()).init()
+  const { findClientTool } = await import('./index.ts')
+  const { createClientToolExecutor } = await import('@/store/assistant/client-tool-executor.ts')
+  const { runToolHandler } = createClientToolExecutor(() => true)
+  document.body.innerHTML = '<div data-pane-id="one"><textarea>half a sentence</textarea></div>'
+  document.querySelector('textarea')!.focus()
+  for (const name of [
+    'open_command_palette',
+    'open_git_stash_dialog',
+    'open_settings',
+    'new_custom_script_prompt',
+    'prompt_save_dashboard',
+  ]) {
+    const call = { backendSessionId: 'one', requestId: name, input: {}, mayRun: false }
+    await runToolHandler({ ...call, tool: findClientTool(name)! })
+    expect(backend.calls.at(-1)).toMatchObject([
+      'respond_ai_client_tool',
+      { requestId: name, result: { error: expect.stringContaining('is writing') } },
+    ])
+  }
+})
