@@ -4,6 +4,7 @@ import { settingsTabOfFieldId } from '@/settings/settings-tabs.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { closeInbox } from '../inbox/triage.ts'
 import type { SettingsSlice } from './settings-slice.ts'
+import { setTaskSettingsFocusTarget } from './task-settings-page.ts'
 
 export interface SettingsDialogSlice {
   /** Opens the settings anew, without the unsaved changes of settings that are open. */
@@ -18,6 +19,7 @@ export function createSettingsDialogSlice(state: AppState, settings: SettingsSli
     closeInbox(state)
     Object.assign(state, { diskSpaceOpen: false, usageDetailsOpen: false })
     state.inboxSettingsProjectId = null
+    setTaskSettingsFocusTarget(null)
     settings.syncSettingsDraftFromSaved()
     state.settingsActiveTab = tab && resolveSettingsSectionAlias(tab)
     state.settingsOpenedByAgent = !focus

@@ -37,6 +37,7 @@ export function generalEntries({ isRemoteControlClient }: SettingsSearchContext)
     ],
   ])
   return [
+    ...entryRows('general', null, [['settings-file', 'Export or import settings', { keywords: ['backup'] }]]),
     ...(isRemoteControlClient ? [] : startup),
     ...entryRows('general', 'Glance', [
       [
