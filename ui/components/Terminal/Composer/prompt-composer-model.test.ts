@@ -7,6 +7,7 @@ import { useSharedDrafts } from '@/store/workspace/drafts/shared-drafts.ts'
 import { createPromptComposerModel } from './prompt-composer-model.ts'
 
 const place = vi.hoisted(() => ({ scope: null as { paneId: string } | null }))
+vi.mock('@/commands/shortcuts/pane-keyboard.ts', () => ({ mayTakeKeyboard: () => true }))
 vi.mock('@/components/Common/Panes/pane-scope.ts', () => ({ usePaneScope: () => place.scope }))
 beforeEach(() => {
   place.scope = null
@@ -196,6 +197,15 @@ test('the caret stays in the middle of a draft while another shell replaces the 
   startShell()
   composer.attach(editor)
   expect([composer.text.value, moveTo.mock.calls]).toEqual(['git status --short', [[10]]])
+})
+
+test('the editor does not take the focus from a program that started before the editor was there', () => {
+  const { composer } = open()
+  const focus = vi.fn()
+  composer.focus()
+  composer.focusProcess()
+  composer.attach({ focus, element: () => null, insert() {}, caret: () => 0, moveTo() {} })
+  expect(focus).not.toHaveBeenCalled()
 })
 
 test('the draft moves to the plain terminal and back', () => {

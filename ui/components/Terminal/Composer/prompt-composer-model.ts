@@ -275,6 +275,9 @@ export function createPromptComposerModel({
       const pasted = cleanPastedText((await readClipboardText().catch(onError)) ?? '')
       if (pasted) insert(pasted)
     },
-    focusProcess,
+    focusProcess() {
+      wantsFocus = false
+      focusProcess()
+    },
   }
 }
