@@ -17,7 +17,7 @@ const RENAME: Entry = {
 }
 const fullscreenToggleItem = (isFullscreen: boolean): Entry => ({
   label: isFullscreen ? 'Exit fullscreen' : 'Enter fullscreen',
-  icon: isFullscreen ? 'i-lucide-minimize' : 'i-lucide-maximize',
+  icon: isFullscreen ? 'i-lucide-minimize-2' : 'i-lucide-maximize-2',
   action: { type: 'toggleFullscreen' },
   command: 'togglePaneFullscreen',
 })
