@@ -11,6 +11,13 @@ import { explainFailure, isDamage } from './storage/explain-failure.ts'
 const END_MS = 2500
 const LAST_WORDS_MS = 250
 
+/**
+ * Tells if an error comes from a mistake in the code, which is found by the stack trace. All others are expected, such as a
+ * missing git identity, and their message says enough.
+ */
+const isMistake = (error: unknown) =>
+  [TypeError, RangeError, ReferenceError].some(kind => error instanceof kind)
+
 /** Answers the host's commands until the host closes standard input. Each command is a line of JSON. */
 export function serveHost(createAreas: (backend: Backend, ask: Ask) => Service[]): void {
   // Nothing else may be written to standard output, because the host reads it.
@@ -35,8 +42,7 @@ export function serveHost(createAreas: (backend: Backend, ask: Ask) => Service[]
     return Object.hasOwn(handlers, name) ? (handlers[name as CommandName] as Handler<CommandName>) : undefined
   }
 
-  function noteFailure(error: unknown): void {
-    console.error('[backend]', error)
+  function repairIfDamaged(error: unknown): void {
     if (isDamage(error)) backend.repair().catch(failure => console.error('[backend] repair failed:', failure))
   }
 
@@ -66,8 +72,10 @@ export function serveHost(createAreas: (backend: Backend, ask: Ask) => Service[]
       if (change) backend.emit('app-data:changed', change, others)
       return { result }
     } catch (error) {
-      noteFailure(error)
-      return { error: explainFailure(error), reason: reasonOf(error) }
+      const message = explainFailure(error)
+      console.error(`[backend] ${name}:`, isMistake(error) ? error : message)
+      repairIfDamaged(error)
+      return { error: message, reason: reasonOf(error) }
     }
   }
 
@@ -129,5 +137,8 @@ export function serveHost(createAreas: (backend: Backend, ask: Ask) => Service[]
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'])
     process.on(signal, () => setTimeout(() => void end(), LAST_WORDS_MS))
   // An error in one service must not end the terminals and agents of all others.
-  process.on('uncaughtException', noteFailure)
+  process.on('uncaughtException', error => {
+    console.error('[backend]', error)
+    repairIfDamaged(error)
+  })
 }
