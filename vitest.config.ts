@@ -10,10 +10,10 @@ const base = {
   root,
   resolve: { alias },
   test: {
-    // Generous, because a busy machine is slow.
-    testTimeout: 30_000,
-    hookTimeout: 90_000,
-    expect: { poll: { timeout: 15_000 } },
+    // These limits only end what hangs. On a busy machine, a test may take ten times as long as alone.
+    testTimeout: 300_000,
+    hookTimeout: 300_000,
+    expect: { poll: { timeout: 60_000 } },
     // With an author from the machine's git configuration, a test that forgot to set one would still pass.
     env: { GIT_CONFIG_SYSTEM: '/dev/null' },
     execArgv: process.allowedNodeEnvironmentFlags.has(OWN_STORAGE_OFF) ? [OWN_STORAGE_OFF] : [],
@@ -69,9 +69,6 @@ export default defineConfig({
           globalSetup: './tests/support/install-window.ts',
           // `npm run try-agents` only runs the tests with real agents.
           include: [process.env.ORVO_TRY_AGENTS ? 'tests/**/*.try.ts' : 'tests/**/*.test.ts'],
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
-          expect: { poll: { timeout: 30_000 } },
           // A window has several processes, and keys must be typed at a person's pace.
           maxWorkers: '60%',
           // The last lines of a run name each test that passed only at the second try.
