@@ -80,7 +80,10 @@ function makeProjects(home, times) {
 async function makeModels(data, home, paths) {
   const backend = startBackend(data, { HOME: home })
   try {
-    for (const path of paths) await backend.invoke('add_project', { path })
+    for (const path of paths) {
+      await backend.invoke('trust_git_repository', { cwd: path })
+      await backend.invoke('add_project', { path })
+    }
     const { data: known, settings } = await backend.invoke('get_app_state', null)
     for (const { id } of known.projects) await backend.invoke('scan_project', { projectId: id })
     await backend.invoke('save_settings', { settings: { ...settings, defaultAiProvider: 'scripted' } })

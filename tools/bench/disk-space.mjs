@@ -30,6 +30,7 @@ export async function measure() {
     for (let n = 0; n < PROJECTS; n++) {
       const path = join(folder, `project-${n}`)
       fill(path)
+      await backend.invoke('trust_git_repository', { cwd: path })
       await backend.invoke('add_project', { path })
     }
     let isOver = false

@@ -84,7 +84,10 @@ export async function measure() {
   const app = await openApp(folder)
   const { page } = app
   await page.setViewportSize({ width: 1400, height: 900 })
-  await page.evaluate(path => window.sidecar.invoke('add_project', { path }), cwd)
+  await page.evaluate(async path => {
+    await window.sidecar.invoke('trust_git_repository', { cwd: path })
+    await window.sidecar.invoke('add_project', { path })
+  }, cwd)
   await page.reload()
   await page.getByRole('treeitem', { name: 'project' }).first().waitFor()
   // Git commands are only available once the repository has been read.

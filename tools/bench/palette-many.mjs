@@ -38,6 +38,7 @@ async function fill(page, projects) {
     await page.evaluate(
       async ([path, count]) => {
         const { invoke } = window.sidecar
+        await invoke('trust_git_repository', { cwd: path })
         const { projects } = await invoke('add_project', { path })
         const { id: projectId } = projects.find(project => project.path === path)
         await invoke('scan_project', { projectId })

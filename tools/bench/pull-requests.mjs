@@ -53,7 +53,11 @@ export async function measure() {
   })
   const { page } = app
   await page.setViewportSize({ width: 1500, height: 950 })
-  const add = path => page.evaluate(path => window.sidecar.invoke('add_project', { path }), path)
+  const add = path =>
+    page.evaluate(async path => {
+      await window.sidecar.invoke('trust_git_repository', { cwd: path })
+      await window.sidecar.invoke('add_project', { path })
+    }, path)
   await add(large)
   await add(busy)
   await page.reload()
