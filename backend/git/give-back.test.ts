@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createGitTasks } from './git-tasks.ts'
 import { TestRepository } from './test-repository.ts'
 import { gitChanges } from './watch/git-changes.ts'
 
@@ -79,6 +80,44 @@ test('what an agent writes during a command that fails stays', async () => {
   await expect(checkOut()).rejects.toThrow('Discard or stash what has changed in edited and 1 other file.')
   expect(repo.git('status', '--porcelain', '-uall')).toBe(' M edited\n?? new/file\n')
   expect(readFileSync(join(cwd, 'edited'), 'utf8')).toBe('mine\n')
+})
+
+test('a file may become a folder, and a folder a file', async () => {
+  const replace = (old: string, path: string, text: string) => {
+    rmSync(join(cwd, old), { recursive: true })
+    repo.write(path, text)
+  }
+  const read = (path: string) => readFileSync(join(cwd, path), 'utf8')
+  const stashAndPop = async (isCleared: () => void) => {
+    const [stash] = await gitChanges.createStash({ cwd, message: null, includeUntracked: true })
+    isCleared()
+    expect(repo.git('status', '--porcelain')).toBe('')
+    await gitChanges.popStash({ cwd, stashId: stash!.id })
+  }
+  repo.write('util', 'a\n')
+  const first = repo.commit('file')
+  repo.git('switch', '-qc', 'other')
+  replace('util', 'util/index', 'b\n')
+  await stashAndPop(() => expect(read('util')).toBe('a\n'))
+  expect(read('util/index')).toBe('b\n')
+  repo.commit('folder')
+  replace('util', 'util', 'c\n')
+  await stashAndPop(() => expect(read('util/index')).toBe('b\n'))
+  expect(read('util')).toBe('c\n')
+
+  repo.git('reset', '-q', '--hard')
+  repo.git('switch', '-q', 'main')
+  repo.git('branch', '-q', '--set-upstream-to=other')
+  for (const run of [
+    checkOut,
+    () => gitChanges.mergeBranch({ cwd, name: 'other', noFf: false }),
+    () => createGitTasks(() => {}).pullRepository({ cwd, limit: 1 }),
+  ]) {
+    await run()
+    expect(read('util/index')).toBe('b\n')
+    repo.git('switch', '-q', 'main')
+    repo.git('reset', '-q', '--hard', first)
+  }
 })
 
 test('a checkout that leaves out a file says so, and discarding that change writes the file', async () => {

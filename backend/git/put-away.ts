@@ -52,22 +52,30 @@ async function record(
   includeUntracked: boolean,
 ): Promise<Recorded> {
   return await withOwnIndex(gitDir, async env => {
+    const list = async (which: readonly string[]) => {
+      const paths = (await runGit(root, ['ls-files', ...which, '-z'], { env })).split('\0')
+      // Leaves out nested repositories, whose paths end with a slash.
+      return paths.filter(path => path && !path.endsWith('/'))
+    }
     // Git can't stash a file that it knows without its text (`git add -N`). Without its entry, that is an untracked file.
     const input = await runGit(root, ['diff-files', '--diff-filter=A', '--name-only', '-z'], { env })
     if (input) await runGit(root, ['update-index', '--force-remove', '-z', '--stdin'], { env, input })
+    // Stages new files in a folder that replaces a known file. As untracked files, git would restore them before it deletes that
+    // file, and fail.
+    const inTheWay = await list(['--killed'])
+    const add = (paths: string[]) => {
+      const args = ['update-index', '--add', '--remove', '--replace', '-z', '--stdin']
+      return runGit(root, args, { ...READS_FILES, env, input: paths.join('\0') })
+    }
+    if (inTheWay.length) await add(inTheWay)
     const tracked = (await runGit(root, ['stash', 'create', message], { env })).trim()
-    const others = includeUntracked
-      ? (await runGit(root, ['ls-files', '--others', '--exclude-standard', '-z'], { env })).split('\0')
-      : []
-    // Leaves out nested repositories, whose paths end with a slash.
-    const files = others.filter(path => path && !path.endsWith('/'))
+    const files = includeUntracked ? await list(['--others', '--exclude-standard']) : []
     if (!files.length) return { stash: tracked, tree: `${tracked}^{tree}` }
 
     const base = tracked ? `${tracked}^1` : head
     const write = async () => (await runGit(root, ['write-tree'], { env })).trim()
     await runGit(root, ['read-tree', '--empty'], { env })
-    const add = ['update-index', '--add', '--remove', '-z', '--stdin']
-    await runGit(root, add, { ...READS_FILES, env, input: files.map(path => `${path}\0`).join('') })
+    await add(files)
     const untracked = await write()
     await runGit(root, ['read-tree', `${tracked || base}^{tree}`], { env })
     const entries = await runGit(root, ['ls-tree', '-r', '-z', '--full-tree', untracked])
@@ -113,11 +121,11 @@ export async function putAway(
       await wait(1000)
       continue
     }
-    const cleared = await listNames(root, ['--ignore-submodules=all', tree, 'HEAD'])
-    const input = cleared.map(path => `${path}\0`).join('')
+    const restored = await listNames(root, ['--ignore-submodules=all', '--diff-filter=d', tree, 'HEAD'])
+    const input = restored.map(path => `${path}\0`).join('')
     const unstage = async () => {
       // The index has to know the new sizes. Where git changes line ends, it would take the files for changed otherwise.
-      const read = ['update-index', '--info-only', '--add', '--remove', '-z', '--stdin']
+      const read = ['update-index', '--info-only', '--add', '--remove', '--replace', '-z', '--stdin']
       await runGit(root, read, { ...READS_FILES, input })
       await runGit(root, ['reset', '--quiet'])
     }
