@@ -380,6 +380,9 @@ export class GitLabForge extends ForgeServer {
       notes.push({ id: this.newId(), ...note })
       return [201, this.toNote(mr, notes.at(-1)!)]
     },
+    // Nobody sees or publishes the drafts of others.
+    'GET /projects/:id/merge_requests/:iid/draft_notes': ({ mr, viewer }) =>
+      mr.drafts.filter(({ author }) => author === viewer).map(({ id, note }) => ({ id, note })),
     'POST /projects/:id/merge_requests/:iid/draft_notes': async asked => {
       const { mr, body, viewer } = asked
       const position = body.position as Part | undefined
@@ -390,6 +393,12 @@ export class GitLabForge extends ForgeServer {
     },
     'DELETE /projects/:id/merge_requests/:iid/draft_notes/:draft': ({ mr, params }) => {
       mr.drafts = mr.drafts.filter(({ id }) => id !== Number(params.draft))
+      return [204, null]
+    },
+    'POST /projects/:id/merge_requests/:iid/draft_notes/bulk_publish': ({ mr, viewer }) => {
+      for (const { author, note, position } of mr.drafts)
+        if (author === viewer) this.addDiscussion(mr, viewer, note, position)
+      mr.drafts = mr.drafts.filter(({ author }) => author !== viewer)
       return [204, null]
     },
     'PUT /projects/:id/merge_requests/:iid/draft_notes/:draft/publish': ({ mr, params, viewer }) => {

@@ -93,6 +93,10 @@ test('a review with comments on unchanged lines is posted as a whole, and a refu
     commitId: mr.sha,
   }
   await backend.invoke('submit_pull_request_review', { ...of, submission })
+  // GitLab sends a mail for each of these requests.
+  expect(forge.log.filter(line => line.includes('publish'))).toEqual([
+    expect.stringContaining('bulk_publish'),
+  ])
   const { threads } = (await backend.invoke('get_pull_request_review_threads', fresh()))!
   expect(threads.map(({ side, line, startLine }) => [side, line, startLine])).toEqual([
     ['RIGHT', 20, null],
@@ -124,6 +128,8 @@ test('a review publishes neither drafts begun at the forge nor those of a review
     const submission = { event: 'comment' as const, body: null, comments, commitId: mr.sha }
     return backend.invoke('submit_pull_request_review', { ...of, submission })
   }
+  const readNotes = () => mr.discussions.flatMap(({ notes }) => notes.map(({ body }) => body))
+  const before = readNotes().length
   mr.drafts.push({ id: 1, author: 'bob', note: 'Not yet' })
   let posted = 0
   forge.interfere = ({ method }, response) => {
@@ -134,8 +140,7 @@ test('a review publishes neither drafts begun at the forge nor those of a review
   await expect(submit('Silly', 'Two')).rejects.toThrow('enough requests')
   forge.interfere = undefined
   await submit('Better', 'Two')
-  const notes = mr.discussions.flatMap(discussion => discussion.notes.map(({ body }) => body))
-  expect(notes.slice(-2)).toEqual(['Better', 'Two'])
+  expect(readNotes().slice(before)).toEqual(['Better', 'Two'])
   expect(mr.drafts).toMatchObject([{ note: 'Not yet' }])
 })
 

@@ -253,51 +253,55 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
     })
   }
 
-  /** Addresses of drafts that a failed review has left. The person may have begun other drafts on GitLab's own page. */
-  const leftDrafts = new Set<string>()
-  async function dropDrafts(): Promise<void> {
-    for (const draft of leftDrafts) {
-      await http.ask(draft, { method: 'DELETE' }).catch((error: ForgeError) => {
-        if (error.kind !== 'notFound') throw error
-      })
-      leftDrafts.delete(draft)
-    }
+  /** Drafts that couldn't be deleted after a failed review. */
+  const leftDrafts = new Set<number>()
+  /**
+   * Publishes drafts of comments, all at once if possible, so that GitLab sends a single mail. That would include drafts which the
+   * person has begun on GitLab's own page. If there are any, each draft is published on its own.
+   */
+  async function publishDrafts(path: string, ids: readonly number[]): Promise<void> {
+    const waiting = await http.askPages<{ id: number }>(`${path}?per_page=${PAGE}`)
+    const others = waiting.map(({ id }) => id).filter(id => !ids.includes(id))
+    for (const id of others) if (leftDrafts.has(id)) await http.ask(`${path}/${id}`, { method: 'DELETE' })
+    if (others.every(id => leftDrafts.has(id))) await http.ask(`${path}/bulk_publish`, { method: 'POST' })
+    else for (const id of ids) await http.ask(`${path}/${id}/publish`, { method: 'PUT' })
   }
   /**
-   * Sends a review. Its comments are created as drafts, so that GitLab refuses a wrong one before any is published. They are
-   * published last, because a verdict can be repeated, while comments would appear twice.
+   * Sends a review. Its texts are created as drafts, so that GitLab refuses a wrong one before any is published. They are published
+   * last, because a verdict can be repeated, while comments would appear twice.
    */
   async function submitReview(repo: string, number: number, review: PlacedReview): Promise<void> {
     const path = requestPath(repo, number)
     const { event, body, comments, commitId } = review
     const [record, { username }] = await Promise.all([readRequest(repo, number), viewer()])
     requireSeen(record.diff_refs?.head_sha, commitId)
-    await dropDrafts().catch(() => {})
-    const drafts: string[] = []
-    const texts = [...comments.map(comment => comment.body), ...(body ? [body] : [])]
-    const isSame = (note: NoteRecord) => note.author?.username === username && texts.includes(note.body)
+    const texts: { note: string; position?: object }[] = comments.map(comment => ({
+      note: comment.body,
+      position: toPosition(record, comment),
+    }))
+    if (body) texts.push({ note: body })
+    const isSame = (note: NoteRecord) =>
+      note.author?.username === username && texts.some(text => text.note === note.body)
+    const drafts: number[] = []
     try {
-      for (const comment of comments) {
-        const draft = { note: comment.body, position: toPosition(record, comment) }
-        const { id } = await http.ask<NoteRecord>(`${path}/draft_notes`, { method: 'POST', body: draft })
-        drafts.push(`${path}/draft_notes/${id}`)
+      for (const body of texts) {
+        const { id } = await http.ask<{ id: number }>(`${path}/draft_notes`, { method: 'POST', body })
+        drafts.push(id)
       }
       if (event === 'approve') await approve(repo, number, commitId)
       if (event === 'requestChanges')
         await http.ask(`${path}/notes`, { method: 'POST', body: { body: '/request_changes' } })
-      await sendInParts(
-        texts,
-        async () => {
-          for (const draft of drafts) await http.ask(`${draft}/publish`, { method: 'PUT' })
-          if (body) await http.ask(`${path}/notes`, { method: 'POST', body: { body } })
-        },
-        async () =>
-          (await http.askPages<NoteRecord>(`${path}/notes?per_page=${PAGE}&sort=desc`, PAGE)).filter(isSame),
-        ({ id }) => http.ask(`${path}/notes/${id}`, { method: 'DELETE' }),
-      )
+      const readNewest = () => http.askPages<NoteRecord>(`${path}/notes?per_page=${PAGE}&sort=desc`, PAGE)
+      if (drafts.length)
+        await sendInParts(
+          texts,
+          () => publishDrafts(`${path}/draft_notes`, drafts),
+          async () => (await readNewest()).filter(isSame),
+          ({ id }) => http.ask(`${path}/notes/${id}`, { method: 'DELETE' }),
+        )
     } catch (error) {
-      for (const draft of drafts) leftDrafts.add(draft)
-      await dropDrafts().catch(() => {})
+      for (const id of drafts)
+        await http.ask(`${path}/draft_notes/${id}`, { method: 'DELETE' }).catch(() => leftDrafts.add(id))
       throw error
     }
   }
