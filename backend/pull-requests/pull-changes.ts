@@ -121,6 +121,8 @@ export class PullChanges {
     } catch (error) {
       if (!(error instanceof ForgeError) || !error.isUnanswered) throw error
       void this.refresh(place, number, change).catch(() => {})
+      // For a review that was sent in parts, the message is already complete.
+      if (error.reason === 'unanswered') throw error
       const text = `${forgeDisplayName(place.repo)} didn't answer, but may have done it. Look before you try again.`
       throw new ForgeError(error.kind, text, { isUnanswered: true, reason: 'unanswered' })
     }

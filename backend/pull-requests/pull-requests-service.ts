@@ -200,7 +200,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     create_pull_request_review_comment({ commitId, comment, ...of }) {
       const { path, side, line, body } = comment
       const keyOf = (projectId: string) => diffCommentKey(projectId, of.number, path, side, line)
-      return comments.post({ ...of, keyOf, body }, () =>
+      return comments.post({ ...of, keyOf, body, commitId }, () =>
         review(of, { kind: 'lineComment', commitId, comment }),
       )
     },

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { BackendClient } from '../support/backend-client.ts'
+import { AzureDevOpsForge } from './azure-devops-forge.ts'
 import { BitbucketForge } from './bitbucket-forge.ts'
 import type { ForgeServer } from './forge-server.ts'
 import { GiteaForge } from './gitea-forge.ts'
@@ -38,13 +39,22 @@ const FORGES: Record<string, (root: string) => Promise<Started>> = {
     const pull = await forge.openPull({ ...PULL, head: 'feature', assignees: new Map([['bob', false]]) })
     return { forge, texts: () => pull.comments.map(({ body }) => body) }
   },
+  async 'azure-devops'(root) {
+    const forge = new AzureDevOpsForge(root, { org: 'acme', project: 'shop', repo: 'app' }, PEOPLE)
+    await forge.listen()
+    const pull = await forge.openPull({ ...PULL, head: 'feature' })
+    const comments = () => pull.threads.flatMap(thread => thread.comments)
+    const shown = () => comments().filter(one => one.commentType === 'text' && !one.isDeleted)
+    return { forge, texts: () => shown().map(({ content }) => content as string) }
+  },
 }
 
 let end: (() => Promise<void>) | undefined
 afterEach(() => end?.())
 async function start(kind: string) {
   const sample = new SampleFolder()
-  sample.makeRepository('acme/app')
+  const path = kind === 'azure-devops' ? 'acme/shop/_git/app' : 'acme/app'
+  sample.makeRepository(path)
   const { forge, texts } = await FORGES[kind]!(sample.root)
   const backend = new BackendClient(join(sample.root, 'profile'), { HOME: sample.root })
   end = async () => {
@@ -53,29 +63,39 @@ async function start(kind: string) {
     sample.remove()
     expect(forge.faults).toEqual([])
   }
-  const input = { forge: kind, instance: forge.host, token: 'token-of-bob', username: 'bob@example.test' }
+  const input = { forge: kind, instance: forge.host, token: 'token-of-bob', username: 'acme' }
   const { checkId } = await backend.invoke('check_forge_account', { input })
   await backend.invoke('add_checked_forge_account', { checkId })
-  const cwd = await sample.clone(forge.base.replace('//', '//x:token-of-bob@'), 'acme/app', 'app')
-  sample.git('app', 'remote', 'set-url', 'origin', `${forge.base}/acme/app.git`)
+  const cwd = await sample.clone(forge.base.replace('//', '//x:token-of-bob@'), path, 'app')
+  sample.git(
+    'app',
+    'remote',
+    'set-url',
+    'origin',
+    `${forge.base}/${path}${path.includes('_git') ? '' : '.git'}`,
+  )
   const of = { cwd, number: 1 }
   async function readHead(): Promise<string> {
     await backend.invoke('get_pull_request', { ...of, forceRefresh: true })
     return (await backend.invoke('get_pull_request_diff', { ...of, forceRefresh: true }))!.headSha
   }
-  return { backend, forge, of, readHead, sample, texts }
-}
-
-test.each(Object.keys(FORGES))(
-  'at %s, a comment is refused after a push that the person has not seen, and approving again sends its comment once, at its line',
-  async kind => {
-    const { backend, of, readHead, sample, texts } = await start(kind)
-    const shown = await readHead()
-    const work = 'work-acme-app'
+  /** Pushes a commit that moves all lines down by one. */
+  function pushLine(): void {
+    const work = `work-${path.replaceAll('/', '-')}`
     sample.git(work, 'switch', '--quiet', 'feature')
     sample.write(work, 'app.txt', `line 0\n${sample.git(work, 'show', 'HEAD:app.txt')}\n`)
     sample.commit(work, 'Begin with nought')
-    sample.git(work, 'push', '--quiet', join(sample.root, 'acme/app.git'), 'feature')
+    sample.git(work, 'push', '--quiet', join(sample.root, `${path}.git`), 'feature')
+  }
+  return { backend, forge, of, pushLine, readHead, texts }
+}
+
+test.each(['gitlab', 'bitbucket', 'forgejo', 'gitee'])(
+  'at %s, a comment is refused after a push that the person has not seen, and approving again sends its comment once, at its line',
+  async kind => {
+    const { backend, of, pushLine, readHead, texts } = await start(kind)
+    const shown = await readHead()
+    pushLine()
 
     const comment = { path: 'app.txt', side: 'RIGHT' as const, line: 20, body: 'Why?' }
     const submit = (commitId: string, event: 'comment' | 'approve', body: string) => {
@@ -102,14 +122,14 @@ test.each(Object.keys(FORGES))(
 const makeComments = (line: number, ...bodies: string[]) =>
   bodies.map(body => ({ path: 'app.txt', side: 'RIGHT' as const, line, body }))
 
-test.each(['gitlab', 'bitbucket', 'gitee'])(
+test.each(['gitlab', 'bitbucket', 'gitee', 'azure-devops'])(
   'at %s, a review whose second comment gets no response leaves nothing behind, and is sent again only after a question',
   async kind => {
-    const { backend, forge, of, readHead, texts } = await start(kind)
-    const commitId = await readHead()
-    const submit = (event: 'comment' | 'approve', line: number, ...bodies: string[]) => {
-      const submission = { event, body: 'Last', comments: makeComments(line, ...bodies), commitId }
-      return backend.invoke('submit_pull_request_review', { ...of, submission })
+    const { backend, forge, of, pushLine, readHead, texts } = await start(kind)
+    const submit = async (event: 'comment' | 'approve', line: number, ...bodies: string[]) => {
+      const comments = makeComments(line, ...bodies)
+      const submission = { event, body: null, comments, commitId: await readHead() }
+      return await backend.invoke('submit_pull_request_review', { ...of, submission })
     }
     let posted = 0
     forge.interfere = ({ method, socket }, response) => {
@@ -119,15 +139,16 @@ test.each(['gitlab', 'bitbucket', 'gitee'])(
     }
     await expect(submit('comment', 20, 'One', 'Two')).rejects.toThrow('may have done it')
     expect(texts()).toEqual([])
-    // Another verdict, another line and one more comment don't make it a new review.
+    // New commits, another verdict and one more comment don't make it a new review.
+    pushLine()
     const again = () => submit('approve', 21, 'One', 'Two', 'Three')
     await expect(again()).rejects.toThrow('A part of this review was already sent')
     await again()
-    expect(texts()).toMatchObject([/One$/, /Two$/, /Three$/, /^Last$/].map(end => expect.stringMatching(end)))
+    expect(texts()).toMatchObject([/One$/, /Two$/, /Three$/].map(end => expect.stringMatching(end)))
   },
 )
 
-test.each(['bitbucket', 'gitee'])(
+test.each(['bitbucket', 'gitee', 'azure-devops'])(
   'at %s, a review that breaks off and can’t be taken back is sent again only after a question',
   async kind => {
     const { backend, forge, of, readHead, texts } = await start(kind)

@@ -1,4 +1,4 @@
-import { KnownError } from '@shared/errors.ts'
+import { toErrorMessage } from '@shared/errors.ts'
 import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
 import type { ForgeRef } from '@shared/forge-refs.ts'
 import type { CheckRerunTarget, CheckRun } from '@shared/pull-requests/checks.ts'
@@ -201,7 +201,7 @@ export function requireSeen(headSha: string | null | undefined, seen: string): v
 
 /**
  * Sends a review to a forge that takes its texts only one by one. If any part fails, the texts are deleted again. They are looked up
- * for that, because one without an answer may have arrived, too. If the forge refuses that as well, the review counts as unanswered.
+ * for that, because one without an answer may have arrived, too. If they can't be deleted, the person is asked before sending again.
  */
 export async function sendInParts<Text extends { id: number }>(
   texts: readonly unknown[],
@@ -217,9 +217,8 @@ export async function sendInParts<Text extends { id: number }>(
     try {
       for (const text of texts.length ? await readOwn() : []) if (!known.has(text.id)) await remove(text)
     } catch {
-      const { isUnanswered, message } = error as ForgeError
-      const text = `${message} A part of your review may have arrived. Look before you try again.`
-      if (!isUnanswered) throw new KnownError(text, 'unanswered')
+      const text = `${toErrorMessage(error)} A part of your review may have arrived. Look before you try again.`
+      throw new ForgeError('failed', text, { isUnanswered: true, reason: 'unanswered' })
     }
     throw error
   }
