@@ -34,7 +34,7 @@ interface Which {
   only?: readonly string[]
 }
 /** Finds the changed files in a place. Files in conflict are left out, because they are resolved one by one. */
-async function findChanges(root: string, { place, only }: Which): Promise<StatusEntry[]> {
+export async function findChanges(root: string, { place, only }: Which): Promise<StatusEntry[]> {
   const { entries } = await readGitStatus({ root }, 'all')
   const wanted = only && new Set(only)
   return entries.filter(

@@ -1,19 +1,21 @@
-import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { createGitTasks } from './git-tasks.ts'
 import { TestRepository } from './test-repository.ts'
 import { gitChanges } from './watch/git-changes.ts'
 
 let repo: TestRepository
 let cwd: string
-beforeEach(async () => {
+beforeEach(() => {
   repo = new TestRepository()
   cwd = repo.cwd
   // Git lists the filtered files last, so it has written the others when the filter fails.
   repo.write('.git/info/attributes', 'z* filter=large\n')
   repo.git('config', 'filter.large.clean', 'cat')
-  for (const name of ['edited', 'deep/edited', 'deleted/file', 'notes', 'z-large']) repo.write(name, 'a\n')
+  for (const name of ['edited', 'deep/edited', 'deleted/file', 'notes', 'own', 'z-large'])
+    repo.write(name, 'a\n')
   repo.commit('first')
 })
 afterEach(() => repo.remove())
@@ -23,7 +25,7 @@ const readState = () => ({
     .filter(path => !path.startsWith('.git'))
     .toSorted()
     .map(path => [path, statSync(join(cwd, path)).isFile() && readFileSync(join(cwd, path), 'utf8')]),
-  refs: repo.git('for-each-ref') + readFileSync(join(cwd, '.git/HEAD'), 'utf8'),
+  refs: repo.git('for-each-ref') + repo.git('branch', '--show-current'),
   status: repo.git('status', '--porcelain'),
 })
 const change = () => {
@@ -41,7 +43,10 @@ const loseText = () => {
   const id = repo.git('rev-parse', 'other:z-large').trim()
   rmSync(join(cwd, '.git/objects', id.slice(0, 2), id.slice(2)))
 }
-/** Creates the branch `other`, in which all files but `notes` are changed. Returns a commit that takes these changes back. */
+/**
+ * Creates the branch `other`, in which all files but `notes` and `own` are changed. Returns a commit that takes these changes
+ * back.
+ */
 function branchOff(): string {
   repo.git('branch', 'first')
   repo.git('switch', '-qc', 'other')
@@ -55,12 +60,24 @@ function branchOff(): string {
   repo.commit('notes')
   return undone
 }
+/** Moves `.git` to another disk, if this computer has one. Worktrees often lie on another disk than their repository. */
+function moveGitFolder(): void {
+  const disk = '/dev/shm'
+  if (!existsSync(disk) || statSync(disk).dev === statSync(tmpdir()).dev) return
+  const folder = mkdtempSync(join(disk, 'orvo-git-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  cpSync(join(cwd, '.git'), folder, { recursive: true })
+  rmSync(join(cwd, '.git'), { recursive: true })
+  repo.write('.git', `gitdir: ${folder}\n`)
+  repo.trust()
+}
 const checkOut = () => gitChanges.checkoutReference({ cwd, name: 'other', kind: 'local', limit: 1 })
 
 test('a command that fails while it writes files leaves none of them', async () => {
   const undone = branchOff()
   breakFilter()
   repo.write('untracked', 'mine\n')
+  moveGitFolder()
   const before = readState()
   for (const run of [
     checkOut,
@@ -69,7 +86,7 @@ test('a command that fails while it writes files leaves none of them', async () 
     () => gitChanges.revertCommit({ cwd, sha: undone }),
     () => gitChanges.rebaseBranch({ cwd, onto: 'other' }),
   ]) {
-    await expect(run()).rejects.toThrow('Nothing was changed: z-large: smudge filter large failed')
+    await expect(run()).rejects.toThrow('z-large: smudge filter large failed. Nothing was changed.')
     expect(readState()).toEqual(before)
   }
 })
@@ -80,6 +97,47 @@ test('what an agent writes during a command that fails stays', async () => {
   await expect(checkOut()).rejects.toThrow('Discard or stash what has changed in edited and 1 other file.')
   expect(repo.git('status', '--porcelain', '-uall')).toBe(' M edited\n?? new/file\n')
   expect(readFileSync(join(cwd, 'edited'), 'utf8')).toBe('mine\n')
+})
+
+test('a checkout that fails spares what was staged or announced before', async () => {
+  branchOff()
+  breakFilter()
+  repo.write('own', 'staged\n')
+  repo.git('add', 'own')
+  repo.write('own', 'a\n')
+  repo.write('announced', 'mine\n')
+  repo.git('add', '--intent-to-add', 'announced')
+  const before = readState()
+  await expect(checkOut()).rejects.toThrow('Nothing was changed')
+  expect(readState()).toEqual(before)
+})
+
+test('a stash keeps earlier work when an agent writes while it fails', async () => {
+  change()
+  repo.git('config', 'filter.large.smudge', 'echo mine >edited; false')
+  repo.git('config', 'filter.large.required', 'true')
+  await expect(gitChanges.createStash({ cwd, message: null, includeUntracked: true })).rejects.toThrow(
+    'Everything is in the latest stash, but some may still be here: z-large: smudge filter large failed',
+  )
+  expect(repo.git('show', 'stash:edited')).toBe('b\n')
+  expect(readFileSync(join(cwd, 'edited'), 'utf8')).toBe('mine\n')
+  // The edited file is restored before the other one fails, so this must not say that nothing was changed.
+  await expect(gitChanges.discardAll({ cwd })).rejects.toThrow(/^z-large: smudge filter large failed$/)
+})
+
+test('changes that a failed merge has removed are in a stash', async () => {
+  branchOff()
+  loseText()
+  // Git restores uncommitted changes after the merge has failed. That fails, too, as on a full disk.
+  repo.write('z-own', 'a\n')
+  repo.commit('own')
+  repo.write('z-own', 'mine\n')
+  repo.git('config', 'filter.large.smudge', 'grep -v mine')
+  repo.git('config', 'filter.large.required', 'true')
+  await expect(gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })).rejects.toThrow(
+    'Your changes in other files are in the latest stash.',
+  )
+  expect(repo.git('show', 'stash:z-own')).toBe('mine\n')
 })
 
 test('a file may become a folder, and a folder a file', async () => {
@@ -118,6 +176,32 @@ test('a file may become a folder, and a folder a file', async () => {
     repo.git('switch', '-q', 'main')
     repo.git('reset', '-q', '--hard', first)
   }
+})
+
+test.each([
+  ['merge', () => gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })],
+  ['rebase', () => gitChanges.rebaseBranch({ cwd, onto: 'other' })],
+])('a %s can still be aborted after an abort that failed midway', async (_, begin) => {
+  branchOff()
+  repo.git('switch', '-q', 'other')
+  repo.write('notes', 'theirs\n')
+  repo.commit('notes of theirs')
+  repo.git('switch', '-q', 'first')
+  repo.write('notes', 'ours\n')
+  repo.commit('notes of ours')
+  const before = readState()
+  await begin()
+  repo.write('notes', 'settled\n')
+  repo.git('config', 'filter.large.smudge', 'grep -v a')
+  repo.git('config', 'filter.large.required', 'true')
+  await expect(gitChanges.abortOperation({ cwd })).rejects.toThrow(
+    'z-large: smudge filter large failed. What was written since the conflicts is in the latest stash.',
+  )
+  repo.git('config', 'filter.large.smudge', 'cat')
+  await gitChanges.abortOperation({ cwd })
+  expect(repo.git('show', 'stash:notes')).toBe('settled\n')
+  repo.git('stash', 'drop', '-q')
+  expect(readState()).toEqual(before)
 })
 
 test('a checkout that leaves out a file says so, and discarding that change writes the file', async () => {

@@ -1,51 +1,53 @@
-import { lstat } from 'node:fs/promises'
-import { join } from 'node:path'
 import { pluralizeCount } from '@shared/count-text.ts'
-import { LISTED, listPaths } from './changes.ts'
+import { findChanges, LISTED, listPaths } from './changes.ts'
 import { withOwnIndex } from './own-index.ts'
 import { READS_FILES } from './put-away.ts'
 import type { Repository } from './repository.ts'
-import { GitError, runGit, WAS_WRITING } from './run-git.ts'
+import { type GitError, runGit, tellMore, WAS_WRITING } from './run-git.ts'
 
 /**
- * Restores the text that the index has for files which already have that of `target`. Returns the files that have neither: git
- * couldn't write them whole, or somebody else wrote them meanwhile. Those stay as they are.
+ * Lets git restore the files that it has changed on the way to `target`. Returns those that still differ from before: git couldn't
+ * write them whole, or somebody else wrote them meanwhile. They stay as they are.
  */
-async function restoreWritten({ gitDir, root }: Repository, target: string): Promise<string[]> {
-  return await withOwnIndex(gitDir, async env => {
-    const git = (args: readonly string[], input = '') => runGit(root, args, { ...READS_FILES, env, input })
-    const compare = ['--ignore-submodules=all', '--name-only', '-z']
+export async function restoreChanged(
+  { gitDir, root }: Repository,
+  target: string,
+  /** The commit that the command started from. Null if it also resets what is staged, as an abort does. */
+  from: string | null,
+): Promise<string[]> {
+  const touched = await withOwnIndex(gitDir, async env => {
+    const options = { ...READS_FILES, env }
+    const git = (args: readonly string[], input = '') => runGit(root, args, { ...options, input })
     const list = async (...args: readonly string[]) =>
-      (await git([...args, ...compare])).split('\0').filter(Boolean)
-    // Reads the files without storing their text, because the disk may be full.
-    const read = async (paths: readonly string[]) => {
-      const args = ['update-index', '--info-only', '--ignore-skip-worktree-entries']
-      const input = paths.map(path => `${path}\0`).join('')
-      await git([...args, '--add', '--remove', '--replace', '-z', '--stdin'], input)
+      (await git([...args, '--ignore-submodules=all', '--name-only', '-z'])).split('\0').filter(Boolean)
+    const reset = async (to: string, paths: readonly string[]) => {
+      if (paths.length) await git(['reset', '--quiet', to, ...LISTED], listPaths(paths).input)
     }
 
+    // Git has no single text for a file in conflict that could be restored.
+    await reset(target, await list('diff-files', '--diff-filter=U'))
     const before = (await git(['write-tree'])).trim()
-    const touched = await list('diff-tree', '-r', before, target)
-    const areFolders = await Promise.all(
-      touched.map(path =>
-        lstat(join(root, path)).then(
-          found => found.isDirectory(),
-          () => false,
-        ),
-      ),
-    )
-    await read(touched.filter((_, at) => !areFolders[at]))
-    const changed = new Set(await list('diff-index', '--cached', before))
-    const others = (await list('diff-index', '--cached', target)).filter(path => changed.has(path))
-    if (others.length) await git(['reset', '--quiet', before, ...LISTED], listPaths(others).input)
-    // Git looks at each file again before it writes any, and refuses to delete new files along with a folder.
-    await git(['read-tree', '-m', '-u', before])
-    if (!others.length) return []
-    // Writes only files that are missing, because git deletes a file before it writes it anew.
-    await git(['checkout-index', '--quiet', '-z', '--stdin'], others.join('\0')).catch(() => {})
-    await read(others)
-    return await list('diff-index', '--cached', before)
+    // Drops files that are only announced (`git add -N`). Because of them, git would refuse to restore any.
+    await git(['read-tree', '-i', '-m', before])
+    // Now the index has what the command was to write, so that git can compare the files with it.
+    await git(['read-tree', '-i', '-m', ...(from ? [from] : []), target])
+    await runGit(root, ['update-index', '-q', '--refresh'], { ...options, goodCodes: [1] })
+    const all = await list('diff-index', '--cached', before)
+    const different = new Set(await list('diff-files'))
+    const others = all.filter(path => different.has(path))
+    try {
+      await reset(before, others)
+      // Git looks at each file again before it writes any.
+      await git(['read-tree', '-m', '-u', before])
+      // Writes only files that are missing, because git deletes a file before it writes it anew.
+      await git(['checkout-index', '--quiet', '-z', '--stdin'], all.join('\0'))
+    } catch {
+      // What couldn't be restored is found below.
+    }
+    return all
   })
+  const changes = await findChanges(root, { place: null, only: touched })
+  return changes.flatMap(({ path, unstagedKind }) => (unstagedKind ? path : []))
 }
 
 /**
@@ -58,12 +60,11 @@ export async function giveBack(
   /** The commit or tree whose files the command was to write, if known. */
   target: string | null,
 ): Promise<never> {
-  const { message, output, reason } = error
-  if (!WAS_WRITING.test(output)) throw error
-  const left = target && (await restoreWritten(repository, target).catch(() => null))
-  if (left?.length === 0) throw new GitError(`Nothing was changed: ${message}`, reason, output)
-  const [first = 'some files', ...others] = left ?? []
-  const named = others.length ? `${first} and ${pluralizeCount(others.length, 'other file')}` : first
-  const cause = message.replace(/\.?$/, '.')
-  throw new GitError(`${cause} Discard or stash what has changed in ${named}.`, reason, output)
+  if (!WAS_WRITING.test(error.output)) throw error
+  const left = target && (await restoreChanged(repository, target, 'HEAD').catch(() => null))
+  const [first, ...others] = left ?? []
+  const more = others.length ? ` and ${pluralizeCount(others.length, 'other file')}` : ''
+  const where = first ? ` in ${first}${more}` : ''
+  const now = left?.length === 0 ? 'Nothing was changed' : `Discard or stash what has changed${where}`
+  throw tellMore(error, `${now}.`)
 }

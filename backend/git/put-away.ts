@@ -165,8 +165,9 @@ interface Kept {
  */
 export async function keepWritten({ root, gitDir }: Repository, message: string): Promise<Kept | null> {
   const merged = await listMerged(root)
+  // Leaves out deleted files, which have no text to keep.
   const files = merged?.size
-    ? (await listNames(root, ['AUTO_MERGE', '--'])).filter(path => merged.has(path))
+    ? (await listNames(root, ['--diff-filter=d', 'AUTO_MERGE', '--'])).filter(path => merged.has(path))
     : []
   if (!files.length) return null
   return await withOwnIndex(gitDir, async env => {
@@ -190,8 +191,31 @@ export async function keepWritten({ root, gitDir }: Repository, message: string)
   })
 }
 
-/** Drops what was stashed before an undo if that failed and the files still have it all. */
-export async function forgetKept(root: string, { stash, files }: Kept): Promise<void> {
+async function isStillThere(root: string, { stash, files }: Kept): Promise<boolean> {
   const changed = new Set(await listNames(root, [stash, '--']))
-  if (!files.some(path => changed.has(path))) await takeBackStash(root, stash)
+  return !files.some(path => changed.has(path))
+}
+/** Drops what was stashed before an undo if that failed and the files still have it all. Returns whether they do. */
+export async function forgetKept(root: string, kept: Kept): Promise<boolean> {
+  const isThere = await isStillThere(root, kept)
+  if (isThere) await takeBackStash(root, kept.stash)
+  return isThere
+}
+
+/**
+ * Creates a stash that isn't listed. `git merge` needs it when it fails: it then removes all uncommitted changes for a moment, and
+ * on a full disk they don't return.
+ */
+export async function recordChanges({ gitDir, root }: Repository): Promise<Kept | null> {
+  const create = async (env: Record<string, string>) =>
+    (await runGit(root, ['stash', 'create'], { ...READS_FILES, env })).trim()
+  const stash = await withOwnIndex(gitDir, create).catch(() => '')
+  return stash ? { stash, files: await listNames(root, [`${stash}^1`, stash]) } : null
+}
+/** Lists that stash if the files don't have it all any more. Returns whether it did. */
+export async function listIfLost(root: string, kept: Kept): Promise<boolean> {
+  if (await isStillThere(root, kept)) return false
+  const subject = await describe(root, 'Before a merge that failed')
+  await runGit(root, ['stash', 'store', '--message', subject, kept.stash])
+  return true
 }

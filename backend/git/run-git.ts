@@ -27,6 +27,10 @@ export class GitError extends KnownError {
   }
 }
 
+/** Adds a sentence to the message of an error. */
+export const tellMore = ({ message, output, reason }: GitError, sentence: string): GitError =>
+  new GitError(`${message.replace(/\.?$/, '.')} ${sentence}`, reason, output)
+
 /** Commands that write files. Killing one midway leaves old and new files mixed, so they get more time. */
 const CHANGES_FILES = /^(add|apply|checkout|read-tree|reset|restore|stash|switch|worktree) (?!list)/
 const usualTimeout = (args: readonly string[]) =>
@@ -218,7 +222,7 @@ const WITHOUT_HOOKS = ['-c', 'core.hooksPath=/dev/null']
 const LOOK_MS = 200
 /** Git's messages when it fails while it writes files. Whatever it refuses, it refuses before it writes any. */
 export const WAS_WRITING =
-  /^(fatal|error|warning): (unable to (create|read|write|unlink) |.+ smudge filter .+ failed$)/m
+  /^(fatal|error|warning): (unable to (create|read|write|unlink) |cannot create directory |.+ smudge filter .+ failed$)/m
 /** How long output is still read after git has exited. */
 const LAST_WORDS_MS = 300
 /**

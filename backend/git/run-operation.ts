@@ -1,10 +1,11 @@
 import type { GitOperation, GitOperationResult } from '@shared/contract/git.ts'
 import { branchLabel, isOwnBranch } from '@shared/project-envs.ts'
+import { giveBack } from './give-back.ts'
 import { requireMergeRoom, tryChange } from './merge-room.ts'
 import { forgetKept, keepWritten, putAway } from './put-away.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
-import { GitError, runGit } from './run-git.ts'
+import { GitError, runGit, tellMore } from './run-git.ts'
 import { requireLast } from './changes.ts'
 import { requireNoSettledMerge } from './settled-merges.ts'
 import {
@@ -148,9 +149,9 @@ async function control({ asked, cwd }: Control, step: 'continue' | 'skip' | 'abo
     await undoOperation(repository, COMMANDS[kind])
     return { status: 'done', repoSnapshot: await readRepoSnapshot({ cwd, limit: USUAL_LIMIT }) }
   }
-  const result = await undo().catch(async (error: unknown) => {
-    if (kept) await forgetKept(repository.root, kept)
-    throw error
+  const result = await undo().catch(async (error: GitError) => {
+    if (!kept || (await forgetKept(repository.root, kept))) throw error
+    throw tellMore(error, 'What was written since the conflicts is in the latest stash.')
   })
   return { ...result, stashed: kept?.files ?? [] }
 }
@@ -176,12 +177,10 @@ export async function resetBranch({ branch, cwd, head, sha, mode, stashFirst }: 
   if (isStashed) await putAway(repository, `Before the reset to ${commit.slice(0, 8)}`, true)
   // The changes are in the stash by now. `--keep` spares those that were made since, while `--hard` would delete them.
   const how = isStashed && mode === 'hard' ? 'keep' : mode
-  await runGit(root, ['reset', '--quiet', `--${how}`, commit]).catch((error: GitError) => {
+  await runGit(root, ['reset', '--quiet', `--${how}`, commit]).catch(async (error: GitError) => {
     if (!isStashed) throw error
-    throw new GitError(
-      `Your changes are in the latest stash, but the reset failed: ${error.message}`,
-      error.reason,
-    )
+    const { message, reason } = await giveBack(repository, error, commit).catch((left: GitError) => left)
+    throw new GitError(`Your changes are in the latest stash, but the reset failed: ${message}`, reason)
   })
   return null
 }

@@ -1,11 +1,11 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { unstage } from './changes.ts'
-import { giveBack } from './give-back.ts'
+import { giveBack, restoreChanged } from './give-back.ts'
 import { isHeldByOperation, readOperation, requireNothingBegun } from './operation.ts'
-import { listMerged } from './put-away.ts'
+import { listIfLost, listMerged, recordChanges } from './put-away.ts'
 import { findCommit, type Repository } from './repository.ts'
-import { GitError, type GitOptions, runGit } from './run-git.ts'
+import { GitError, type GitOptions, runGit, tellMore, WAS_WRITING } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 
 /**
@@ -39,7 +39,7 @@ async function listOthers(repository: Repository): Promise<string[]> {
 }
 const wouldLose = (path: string) =>
   new GitError(
-    `${path} was changed since, and that would be lost. Take that change back or copy it elsewhere, then try again.`,
+    `${path} was changed since, and that would be lost. Copy what you need of it elsewhere, discard the change, then try again.`,
     'wouldLose',
   )
 /** Explains git's refusal to reset files. Git refuses before it changes any. */
@@ -58,8 +58,16 @@ export async function spareOthers(repository: Repository, step?: 'rebase --skip'
   if (others[0] !== undefined && step) throw wouldLose(others[0])
   if (others.length) await unstage(repository, { place: null, only: others })
 }
+/** Resets files to `target`. If that fails midway, git would take what it has written for newer changes at the next try. */
+async function resetFiles(repository: Repository, target: string, args: readonly string[]): Promise<void> {
+  await runGit(repository.root, args, OPTIONS).catch(async (error: GitError) => {
+    if (WAS_WRITING.test(error.output)) await restoreChanged(repository, target, null).catch(() => {})
+    throw error
+  })
+}
 /** Aborts a rebase step by step, because `git rebase --abort` would also reset files that have nothing to do with it. */
-async function undoRebase({ gitDir, root }: Repository): Promise<void> {
+async function undoRebase(repository: Repository): Promise<void> {
+  const { gitDir, root } = repository
   const read = async (name: string) => {
     for (const folder of ['rebase-merge', 'rebase-apply']) {
       const text = await readFile(join(gitDir, folder, name), 'utf8').catch(() => '')
@@ -72,7 +80,7 @@ async function undoRebase({ gitDir, root }: Repository): Promise<void> {
     await runGit(root, ['rebase', '--abort'], OPTIONS)
     return
   }
-  await runGit(root, ['reset', '--quiet', '--merge', before])
+  await resetFiles(repository, before, ['reset', '--quiet', '--merge', before])
   await runGit(root, ['rebase', '--quit'], OPTIONS)
   if (branch?.startsWith('refs/heads/'))
     await runGit(root, ['symbolic-ref', '-m', `rebase (abort): returning to ${branch}`, 'HEAD', branch])
@@ -85,7 +93,8 @@ export async function undoOperation(repository: Repository, command: string): Pr
   // Updates the file times in the index. Otherwise, git would take a file for changed that was rewritten with the same text.
   // If another program has locked the index, the next command says so.
   await runGit(root, ['update-index', '-q', '--unmerged', '--refresh'], { goodCodes: [1, 128] })
-  const undone = command === 'rebase' ? undoRebase(repository) : runGit(root, [command, '--abort'], OPTIONS)
+  const undone =
+    command === 'rebase' ? undoRebase(repository) : resetFiles(repository, 'HEAD', [command, '--abort'])
   await undone.catch(explainRefusedUndo)
 }
 
@@ -118,6 +127,7 @@ export async function beginOperation(
   const { gitDir, root } = repository
   await requireNothingBegun(gitDir)
   const before = await findCommit(root, 'HEAD')
+  const kept = /^(merge|pull)$/.test(args[0]!) ? await recordChanges(repository) : null
   try {
     await runGit(root, args, options)
   } catch (fault) {
@@ -132,8 +142,11 @@ export async function beginOperation(
     // A revert that couldn't be committed stays staged, but git records no operation that could be aborted. So it is reset here.
     const isLeft = isOneCommit && !operation && target && !error.output.includes('would be overwritten')
     if (isLeft && !(await runGit(root, ['diff-index', '--cached', '--name-only', target])))
-      await runGit(root, ['reset', '--quiet', '--merge'])
+      await runGit(root, ['reset', '--quiet', '--merge']).catch(explainRefusedUndo)
     if (await isHeldByOperation(gitDir)) throw error
-    await giveBack(repository, error, target)
+    await giveBack(repository, error, target).catch(async (left: GitError) => {
+      if (!kept || !(await listIfLost(root, kept))) throw left
+      throw tellMore(left, 'Your changes in other files are in the latest stash.')
+    })
   }
 }
