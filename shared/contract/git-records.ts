@@ -227,6 +227,8 @@ export interface GitBlameCommit {
   summary: string
   author: string
   authorTime: string
+  /** When the commit was made as it is now. After a rebase, it is later than `authorTime`. */
+  committerTime: string
   previousSha?: string
   previousPath?: string
 }

@@ -5,6 +5,8 @@ import { decodeText, readWorktreeFile } from './file-texts.ts'
 
 const MAX_LINES = 20_000
 
+const toIsoTime = (seconds: string) => new Date(Number(seconds) * 1000).toISOString()
+
 /** Parses the output of `git blame --porcelain`. Git describes each commit only at the first of its lines. */
 export function parseBlame(output: string): Pick<GitBlame, 'lines' | 'hunks' | 'commits'> {
   const lines: GitBlame['lines'] = []
@@ -26,14 +28,22 @@ export function parseBlame(output: string): Pick<GitBlame, 'lines' | 'hunks' | '
       // For uncommitted lines, git writes a commit id of zeros.
       commit = /^0+$/.test(sha)
         ? undefined
-        : (commits[sha] ??= { sha, shortSha: sha.slice(0, 7), summary: '', author: '', authorTime: '' })
+        : (commits[sha] ??= {
+            sha,
+            shortSha: sha.slice(0, 7),
+            summary: '',
+            author: '',
+            authorTime: '',
+            committerTime: '',
+          })
       continue
     }
     if (!commit) continue
     const [name = ''] = line.split(' ', 1)
     const value = line.slice(name.length + 1)
     if (name === 'author') commit.author = value
-    if (name === 'author-time') commit.authorTime = new Date(Number(value) * 1000).toISOString()
+    if (name === 'author-time') commit.authorTime = toIsoTime(value)
+    if (name === 'committer-time') commit.committerTime = toIsoTime(value)
     if (name === 'summary') commit.summary = value
     if (name !== 'previous') continue
     commit.previousSha = value.split(' ', 1)[0]!

@@ -81,6 +81,18 @@ test('files with awkward names are listed and read in every state', async () => 
   expect(await readFirstSha(repo.commit('deleted'))).toBe(first)
 })
 
+test('blame tells when a change was written, and when its commit was made', async () => {
+  repo.write('a', 'one\n')
+  repo.git('add', 'a')
+  // After a rebase, the two times differ in the same way.
+  repo.git('commit', '-q', '-m', 'moved', '--date=2001-02-03T04:05:06Z')
+  const committed = new Date(repo.git('log', '-1', '--format=%cI').trim()).toISOString()
+  const { commits } = await readBlame({ cwd, path: 'a', rev: null, ignoreWhitespace: false })
+  expect(Object.values(commits)).toMatchObject([
+    { authorTime: '2001-02-03T04:05:06.000Z', committerTime: committed },
+  ])
+})
+
 test('separates staged from unstaged changes, also for files that are moved or have both', async () => {
   repo.write('old', 'a\nb\nc\nd\n')
   repo.write('both', 'a\n')

@@ -92,8 +92,8 @@ export function buildGitTinyPaneFacts(store: Velmora, binding: PaneBinding): Tin
     }
     case 'gitBlame': {
       const blame = store.getGitBlame(binding.projectId, binding.cwd, binding.path, binding.rev)
-      const latest = Object.values(blame?.commits ?? {}).toSorted(
-        (a, b) => Date.parse(b.authorTime) - Date.parse(a.authorTime),
+      const latest = Object.values(blame?.commits ?? {}).toSorted((a, b) =>
+        b.committerTime.localeCompare(a.committerTime),
       )[0]
       return {
         chip: blame ? { text: `${blame.totalLines} lines` } : undefined,
@@ -105,7 +105,7 @@ export function buildGitTinyPaneFacts(store: Velmora, binding: PaneBinding): Tin
             {
               text: latest.author,
               avatar: authorInitials(latest.author),
-              meta: `${formatRelativeTime(latest.authorTime)} · ${latest.shortSha}`,
+              meta: `${formatRelativeTime(latest.committerTime)} · ${latest.shortSha}`,
             },
           ],
         }),
