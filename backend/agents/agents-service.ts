@@ -5,7 +5,7 @@ import { readSettings } from '../settings/settings-service.ts'
 import { KNOWN_AGENTS } from './catalogue.ts'
 import { learnNodeVersion } from './node-packages.ts'
 import { endLeftOvers } from './marked-processes.ts'
-import { canRun, listEnabledAgents, listKnownAgents } from './resolve-agent.ts'
+import { listEnabledAgents, listKnownAgents, missingNode } from './resolve-agent.ts'
 import { AUTH_KIND, prepareSignIn, probeSignIn } from './sign-in.ts'
 
 /** State of the list of agents. The list is part of the app, so it is always up to date. */
@@ -35,9 +35,10 @@ export function createAgentsService(backend: Backend): Service {
       prepare_agent_terminal_login: ({ agentId, methodId }) => prepareSignIn(backend, agentId, methodId),
       async detect_agent_clis() {
         await learnNodeVersion()
-        return KNOWN_AGENTS.filter(agent => canRun(agent, settings())).map(({ id, command }) => ({
-          agentId: id,
-          found: findProgram(command) !== null,
+        return KNOWN_AGENTS.map(agent => ({
+          agentId: agent.id,
+          found: findProgram(agent.command) !== null,
+          missingNode: missingNode(agent),
         }))
       },
     },

@@ -29,18 +29,21 @@ const scriptedEnvironment = () =>
     ),
   )
 
+/** The Node.js that has to be installed before an agent can run; null if the computer has it. */
+export function missingNode({ npmPackage, minNode = 20 }: KnownAgent): string | null {
+  if (!npmPackage || (findProgram('npx') && hasNode(minNode))) return null
+  return `Node.js ${minNode} or later`
+}
+
 function launchKnown(agent: KnownAgent, { ompExecutablePath }: Settings): Omit<AgentLaunch, 'env'> {
-  const { id, name, args, npmPackage, version, minNode = 20 } = agent
+  const { id, name, args, npmPackage, version } = agent
   if (npmPackage) {
-    const program = findProgram('npx')
-    if (!program || !hasNode(minNode))
+    const missing = missingNode(agent)
+    if (missing)
       throw new Error(
-        unavailableMessage(
-          'binary-missing',
-          name,
-          `needs Node.js ${minNode} or later. Install it, then start Orvo again.`,
-        ),
+        unavailableMessage('binary-missing', name, `needs ${missing}. Install it, then start Orvo again.`),
       )
+    const program = findProgram('npx')!
     const startMs = isFetched(npmPackage, version) ? START_MS * 2 : FETCH_MS
     return { id, name, program, args: [...NPX, `${npmPackage}@${version}`, ...args], startMs }
   }
@@ -54,14 +57,6 @@ function launchKnown(agent: KnownAgent, { ompExecutablePath }: Settings): Omit<A
       ),
     )
   return { id, name, program, args, startMs: START_MS }
-}
-
-export function canRun(agent: KnownAgent, settings: Settings): boolean {
-  try {
-    return launchKnown(agent, settings) !== null
-  } catch {
-    return false
-  }
 }
 
 /** Returns the command by which the person signs in to an agent. Null if the agent has none for this method. */

@@ -54,6 +54,14 @@ export interface AgentAuthChange extends Partial<Omit<AgentAuthProbe, 'status'>>
   error?: string
 }
 
+export interface AgentDetection {
+  agentId: string
+  /** True if the agent's own program is installed, so that the person probably uses the agent already. */
+  found: boolean
+  /** What the agent needs and this computer doesn't have, such as "Node.js 22 or later". */
+  missingNode?: string | null
+}
+
 export interface AgentTerminalLogin {
   label: string
   cwd: string
@@ -69,7 +77,7 @@ export interface AgentsCommands {
   get_agent_auth_statuses: Command<null, Record<string, AgentAuthStatus>>
   probe_agent_auth: Command<{ agentId: string }, AgentAuthProbe>
   prepare_agent_terminal_login: Command<{ agentId: string; methodId: string }, AgentTerminalLogin>
-  detect_agent_clis: Command<null, { agentId: string; found: boolean }[]>
+  detect_agent_clis: Command<null, AgentDetection[]>
 }
 
 export interface AgentsEvents {

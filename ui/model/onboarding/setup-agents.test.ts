@@ -11,12 +11,18 @@ test('detected agents are only suggested while the agent settings are untouched'
     enabledRegistryAgents: ['codex-acp', 'gemini', 'own'].map(id => ({ id, env: {} })),
   })
   expect(suggestDetectedAgents([], fresh)).toBeNull()
-  // None is installed, and the usual one can't run here.
-  const runnable = ['gemini', 'codex-acp'].map(agentId => ({ agentId, found: false }))
-  expect(suggestDetectedAgents(runnable, fresh)?.defaultAiProvider).toBe('codex-acp')
   const withKey = { ...fresh, enabledRegistryAgents: [{ id: 'claude-acp', env: { KEY: 'x' } }] }
   expect(suggestDetectedAgents(detections, withKey)).toBeNull()
   expect(suggestDetectedAgents(detections, { ...fresh, defaultAiProvider: 'gemini' })).toBeNull()
+})
+test('an agent that can’t run on this computer is not suggested, even if its program is installed', () => {
+  const claude = { agentId: 'claude-acp', found: true, missingNode: 'Node.js 22 or later' }
+  const others = ['gemini', 'codex-acp'].map(agentId => ({ agentId, found: false }))
+  expect(suggestDetectedAgents([claude, ...others], fresh)).toEqual({
+    defaultAiProvider: 'codex-acp',
+    enabledRegistryAgents: [{ id: 'codex-acp', env: {} }],
+  })
+  expect(suggestDetectedAgents([claude], fresh)).toBeNull()
 })
 test('preferred agents come first, and agents neither preferred nor found are hidden', () => {
   const agents = ['rare', 'own', 'gemini', 'claude-acp'].map(id => ({ id }))

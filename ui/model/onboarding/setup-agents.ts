@@ -1,15 +1,11 @@
+import type { AgentDetection } from '@shared/contract/agents.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 
-/** An agent that can run on this computer. */
-export interface AgentDetection {
-  agentId: string
-  found: boolean
-}
 /** Agents that are offered first even if they aren't found, because most people know them. */
 const SETUP_PREFERRED_AGENTS = ['claude-acp', 'codex-acp', 'gemini', 'github-copilot-cli']
 const DEFAULT = 'claude-acp'
 
-export function foundAgentIds(detections: readonly AgentDetection[]): Set<string> {
+function foundAgentIds(detections: readonly AgentDetection[]): Set<string> {
   return new Set(detections.filter(({ found }) => found).map(({ agentId }) => agentId))
 }
 export function orderSetupAgents<A extends { id: string }>(
@@ -29,8 +25,8 @@ export function orderSetupAgents<A extends { id: string }>(
 
 type AgentChoice = Pick<AppSettings, 'enabledRegistryAgents' | 'defaultAiProvider'>
 /**
- * Settings with the detected agents, or with one that can be installed if there are none. Null if no agent can run, or if the
- * person has already changed the defaults.
+ * Settings with the installed agents, or with the best known one if none is installed. Agents that can't run on this computer
+ * are left out. Null if none is left, or if the person has already changed the defaults.
  */
 export function suggestDetectedAgents(
   detections: readonly AgentDetection[],
@@ -42,9 +38,10 @@ export function suggestDetectedAgents(
     enabled.length === 1 &&
     only!.id === DEFAULT &&
     !Object.keys(only!.env).length
-  const agents = detections.map(({ agentId }) => ({ id: agentId }))
-  const offered = orderSetupAgents(agents, detections).visible.map(({ id }) => id)
-  const found = foundAgentIds(detections)
+  const usable = detections.filter(({ missingNode }) => !missingNode)
+  const agents = usable.map(({ agentId }) => ({ id: agentId }))
+  const offered = orderSetupAgents(agents, usable).visible.map(({ id }) => id)
+  const found = foundAgentIds(usable)
   const ids = found.size ? offered.filter(id => found.has(id)) : offered.slice(0, 1)
   if (!isUntouched || !ids.length) return null
   return { enabledRegistryAgents: ids.map(id => ({ id, env: {} })), defaultAiProvider: ids[0]! }

@@ -1,14 +1,9 @@
 import { computed, type ComputedRef, onScopeDispose, type Ref, ref, watch } from 'vue'
 import { baseAgentId } from '@shared/agent-ids.ts'
-import type { AgentInfo } from '@shared/contract/agents.ts'
+import type { AgentDetection, AgentInfo } from '@shared/contract/agents.ts'
 import { findAgent, isAgentAvailable } from '@/model/agents/agents.ts'
 import { listRegistryOffers } from '@/model/agents/runtime-rows.ts'
-import {
-  type AgentDetection,
-  foundAgentIds,
-  orderSetupAgents,
-  suggestDetectedAgents,
-} from '@/model/onboarding/setup-agents.ts'
+import { orderSetupAgents, suggestDetectedAgents } from '@/model/onboarding/setup-agents.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { useOnboardingWizard } from '@/store/onboarding/onboarding-wizard.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -16,7 +11,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 export interface SetupAgents {
   shown: ComputedRef<AgentInfo[]>
   hasMore: ComputedRef<boolean>
-  foundIds: ComputedRef<Set<string>>
+  detections: Ref<AgentDetection[]>
   detecting: Ref<boolean>
   detectionFailed: Ref<boolean>
   refreshing: Ref<boolean>
@@ -117,7 +112,7 @@ export function useSetupAgents(): SetupAgents {
       const listed = ordered.value.visible.map(({ id }) => id)
       return listRegistryOffers(state.settingsDraft, state.registryAgents, '', listed).length > 0
     }),
-    foundIds: computed(() => foundAgentIds(detections.value)),
+    detections,
     detecting,
     detectionFailed,
     refreshing,
