@@ -3,7 +3,6 @@ import { readdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
 import type { OnboardingCandidate, ProjectCandidateTooling } from '@shared/contract/workspace.ts'
-import { runGit } from '../git/run-git.ts'
 import { readPlainFile } from '../read-plain-file.ts'
 import type { Backend, Handlers } from '../service.ts'
 import { listProjects } from './app-data.ts'
@@ -14,6 +13,9 @@ const MAX_DEPTH = 4
 const MAX_FOLDERS = 20_000
 const AT_ONCE = 16
 const MAX_HEAD = 4096
+const MAX_LOG = 8 * 1024 * 1024
+/** Matches the time of each commit in a reflog. Its other entries, such as clones and checkouts, make no commit. */
+const COMMIT_SECONDS = /\d{1,12}(?= [+-]\d{4}\tcommit\b)/g
 /** Matches folders that contain no projects of the person. */
 const FOREIGN = /^(\..*|node_modules|vendor|target|Library|AppData|Applications|snap|Trash)$/i
 
@@ -46,20 +48,20 @@ async function findRepositories(root: string): Promise<string[]> {
 }
 
 async function describe(path: string, added: ReadonlySet<string>): Promise<OnboardingCandidate> {
-  const [head, seconds] = await Promise.all([
-    readPlainFile(join(path, '.git', 'HEAD'), MAX_HEAD)
+  const read = (file: string, maxBytes: number) =>
+    readPlainFile(join(path, '.git', file), maxBytes)
       .then(String)
-      .catch(() => ''),
-    // Asks git for the time of the last commit. The reflog, a plain file, only has the time of the last clone or checkout.
-    runGit(path, ['log', '-1', '--format=%ct', 'HEAD', '--'], { timeoutMs: 5000 }).catch(() => ''),
-  ])
+      .catch(() => '')
+  // Reads plain files, because git doesn't run in a repository before the person trusts it.
+  const [head, log] = await Promise.all([read('HEAD', MAX_HEAD), read('logs/HEAD', MAX_LOG)])
+  const seconds = log.match(COMMIT_SECONDS)?.at(-1)
   const branch = /^ref: refs\/heads\/(.+)/.exec(head)?.[1]
   return {
     path,
     name: basename(path),
     alreadyAdded: added.has(path),
     branch,
-    lastCommitAtMs: Number(seconds) * 1000 || undefined,
+    lastCommitAtMs: seconds ? Number(seconds) * 1000 : undefined,
   }
 }
 
