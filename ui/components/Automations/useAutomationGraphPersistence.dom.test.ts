@@ -1,8 +1,8 @@
 import { mergeAutomationGraphs } from '@shared/automations/merge-graph.ts'
 import { newAutomation } from '@shared/automations/new-automation.ts'
-import type { AutomationGraph } from '@shared/automations/records.ts'
+import type { Automation, AutomationGraph } from '@shared/automations/records.ts'
 import { expect, test, vi } from 'vitest'
-import { effectScope } from 'vue'
+import { effectScope, shallowRef } from 'vue'
 import { useAutomationGraphPersistence } from './useAutomationGraphPersistence.ts'
 
 vi.mock('@/platform/backend-bridge.ts', () => ({
@@ -41,14 +41,16 @@ test('a node that is removed by undo while it is being saved stays removed', asy
   expect(stored.nodes).toEqual(before.nodes)
 })
 
-test('the text of an automation that starts by itself is saved when its field is left', async () => {
+test('the text of an automation that starts by itself is saved only when its field is left', async () => {
   vi.useFakeTimers()
   const automation = newAutomation('shop')
   const save = vi.fn(() => Promise.resolve())
   const field = document.body.appendChild(document.createElement('textarea'))
-  const persistence = effectScope().run(() =>
+  const pane = effectScope()
+  const shown = shallowRef<Automation | null>(automation)
+  const persistence = pane.run(() =>
     useAutomationGraphPersistence({
-      automation: () => automation,
+      automation: () => shown.value,
       isLive: () => true,
       save,
       reportError: error => expect.fail(String(error)),
@@ -64,6 +66,13 @@ test('the text of an automation that starts by itself is saved when its field is
   expect(save).not.toHaveBeenCalled()
   field.blur()
   await vi.advanceTimersByTimeAsync(0)
+  expect(save).toHaveBeenCalledTimes(1)
+  field.focus()
+  persistence.persist({ ...automation.graph })
+  // The pane is closed in the middle of a text.
+  shown.value = null
+  pane.stop()
+  await vi.advanceTimersByTimeAsync(60 * 60_000)
   expect(save).toHaveBeenCalledTimes(1)
   vi.useRealTimers()
 })

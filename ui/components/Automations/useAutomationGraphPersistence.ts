@@ -27,6 +27,7 @@ export function useAutomationGraphPersistence(options: {
   /** The last saved graph, on which the draft is based. After a restart, drafts are restored without it. */
   let base: { graph?: AutomationGraph } = {}
   let pending: (() => Promise<void>) | null = null
+  /** Set while a finished change waits to be saved. */
   let timer: ReturnType<typeof setTimeout> | undefined
   /** Resolves when the last save has ended. Each save waits for the one before, even if that fails. */
   let tail = Promise.resolve()
@@ -40,6 +41,7 @@ export function useAutomationGraphPersistence(options: {
 
   function flush(): Promise<void> {
     clearTimeout(timer)
+    timer = undefined
     const write = pending
     pending = null
     if (write) tail = tail.then(write)
@@ -70,24 +72,27 @@ export function useAutomationGraphPersistence(options: {
       }
     }
     clearTimeout(timer)
-    if (!isUnfinished()) timer = setTimeout(() => void flush(), SAVE_MS)
+    // An automation that starts by itself may do so while the person still writes. The text is saved when they leave the field,
+    // because an unfinished command could do harm.
+    const isUnfinished = isLive() && isEditableElement(document.activeElement)
+    timer = isUnfinished ? undefined : setTimeout(() => void flush(), SAVE_MS)
   }
-  /**
-   * An automation that starts by itself may do so while the person still writes. The text is saved when they leave the field,
-   * because an unfinished command could do harm. Closing the window in the middle of a text drops it.
-   */
-  const isUnfinished = () => isLive() && isEditableElement(document.activeElement)
-  // When another automation is shown, save the changes of the one before.
+  /** Saves the last change before the pane or the window closes, but no text that the person was still writing. */
+  function saveFinished(): void {
+    if (timer) void flush()
+  }
+  // Besides a pane that shows another automation, this concerns one that closes: its automation is gone before its components.
   watch(
     () => automation()?.id,
     () => {
-      void flush()
+      saveFinished()
+      pending = null
       base = {}
     },
     { flush: 'sync' },
   )
-  onScopeDispose(() => void flush())
-  useEventListener(window, 'pagehide', () => !isUnfinished() && void flush())
+  onScopeDispose(saveFinished)
+  useEventListener(window, 'pagehide', saveFinished)
   // When another window is used meanwhile, the event comes, too, but the field stays the active element.
   useEventListener(window, 'focusout', ({ target }) => {
     if (target !== document.activeElement) void flush()
