@@ -9,12 +9,13 @@ import type { AutomationChain } from '@shared/automations/chain.ts'
 import type { AgentRunHistoryEntry } from '@shared/contract/agent-definitions.ts'
 import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
 import { BUDGET_SPENT, requireBudget as requireOwnBudget } from '../ai-usage/budgets.ts'
+import { afterReport } from '../automations/chains.ts'
 import { turnText } from './build-prompt.ts'
 import { toQueuedPrompt } from './prompt-queue.ts'
 import { threadTitle } from './summarize-thread.ts'
 import { programOf, specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
 import type { Thread } from './thread.ts'
-import { addPrompt, chainOf, isPrompt } from './turns.ts'
+import { addPrompt, isPrompt } from './turns.ts'
 import type { Threads } from './threads.ts'
 
 const RUN_THREAD = 'run-'
@@ -138,7 +139,7 @@ export class AgentRuns {
       const { attachments, contexts } = request ?? {}
       const source = { kind: 'agentBrief', callerTitle, chain } as const
       thread.send({ prompt: brief, attachments, contexts }, { source })
-      void this.follow(callerId, run, agent, thread, by)
+      void this.follow(callerId, run, agent, thread, { by, chain })
       return runId
     }
     return {
@@ -268,11 +269,8 @@ export class AgentRuns {
     run: AgentRun,
     agent: AgentDefinition,
     thread: Thread,
-    by: Caller['by'],
+    { by, chain: call }: RunOrigin,
   ): Promise<void> {
-    // After the report, the caller goes on with its own work, for which it may call any number of agents in turn. If the person has
-    // agreed to the call, a new chain begins.
-    const chain = chainOf(thread.record.view) && chainOf(this.threads.get(callerId).record.view)
     let isLate = false
     const timer = setTimeout(() => {
       isLate = true
@@ -290,6 +288,7 @@ export class AgentRuns {
       const { id: agentId, name, handle, avatar } = agent
       const text = `${name} ${ENDS[outcome]}${report ? `:\n\n${report}` : '.'}`
       const { runId } = run
+      const chain = call && afterReport(call)
       const author = { kind: 'agent', agentId, name, handle, avatar, runId, chain } as const
       caller.send({ prompt: text, recordHistory: false }, { author })
     } else if (outcome === 'done' && report)

@@ -23,7 +23,7 @@ import type { Backend, Service } from '../service.ts'
 import { readSettings, readVariableEnvironment } from '../settings/settings-service.ts'
 import { changeAppData, listProjects, putPart, readAppData, readPart } from '../workspace/app-data.ts'
 import type { RunRequest } from './automation-run.ts'
-import { describeLength, endChain, isTooLong, lengthen, newChain, noteCause } from './chains.ts'
+import { describeLength, describeWait, endChain, isTooLong, lengthen, newChain, noteCause } from './chains.ts'
 import { PageActions } from './page-actions.ts'
 import type { Invoke, Surroundings, TaskStepResult } from './run-context.ts'
 import { Runs } from './runs.ts'
@@ -105,19 +105,22 @@ export function createAutomationsService(
     backend.emit('automation:notification', { title, body, urgency: 'normal', automationId, ...asks })
   }
   /** Starts an automation. At the end of a long chain, it waits for the person instead, who is asked once for each chain. */
-  function add(started: Start): void {
-    const { automation, chain, seeds } = started
-    if (!isTooLong(chain)) return line.add(started)
+  function add(start: Start): void {
+    const { automation, chain, seeds } = start
+    if (!isTooLong(chain)) return line.add(start)
     const isAsked = listHeld(chain.id).length > 0
-    const reason = describeLength(chain)
-    runs.refuse(started, reason, { heldChain: chain.id, seeds })
-    if (!isAsked) tell(automation, 'waits for you', `${reason} Let them go on?`, chain.id)
+    const reason = describeWait(start)
+    runs.refuse(start, reason, { heldChain: chain.id, seeds })
+    if (!isAsked) tell(automation, 'waits for you', `${reason} Let this go on?`, chain.id)
   }
-  /** Returns the runs of a chain that wait for the person, the newest first. */
+  /** Returns the runs that wait for the person at the end of a chain, the newest of each automation first. */
   const listHeld = (chainId: string) =>
-    live()
-      .flatMap(({ id }) => runs.list(id, Infinity))
-      .filter(({ heldChain }) => heldChain === chainId)
+    live().flatMap(automation =>
+      runs
+        .list(automation.id, Infinity)
+        .filter(({ heldChain }) => heldChain === chainId)
+        .map(({ executionId }) => ({ automation, executionId })),
+    )
   const toldAt = new Map<string, number>()
   /** Tells the person if an automation has failed that started by itself. */
   function tellFailure(automation: Automation, { error, status }: AutomationDebugRun): void {
@@ -316,16 +319,18 @@ export function createAutomationsService(
         return null
       },
       continue_automation_chain({ chainId }) {
-        const held = listHeld(chainId)
         endChain(chainId)
         const chain = newChain()
-        for (const { executionId } of held.toReversed()) {
+        const held = listHeld(chainId).toReversed()
+        for (const { automation, executionId } of held) {
+          if (!automation.enabled) continue
           const { heldChain: _, seeds = {}, ...run } = runs.get(executionId)!
-          runs.show(run, () => {})
-          const automation = live().find(({ id }) => id === run.automationId)
-          const trigger = automation?.graph.nodes.find(({ id }) => id === run.triggerNodeId)
-          if (automation && trigger) line.add({ automation, trigger, seeds, chain })
+          runs.show({ ...run, status: 'canceled' }, () => {})
+          const trigger = automation.graph.nodes.find(({ id }) => id === run.triggerNodeId)
+          if (trigger) line.add({ automation, trigger, seeds, chain })
         }
+        const off = held.find(({ automation }) => !automation.enabled)?.automation
+        if (off) throw new Error(`“${off.name}” is turned off. Turn it on, then press “Go on” in its runs.`)
         return null
       },
       list_running_automation_executions: () => runs.listRunning(),

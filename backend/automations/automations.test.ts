@@ -686,13 +686,22 @@ it('keeps a run that waits for the person, and starts it anew when they let it g
   })
   run('notify_automation_frontend_ready', null)
   const runs = () => run('list_automation_debug_runs', { automationId: 'a', limit: 50 })
+  const asked: string[] = []
+  backend.onEvent('automation:notification', ({ body }) => asked.push(body))
   for (let n = 0; n < 8; n++) failChecks(7)
   await vi.waitFor(() => expect(runs().filter(({ status }) => status === 'succeeded')).toHaveLength(6))
   const [held, other] = runs()
   expect([held!.heldChain, runs().length]).toEqual([other!.heldChain, 8])
+  expect(asked).toEqual([
+    'This was started 6 times by pull request #7, each time within an hour of the last. Let this go on?',
+  ])
   // Opens the same database a second time, as after a restart.
   const later = createAutomationsService(backend, {} as never)
-  await later.handlers.continue_automation_chain!({ chainId: held!.heldChain! })
+  const goOn = () => later.handlers.continue_automation_chain!({ chainId: held!.heldChain! })
+  run('set_automation_enabled', { automationId: 'a', enabled: false })
+  expect(goOn).toThrow('“Mender” is turned off.')
+  run('set_automation_enabled', { automationId: 'a', enabled: true })
+  await goOn()
   await vi.waitFor(() => expect(runs().filter(({ status }) => status === 'succeeded')).toHaveLength(8))
   expect(runs().some(({ heldChain }) => heldChain)).toBe(false)
   expect(valueOf(run('get_automation_debug_run', { executionId: runs()[0]!.executionId })!, 's')).toBe(7)

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { AutomationChain } from '@shared/automations/chain.ts'
+import type { Start } from './start-line.ts'
 
 /**
  * How often automations and agents may set each other off in a row. Beyond that, they may do so for ever, and every run may cost
@@ -27,8 +28,24 @@ export const lengthen = (chain = newChain(), { name }: { name: string }): Automa
 })
 export const longest = (chains: readonly (AutomationChain | undefined)[]): AutomationChain | undefined =>
   chains.reduce((one, other) => ((other?.depth ?? 0) > (one?.depth ?? 0) ? other : one), undefined)
+/**
+ * Returns the chain for an agent that gets the report of another one, given the chain of its call. The agent only goes on with its
+ * own work, for which it may call some 30 others in turn, so a report makes the chain just a little longer.
+ */
+export const afterReport = (call: AutomationChain): AutomationChain => ({
+  ...call,
+  depth: call.depth - 1 + 1 / 8,
+})
+/** Says why a chain waits for the person. */
 export const describeLength = ({ startedBy }: AutomationChain): string =>
-  `Automations and agents have set each other off ${MAX_IN_A_ROW} times in a row, beginning with “${startedBy}”.`
+  `Agents and automations keep setting each other off, beginning with “${startedBy}”.`
+/** Says why an automation waits for the person. Colleagues alone may have caused what happened to a pull request. */
+export function describeWait({ chain, seeds }: Pick<Start, 'chain' | 'seeds'>): string {
+  // Agents that were set off by an earlier start may also have made the chain too long.
+  if (!seeds.pullRequest || chain.depth <= MAX_IN_A_ROW) return describeLength(chain)
+  const times = MAX_IN_A_ROW + 1
+  return `This was started ${times} times by ${chain.startedBy}, each time within an hour of the last.`
+}
 
 /**
  * The chains that last started a script or an automation, or were started by a pull request. Whatever these bring about belongs to

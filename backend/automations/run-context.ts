@@ -207,7 +207,7 @@ export function keep(context: NodeContext<'outputVariable'>, output: unknown): N
   context.set(context.node.data.outputVariable, output)
   return { output }
 }
-/** The longest time that timers can wait, about 25 days. After a longer one, they end at once. */
+/** The highest number in a field. Many are times in milliseconds, and a timer for more than these 25 days would end at once. */
 const MAX_NUMBER = 2 ** 31 - 1
 export const numberField = <F extends string>({ node }: NodeContext<F>, name: NoInfer<F>): number | null => {
   const value: unknown = node.data[name]

@@ -86,7 +86,11 @@ export class Runs {
     return record
   }
   /** Records that an automation wasn't started. It is shown as a run that has failed. */
-  refuse({ automation, trigger }: Start, error: string, held?: Partial<AutomationDebugRun>): void {
+  refuse(
+    { automation, trigger }: Start,
+    error: string,
+    held?: Pick<AutomationDebugRun, 'heldChain' | 'seeds'>,
+  ): void {
     const now = Date.now()
     const times = { startedAtMs: now, finishedAtMs: now }
     const ids = { executionId: randomUUID(), automationId: automation.id, triggerNodeId: trigger.id }

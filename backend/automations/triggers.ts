@@ -19,7 +19,10 @@ const LOOK_MS = 20_000
 const RESTART_MS = 2 * 60_000
 /** If the clock was set back by more than this, it had been wrong before. */
 const MOST_BACK_MS = 60 * 60_000
-/** If a pull request starts automations again within this time, what they did may be the cause, for example a push. */
+/**
+ * If a pull request starts automations again within this time, what they did may be the cause, for example a push. `describeWait`
+ * tells the person about it.
+ */
 const AGAIN_MS = 60 * 60_000
 const LAUNCH = 'automation-launch'
 
@@ -106,18 +109,22 @@ export class Triggers {
     clearTimeout(this.timer)
   }
 
+  /** Starts all automations that an event concerns. Returns false if there are none. */
   private each(
     type: AutomationNodeType,
     matches: (node: AutomationNode, automation: Automation) => Record<string, unknown> | null,
     // All automations that are started by the same event belong to the same chain.
     chain = newChain(),
-  ): void {
-    for (const automation of this.known.automations())
-      if (automation.enabled)
-        for (const trigger of automation.graph.nodes) {
-          const seeds = trigger.type === type ? matches(trigger, automation) : null
-          if (seeds) this.fire({ automation, trigger, seeds, chain })
-        }
+  ): boolean {
+    const enabled = this.known.automations().filter(automation => automation.enabled)
+    const starts = enabled.flatMap(automation =>
+      automation.graph.nodes.flatMap(trigger => {
+        const seeds = trigger.type === type ? matches(trigger, automation) : null
+        return seeds ? { automation, trigger, seeds, chain } : []
+      }),
+    )
+    for (const start of starts) this.fire(start)
+    return starts.length > 0
   }
 
   /** Sets the timer for the next schedule. Called whenever an automation has changed. */
@@ -170,17 +177,15 @@ export class Triggers {
   private notePull({ isOwn, kind, projectId, pullRequest }: PullRequestNews): void {
     // A pull request is opened and merged only once. Automations that cause this again do so with the person's next one.
     const isOnce = kind === 'opened' || kind === 'merged'
-    const subject = `${projectId} ${kind} ${isOnce && isOwn ? 'own' : pullRequest.number}`
-    const chain = causeOf(subject, AGAIN_MS) ?? newChain()
-    this.each(
+    const name = isOnce && isOwn ? 'your pull requests' : `pull request #${pullRequest.number}`
+    const cause = `${projectId} ${kind} ${name}`
+    const chain = causeOf(cause, AGAIN_MS) ?? newChain()
+    const hasStarted = this.each(
       PULL_REQUEST_TRIGGERS[kind],
-      (_node, automation) => {
-        if (automation.projectId !== projectId) return null
-        noteCause(subject, lengthen(chain, automation))
-        return { pullRequest }
-      },
+      (_node, automation) => (automation.projectId === projectId ? { pullRequest } : null),
       chain,
     )
+    if (hasStarted) noteCause(cause, lengthen(chain, { name }))
   }
 
   private noteThread(summary: AiThreadSummary): void {

@@ -6,6 +6,6 @@ export interface AutomationChain {
   id: string
   /** Name of the first automation or thread; empty before that works. */
   startedBy: string
-  /** Number of automations and agents in the chain. */
+  /** Number of automations and agents in the chain. A called agent that has reported back counts as an eighth. */
   depth: number
 }

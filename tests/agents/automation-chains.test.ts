@@ -82,21 +82,25 @@ function defineAgents(name: string): void {
   for (const handle of ['ping', 'pong'])
     writeFileSync(join(agents, `${handle}.md`), `---\nname: ${name}\n${rules}\n---\n`)
 }
-test('an agent may have another one do many things in turn', async () => {
+/** Opens a thread whose agent may call others without asking. */
+const openFree = () => ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
+
+test('an agent may have another one do many things in turn, until the person is asked once', async () => {
   // The report of a called agent begins with its name, so that its caller calls it again.
   defineAgents('again call_agent say hello')
-  const thread = await ThreadClient.open(backend, { cwd: project })
+  const thread = await openFree()
   await thread.send('again call_agent say hello')
-  await expect.poll(() => thread.follow().agentRuns.length, { timeout: 25_000 }).toBeGreaterThan(10)
+  const { agentRuns } = await thread.until(({ pendingAgentCalls }) => pendingAgentCalls.length > 0, 250_000)
+  expect(agentRuns.length).toBeGreaterThan(25)
+  await settle()
+  const { agentRuns: later, pendingAgentCalls } = thread.follow()
+  expect([later.length, pendingAgentCalls.length]).toEqual([agentRuns.length, 1])
 })
 test.each(['message_thread', 'create_thread', 'call_agent'])(
   'agents that set each other off by %s wait for the person',
   async tool => {
     defineAgents('Ping')
-    const [one, two] = [
-      await ThreadClient.open(backend, { cwd: project }),
-      await ThreadClient.open(backend, { cwd: project }),
-    ]
+    const [one, two] = [await openFree(), await openFree()]
     await two.send('say hello')
     await two.idle()
     await one.send(`again ${tool}`)

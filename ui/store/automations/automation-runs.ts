@@ -3,6 +3,7 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { isStaleRun } from '@/model/automations/run-status.ts'
 import { hasBackend, invokeBackend, useToastQueue } from '@/platform/backend-bridge.ts'
 import { toErrorMessage } from '@shared/errors.ts'
+import { recordError } from '../app/app-log.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 
 const MAX_RUNS = 50
@@ -98,9 +99,12 @@ export function createAutomationRuns(state: AppState): {
     cancelAutomationExecution: async executionId => {
       await invokeBackend('cancel_automation_execution', { executionId })
     },
-    continueAutomationChain(chainId) {
+    async continueAutomationChain(chainId) {
       useToastQueue().remove(`automation-news:${chainId}`)
-      return attempt(() => invokeBackend('continue_automation_chain', { chainId }))
+      // Other errors are shown in the automation's pane, but this may be called from a toast.
+      await invokeBackend('continue_automation_chain', { chainId }).catch((error: unknown) =>
+        recordError(state, 'automations', error),
+      )
     },
     killAutomationDebugStepProcess: (executionId, stepId) =>
       attempt(async () => {
