@@ -37,15 +37,16 @@ export class BackendClient {
     this.process.stdout!.on('data', chunk => frames.push(chunk))
   }
 
-  async invoke<N extends CommandName>(name: N, payload: CommandPayload<N>): Promise<CommandResult<N>> {
+  invoke<N extends CommandName>(name: N, payload: CommandPayload<N>): Promise<CommandResult<N>> {
     const { cwd, path } = (payload ?? {}) as { cwd?: unknown; path?: unknown }
     const folder = name === 'add_project' ? path : cwd
     // Tests make their repositories themselves, so they also trust them.
     if (typeof folder === 'string' && !this.trusted.has(folder)) {
       this.trusted.add(folder)
-      await this.send('trust_git_repository', { cwd: folder }).catch(() => {})
+      // Isn't awaited, because some tests send several commands at once, whose order matters.
+      void this.send('trust_git_repository', { cwd: folder }).catch(() => {})
     }
-    return await this.send(name, payload)
+    return this.send(name, payload)
   }
   private send<N extends CommandName>(name: N, payload: CommandPayload<N>): Promise<CommandResult<N>> {
     return new Promise((done, reject) => {
