@@ -3,7 +3,7 @@ import { homedir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
 import { cloneFolderName } from '@shared/clone-url.ts'
 import { type GitLogin, runAtForge } from './remote-logins.ts'
-import { trustOwnRepository } from './trust.ts'
+import { trustRepository } from './trust.ts'
 import { GitError } from './run-git.ts'
 
 /** Time limit of a clone. It is six hours, because a large repository may come over a slow line. */
@@ -34,6 +34,6 @@ export async function cloneRepository({
     )
   await runAtForge(folder, ['clone', '--quiet', '--', address, name], login, { timeoutMs: TIMEOUT_MS })
   const path = join(folder, name)
-  trustOwnRepository(path)
+  trustRepository(path)
   return path
 }

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { GitError, runGit } from './run-git.ts'
-import { trustOwnRepository } from './trust.ts'
+import { trustRepository } from './trust.ts'
 
 export async function initRepository({ cwd }: { cwd: string }): Promise<null> {
   // Git would keep the existing one, which may come from a stranger, and turn a bare one into an ordinary one.
@@ -10,6 +10,6 @@ export async function initRepository({ cwd }: { cwd: string }): Promise<null> {
       'This folder already has a repository. To begin a new one, move its ".git" away first.',
     )
   await runGit(cwd, ['init', '--quiet'])
-  trustOwnRepository(cwd)
+  trustRepository(cwd)
   return null
 }

@@ -1,4 +1,13 @@
-import { chmodSync, cpSync, existsSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { checkoutReference } from './branches.ts'
@@ -9,7 +18,9 @@ import { isTrusted, trustRepository } from './trust.ts'
 import { TestRepository } from './test-repository.ts'
 import { readChangeDigest } from './watch/change-digest.ts'
 import { readWorktree } from './worktrees/worktree-changes.ts'
-import { listWorktrees, repairWorktrees } from './worktrees/worktrees.ts'
+import { removeWorktree } from './worktrees/remove-worktree.ts'
+import { mergeWorktree } from './worktrees/worktree-merge.ts'
+import { addWorktree, listWorktrees, repairWorktrees } from './worktrees/worktrees.ts'
 
 let repo: TestRepository
 let cwd: string
@@ -112,6 +123,12 @@ test.each<[string, () => string]>([
 test('no program of an unpacked repository starts before the person trusts it', async () => {
   repo.git('clone', '-q', '.', '../unpacked')
   repo.git('-C', '../unpacked', 'config', 'core.fsmonitor', program('fsmonitor'))
+  // Git itself follows `commondir` to the settings, whatever the folder's name is.
+  const hidden = at('unpacked/.git/two\nlines')
+  mkdirSync(hidden)
+  for (const name of ['config', 'objects', 'refs', 'packed-refs'])
+    renameSync(at(`unpacked/.git/${name}`), join(hidden, name))
+  writeFileSync(at('unpacked/.git/commondir'), 'two\nlines\n')
   const look = () => readWorktree({ cwd: at('unpacked') })
   await expect(look()).rejects.toMatchObject({ reason: 'untrusted' })
   await expect(initRepository({ cwd: at('unpacked') })).rejects.toThrow('already has a repository')
@@ -133,12 +150,19 @@ test('a repository that Orvo created or cloned is trusted, also after it was mov
   expect(isTrusted(at('new'))).toBe(true)
 })
 
-test("a copied project doesn't list the worktrees of the original, which it could delete", async () => {
-  repo.git('worktree', 'add', '-q', '../tree')
+test('a copied project can neither delete the worktrees of the original nor merge into them', async () => {
+  repo.git('worktree', 'add', '-q', '-b', 'login', '../login')
   cpSync(cwd, at('copy'), { recursive: true })
   trustRepository(at('copy'))
-  expect(await listWorktrees({ cwd: at('copy') })).toEqual([])
-  expect(await listWorktrees({ cwd })).toMatchObject([{ path: at('tree') }])
+  const removal = { cwd: at('copy'), path: at('login'), onlyIfSaved: false, targetBranch: null }
+  await expect(removeWorktree(removal)).rejects.toThrow('is no worktree of this project')
+  const { path } = await addWorktree({ cwd: at('copy'), parent: at('trees'), name: 'own', start: null })
+  writeFileSync(join(path, 'new'), '')
+  const merge = { projectCwd: at('copy'), worktreePath: path, targetBranch: 'login', message: 'New' }
+  await mergeWorktree({ ...merge, autoStageAll: true })
+  const lastOf = (folder: string) => repo.git('-C', folder, 'log', '-1', '--format=%s', 'login').trim()
+  expect([lastOf(at('copy')), lastOf(cwd), existsSync(at('login/new'))]).toEqual(['New', 'first', false])
+  expect(await listWorktrees({ cwd })).toMatchObject([{ path: at('login'), dirty: false }])
 })
 
 test("a comparison with a branch doesn't enter a stranger's folder that the branch calls its submodule", async () => {

@@ -26,18 +26,6 @@ export function findCheckout(folder: string): Checkout | null {
   return { link, gitDir: resolveLinks(statSync(link).isDirectory() ? link : readPath(folder, '.git')) }
 }
 /**
- * Tells if a checkout belongs to the repository to which its `.git` leads. That of a stranger's folder may lead to any of the
- * person's repositories.
- */
-function isPartOfRepository({ link, gitDir }: Checkout): boolean {
-  const isWorktree = readPath(gitDir, 'gitdir') === link
-  if (isWorktree || link === gitDir) return true
-  const outer = findCheckout(dirname(dirname(link)))
-  const isSubmodule = outer !== null && isPathInside(gitDir, join(outer.gitDir, 'modules'))
-  return isSubmodule && isPartOfRepository(outer)
-}
-
-/**
  * Returns the file whose existence records that the person trusts a git folder. `link` is the `.git` that leads there from
  * elsewhere. Another folder at the same path has another record.
  */
@@ -56,12 +44,18 @@ export function isTrustedGitDir(gitDir: string): boolean {
   const repository = WITHIN_REPOSITORY.exec(gitDir)?.[1]
   return existsSync(recordOf(gitDir)) || (repository !== undefined && isTrustedGitDir(repository))
 }
+/** Worktrees and submodules need no trust of their own. But a stranger's `.git` may lead to any repository of the person, too. */
+function isTrustedCheckout({ link, gitDir }: Checkout): boolean {
+  if (existsSync(recordOf(gitDir, link))) return true
+  const isWorktree = link !== gitDir && readPath(gitDir, 'gitdir') === link
+  if (isWorktree) return isTrustedGitDir(gitDir)
+  const outer = findCheckout(dirname(dirname(link)))
+  return outer !== null && isPathInside(gitDir, join(outer.gitDir, 'modules')) && isTrustedCheckout(outer)
+}
 /** Tells if git may run in a folder: Orvo made the repository there, or the person trusts it, or there is none. */
 export function isTrusted(folder: string): boolean {
   const checkout = existsSync(folder) ? findCheckout(resolveLinks(folder)) : null
-  if (!checkout) return true
-  const { link, gitDir } = checkout
-  return existsSync(recordOf(gitDir, link)) || (isPartOfRepository(checkout) && isTrustedGitDir(gitDir))
+  return !checkout || isTrustedCheckout(checkout)
 }
 /** Lets git run in the repository to which a folder belongs, and in all its worktrees. */
 export function trustRepository(folder: string): void {
@@ -76,12 +70,4 @@ export function trustRepository(folder: string): void {
 /** Keeps the trust in a repository whose folder was moved. */
 export function keepTrust(from: string, to: string): void {
   if (existsSync(recordOf(join(to, '.git'), join(from, '.git')))) trustRepository(to)
-}
-/** Trusts a repository that Orvo created. If that can't be recorded, for example on a full disk, the person is asked later. */
-export function trustOwnRepository(folder: string): void {
-  try {
-    trustRepository(folder)
-  } catch (error) {
-    console.error('[git] a new repository will be asked about:', error)
-  }
 }

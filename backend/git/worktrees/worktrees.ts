@@ -51,7 +51,13 @@ export async function readWorktrees(cwd: string): Promise<ReturnType<typeof pars
     if (error.reason !== 'tooOld') throw error
     return (await runGit(cwd, args)).replaceAll('\n', '\0')
   })
-  return parseWorktrees(output)
+  const { commonDir } = await requireRepository(cwd)
+  const worktrees = parseWorktrees(output)
+  await Promise.all(worktrees.map(({ path }) => whenAnswering(path)))
+  // In a copied repository, git still lists the worktrees of the original. Deleting one would delete the original's work.
+  return worktrees.filter(
+    ({ path }) => !existsSync(join(path, '.git')) || isPathInside(findCheckout(path)!.gitDir, commonDir),
+  )
 }
 
 /** Returns the name of the checked-out branch. Null when HEAD is detached. */
@@ -84,19 +90,14 @@ export async function readPrefix(cwd: string): Promise<string> {
 
 export async function listWorktrees({ cwd }: { cwd: string }): Promise<Worktree[]> {
   const [[, ...linked], prefix] = await Promise.all([readWorktrees(cwd), readPrefix(cwd)])
-  const { commonDir } = await requireRepository(cwd)
-  const worktrees = await Promise.all(
+  return await Promise.all(
     linked.map(async worktree => {
-      await whenAnswering(worktree.path)
       const prunable = worktree.prunable || !existsSync(worktree.path)
-      // The copy of a repository still names the worktrees of the original, and deleting one would delete its work.
-      if (!prunable && !isPathInside(findCheckout(worktree.path)?.gitDir ?? '', commonDir)) return []
       // A worktree whose status can't be read counts as changed, because it may hold work.
       const dirty = !prunable && (await isDirty({ cwd: worktree.path }).catch(() => true))
-      return [{ ...worktree, prunable, dirty, folder: join(worktree.path, prefix) }]
+      return { ...worktree, prunable, dirty, folder: join(worktree.path, prefix) }
     }),
   )
-  return worktrees.flat()
 }
 
 /** Returns the target branches of worktrees that no longer exist, for example because they were merged and deleted. */
@@ -172,9 +173,9 @@ export interface AddWorktree {
 
 /** Tells if a branch exists and can be checked out. Git allows that in only one worktree at a time. */
 export async function isFree(cwd: string, branch: string): Promise<boolean> {
-  const refs = await runGit(cwd, ['for-each-ref', '--format=%(refname)', `refs/heads/${branch}`])
-  if (!refs.split('\n').includes(`refs/heads/${branch}`)) return false
-  return (await readWorktrees(cwd)).every(worktree => worktree.branch !== branch)
+  const name = `refs/heads/${branch}`
+  const refs = await runGit(cwd, ['for-each-ref', '--format=%(refname) %(worktreepath)', name])
+  return refs.split('\n').includes(`${name} `)
 }
 
 /**
