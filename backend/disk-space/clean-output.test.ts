@@ -40,6 +40,12 @@ async function start(program: string, args: string[], cwd = '/', speaks = false)
 const clean = async (relativePath: string, more: Partial<OutputPlace> = {}) =>
   (await cleanOutput({ root: repo.cwd, relativePath, ...more })).holder
 const besides = () => readdirSync(repo.folder).toSorted()
+/** Adds a repository with build output below the first one. */
+function addRepository(): void {
+  for (const name of ['package.json', '.gitignore', 'node_modules/x'])
+    put(at(`packages/own/${name}`), name === '.gitignore' ? 'node_modules' : '{}')
+  shell('git init -q packages/own')
+}
 
 beforeEach(() => {
   repo = new TestRepository()
@@ -125,13 +131,12 @@ describe('leaves', () => {
       'what belongs to another checkout',
       'guard',
       () => {
-        for (const name of ['package.json', '.gitignore', 'node_modules/x'])
-          put(at(`packages/own/${name}`), name === '.gitignore' ? 'node_modules' : '{}')
-        shell('git init -q packages/own')
+        addRepository()
         repo.trust(at('packages/own'))
       },
       'packages/own/node_modules',
     ],
+    ['what lies in an untrusted repository', 'guard', () => addRepository(), 'packages/own/node_modules'],
     ['what a program uses', 'process', () => start('sleep', ['60'], at('node_modules/a'))],
     ['what a server of the checkout may read', 'process', () => start('sleep', ['60'], repo.cwd)],
     [

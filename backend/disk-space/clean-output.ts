@@ -4,6 +4,7 @@ import type { DiskHolder } from '@shared/contract/disk-space.ts'
 import { isPathInside } from '@shared/paths.ts'
 import { requireRepository } from '../git/repository.ts'
 import { runGit } from '../git/run-git.ts'
+import { isTrusted } from '../git/trust.ts'
 import { canBeRebuilt } from './build-folders.ts'
 import { findOutputKind, isCustomOutput } from './build-outputs.ts'
 import { isCargoTarget } from './external-targets.ts'
@@ -133,6 +134,8 @@ async function findBlock(place: OutputPlace): Promise<DiskHolder | null> {
   if (mount) return guard(`${mount} is mounted there.`)
   if (place.isCargoTarget && !isCargoTarget(path)) return guard('Cargo did not make what is there now.')
   if (!isAlone) {
+    // Only git can tell what else is in the folder.
+    if (!isTrusted(dirname(path))) return guard("You haven't trusted its repository yet.")
     const block = await findOwner(place)
     if (block) return block
   }
