@@ -107,3 +107,6 @@ export const toFailure = (error: unknown): Failure => ({
 
 /** The error of a git command if git's process, or the whole backend, ended before it answered. */
 export const UNANSWERED = "Orvo's backend ended before it answered. Git may have done it all the same."
+/** The error of a git command in a repository that the person hasn't trusted yet. */
+export const UNTRUSTED =
+  "Git isn't used here before you trust this repository. The explorer asks you for that, under “Git”."

@@ -3,7 +3,7 @@ import { type ChildProcess, type ExecFileException, execFile, spawn } from 'node
 import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { type FailureReason, KnownError } from '@shared/errors.ts'
+import { type FailureReason, KnownError, UNTRUSTED } from '@shared/errors.ts'
 import { ownTree, signalStarted, signalTree } from '@system/process-trees.ts'
 import { isOnlyOffered } from '@system/programs.ts'
 import { whenAnswering } from '../answering-folders.ts'
@@ -335,10 +335,7 @@ async function startGit(
 export async function requireTrust(cwd: string, gitDir?: string): Promise<void> {
   await whenAnswering(cwd)
   if (gitDir ? isTrustedGitDir(gitDir) : isTrusted(cwd)) return
-  throw new GitError(
-    "Git isn't used here before you trust this repository. The explorer asks you for that, under “Git”.",
-    'untrusted',
-  )
+  throw new GitError(UNTRUSTED, 'untrusted')
 }
 
 /** Commands that create a repository. They don't read the settings of one around the folder. */

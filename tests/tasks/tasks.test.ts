@@ -130,7 +130,6 @@ test('agents plan, implement and review a task, fix selected findings, and the w
       const next = { ...settings, defaultAiProvider: 'scripted', tasks }
       await window.sidecar!.invoke('save_settings', { settings: next })
     })
-    await page.evaluate(cwd => window.sidecar!.invoke('trust_git_repository', { cwd }), path)
     await page.getByRole('tab', { name: 'Scripts' }).click()
     await press('Add project')
     await page.getByRole('button', { name: 'Open folder' }).click()
@@ -154,6 +153,8 @@ test('agents plan, implement and review a task, fix selected findings, and the w
       const move = { taskId: task!.id, status: 'todo', beforeTaskId: null, afterTaskId: null }
       await window.sidecar!.invoke('move_task', move)
     })
+    // The task needs a worktree, and asks for that where its failure would be shown.
+    await press('Trust shop')
 
     await page.getByText('Check them').waitFor()
     await press('Start implementation')

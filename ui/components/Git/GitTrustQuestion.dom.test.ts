@@ -12,13 +12,15 @@ vi.mock('@/platform/backend-bridge.ts', async load => ({
   invokeBackend,
 }))
 
-test('one question names all projects that wait, and one button trusts them all', async () => {
+test('one question names all projects that wait, and one button trusts them all and lets the work go on', async () => {
   installToastQueue(createApp({}))
   const placeOf = (name: string) => ({ project: { name } as Project, cwd: `/${name}` })
-  const page = mount(GitTrustQuestion, { props: { places: ['shop', 'api'].map(placeOf) } })
+  const goOn = vi.fn()
+  const page = mount(GitTrustQuestion, { props: { places: ['shop', 'api'].map(placeOf), goOn } })
   expect(page.get('h2').text()).toBe('Do you trust the repositories of shop and api?')
   await page.get('button').trigger('click')
   await flushPromises()
   for (const cwd of ['/shop', '/api'])
     expect(invokeBackend).toHaveBeenCalledWith('trust_git_repository', { cwd })
+  expect(goOn).toHaveBeenCalledOnce()
 })

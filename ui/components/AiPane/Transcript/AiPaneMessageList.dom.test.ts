@@ -1,4 +1,5 @@
 import type { AiTurn } from '@shared/ai/session-records.ts'
+import { KnownError, UNTRUSTED } from '@shared/errors.ts'
 import { flushPromises, mount, type VueWrapper } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { threadToChatMessages } from '@/model/ai/transcript/chat-messages.ts'
@@ -17,9 +18,10 @@ const messagesOf = (shown: AiTurn[]) =>
     threadId: 't1',
   })
 let list: VueWrapper
+let backend: FakeBackend
 // The timeout is long because the first import compiles the pane's sources.
 beforeEach(async () => {
-  const backend = new FakeBackend()
+  backend = new FakeBackend()
   backend.addProject('/code/shop')
   Object.assign(backend.answers, {
     list_task_statuses: () => [],
@@ -71,6 +73,19 @@ test('the undo button names the turn whose files are restored', async () => {
     .find(button => button.text() === 'Undo')!
     .trigger('click')
   expect(list.emitted('revertTurnFiles')).toEqual([[turns[3]!.id]])
+})
+
+test("a thread that failed for lack of the person's trust asks for it, and then goes on", async () => {
+  Object.assign(backend.answers, {
+    get_git_repo_snapshot: () => Promise.reject(new KnownError(UNTRUSTED, 'untrusted')),
+    trust_git_repository: () => null,
+    watch_git_worktree: () => null,
+  })
+  await list.setProps({ error: UNTRUSTED })
+  const trust = () => list.find('[aria-label="Trust /code/shop"]')
+  await expect.poll(() => trust().exists()).toBe(true)
+  await trust().trigger('click')
+  await expect.poll(() => list.emitted('retry')).toHaveLength(1)
 })
 
 test('opening a thread from its notification expands the changed files', async () => {
