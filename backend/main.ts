@@ -64,7 +64,7 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
   tasks.useForge(pullRequests.taskForge)
   pullRequests.tell(tasks.pulls)
   const library = createLibraryService(backend)
-  ai.offerTools(library.createTools(ai.describeArtifactAsker))
+  ai.offerTools(library.createTools(ai.describeArtifactAsker, ai.artifactPageTools))
   const areas = [
     createAppService(backend),
     createSettingsService(backend),

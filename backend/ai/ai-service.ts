@@ -77,6 +77,7 @@ export function createAiService(backend: Backend): Service & {
   offerAssistantTools: (tools: readonly AgentTool[]) => void
   offerTools: (tools: readonly AgentTool[]) => void
   describeArtifactAsker: (threadId: string) => ArtifactAsker
+  artifactPageTools: readonly AgentTool[]
   terminalListener: TerminalListener
   /** Connects monitors to the other services. Called once these exist, because they are created later. */
   followAround: (invoke: Invoke, listTerminals: () => ActivityItem[]) => void
@@ -135,7 +136,6 @@ export function createAiService(backend: Backend): Service & {
         isOffered: hasMonitors,
       })),
       ...createClientTools(threads, clientCalls),
-      ...createPageTools(ARTIFACT_PAGE_TOOLS, clientCalls),
       ...createBrowserTools(
         clientCalls,
         // If the rule for a tool is "ask", the person has just allowed the call. Asking again would show a second question for
@@ -542,6 +542,7 @@ export function createAiService(backend: Backend): Service & {
       tools.add(given.map(tool => ({ ...tool, isOffered: id => isAssistantThread(threads, id) }))),
     offerTools: given => tools.add(given),
     describeArtifactAsker: threadId => describeArtifactAsker(threads, backend.database, threadId),
+    artifactPageTools: createPageTools(ARTIFACT_PAGE_TOOLS, clientCalls),
     terminalListener: news,
     useEnvironment: environmentIn => (threads.environmentIn = environmentIn),
     followProject(from, to) {

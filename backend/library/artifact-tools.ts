@@ -64,6 +64,8 @@ export function createArtifactTools(
   data: ArtifactData,
   describeAsker: (threadId: string) => ArtifactAsker,
   show: (id: string) => void,
+  /** Tools that the page carries out. It doesn't know to which project the caller belongs. */
+  pageTools: readonly AgentTool[],
 ): AgentTool[] {
   /** Finds an artifact that `artifact_list` shows to the caller. */
   function find(callerId: string, id: unknown): LibraryArtifactSummary {
@@ -258,5 +260,12 @@ export function createArtifactTools(
         return { artifact, ...useData(artifact.id, args, { kind: 'thread', threadId: callerId }) }
       },
     },
+    ...pageTools.map((tool): AgentTool => ({
+      ...tool,
+      run(callerId, args, signal) {
+        find(callerId, args.id)
+        return tool.run(callerId, args, signal)
+      },
+    })),
   ]
 }

@@ -1,9 +1,12 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { ARTIFACT_PAGE_TOOLS } from '@shared/assistant/artifact-page-tools.ts'
 import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
 import type { ArtifactDataOp, ArtifactDataQuery } from '@shared/library/artifact-records.ts'
 import { afterEach, beforeEach, describe, expect, it, test } from 'vitest'
+import type { ClientToolCalls } from '../ai/tools/client-tool-calls.ts'
+import { createPageTools } from '../ai/tools/client-tools.ts'
 import { openBackend, type RunningBackend } from '../service.ts'
 import { createLibraryService } from './library-service.ts'
 
@@ -23,7 +26,10 @@ function run<N extends CommandName>(name: N, payload: CommandPayload<N>): Comman
 }
 const tool = (name: string, args: object) =>
   service
-    .createTools(() => ({ projectId: 'p', origin: { kind: 'manual' } }))
+    .createTools(
+      () => ({ projectId: 'p', origin: { kind: 'manual' } }),
+      createPageTools(ARTIFACT_PAGE_TOOLS, {} as ClientToolCalls),
+    )
     .find(one => one.name === name)!
     .run('thread', args as Record<string, unknown>) as Record<string, never>
 const write = (...ops: ArtifactDataOp[]) => run('artifact_data_write', { id, ops, writer: user })
@@ -127,13 +133,17 @@ describe('files', () => {
     expect(read('linked/secret')).toBe('mine')
   })
 
-  it.each(['artifact_read', 'artifact_update', 'artifact_data', 'artifact_delete'])(
-    "%s doesn't reach another project",
-    name => {
-      run('move_library_artifact', { id, projectId: 'other' })
-      expect(() => tool(name, { id, action: 'collections' })).toThrow('no artifact of that id')
-    },
-  )
+  it.each([
+    'artifact_read',
+    'artifact_update',
+    'artifact_data',
+    'artifact_delete',
+    'artifact_open',
+    'artifact_screenshot',
+  ])("%s doesn't reach another project", name => {
+    run('move_library_artifact', { id, projectId: 'other' })
+    expect(() => tool(name, { id, action: 'collections' })).toThrow('no artifact of that id')
+  })
 
   it('deletes files and data together', () => {
     write({ op: 'set', collection: 'todos', data: {} })

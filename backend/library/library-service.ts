@@ -6,15 +6,18 @@ import { createItemHandlers } from './library-items.ts'
 import type { AgentTool } from '../ai/tools/tool-server.ts'
 
 export function createLibraryService(backend: Backend): Service & {
-  createTools: (describeAsker: (threadId: string) => ArtifactAsker) => AgentTool[]
+  createTools: (
+    describeAsker: (threadId: string) => ArtifactAsker,
+    pageTools: readonly AgentTool[],
+  ) => AgentTool[]
 } {
   const artifacts = new Artifacts(backend)
   const data = new ArtifactData(backend, artifacts)
   return {
-    createTools: describeAsker =>
-      createArtifactTools(artifacts, data, describeAsker, artifactId =>
-        backend.emit('library:artifact-open-requested', { artifactId }),
-      ),
+    createTools(describeAsker, pageTools) {
+      const show = (artifactId: string) => backend.emit('library:artifact-open-requested', { artifactId })
+      return createArtifactTools(artifacts, data, describeAsker, show, pageTools)
+    },
     handlers: {
       ...createItemHandlers(backend),
       list_library_artifacts: ({ scope }) => artifacts.list(scope),
