@@ -27,7 +27,7 @@ export function mayDoMore(
 ): boolean {
   if (mayDoAll(caller)) return false
   if (isOfAssistant(view) && !isOfAssistant(caller)) return true
-  // What the person has allowed one agent, they haven't allowed the other.
+  // "Always allow" was meant for the agent of that thread, and not for others that work through it.
   if (details.allowedForGood || details.allowedAgents) return true
   const isAlike =
     caller.mode !== 'plan' &&

@@ -42,7 +42,7 @@ export async function restoreChanged(
       // Writes only files that are missing, because git deletes a file before it writes it anew.
       await git(['checkout-index', '--quiet', '-z', '--stdin'], all.join('\0'))
     } catch {
-      // What couldn't be restored is found below.
+      // The files that git couldn't restore are listed below.
     }
     return all
   })

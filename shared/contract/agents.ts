@@ -58,7 +58,7 @@ export interface AgentDetection {
   agentId: string
   /** True if the agent's own program is installed, so that the person probably uses the agent already. */
   found: boolean
-  /** What the agent needs and this computer doesn't have, such as "Node.js 22 or later". */
+  /** The version of Node.js that the agent needs, such as "Node.js 22 or later", if this computer lacks it. */
   missingNode?: string | null
 }
 
