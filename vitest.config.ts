@@ -70,7 +70,7 @@ export default defineConfig({
           // `npm run try-agents` only runs the tests with real agents.
           include: [process.env.ORVO_TRY_AGENTS ? 'tests/**/*.try.ts' : 'tests/**/*.test.ts'],
           // A window has several processes, and keys must be typed at a person's pace.
-          maxWorkers: '60%',
+          maxWorkers: '75%',
           // The last lines of a run name each test that passed only at the second try.
           retry: process.env.CI ? 1 : 0,
         },
