@@ -64,11 +64,16 @@ export function useBrowserViewGeometry(options: {
       : isUncovered.value)
   /** Last visible size. With another size, a hidden page would lose its scroll position. */
   let size = {}
+  const wrapperOf = (id: string) => getBrowserViewEntry(id)?.wrapper
   const measured = shallowRef({ level: USUAL_LEVEL, opacity: '', left: 0, right: 0 })
   function measure(): void {
     const element = options.element()
     if (!element?.checkVisibility()) return
     size = { width: `${element.offsetWidth}px`, height: `${element.offsetHeight}px` }
+    // The page gets its size before it appears. If both happened at once on a busy computer, the browser would sometimes send it no
+    // clicks until the next resize.
+    const wrapper = wrapperOf(options.browserId())
+    if (wrapper?.style.clipPath) Object.assign(wrapper.style, size)
     // The page isn't inside of its pane, so copy the dimming of inactive panes.
     const opacity = getComputedStyle(element).getPropertyValue('--workspace-pane-opacity')
     const next = { level: levelOf(element), opacity, ...radiiOf(element) }
@@ -83,7 +88,6 @@ export function useBrowserViewGeometry(options: {
     },
   )
 
-  const wrapperOf = (id: string) => getBrowserViewEntry(id)?.wrapper
   function hide(wrapper: HTMLElement | undefined): void {
     if (!wrapper || wrapper.style.clipPath) return
     // A hidden page must not receive keys. If its pane was only moved, the page gets the focus back at once.
