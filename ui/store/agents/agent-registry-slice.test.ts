@@ -1,4 +1,7 @@
+import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { expect, test } from 'vitest'
+import { watch } from 'vue'
+import { isAgentAvailable } from '@/model/agents/agents.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
 
 const missing = { availability: { state: 'unavailable', reason: 'binary-missing' } }
@@ -19,4 +22,29 @@ test.each([
   const store = await backend.openPage()
   await store.init()
   await expect.poll(() => store.state.settings.defaultAiProvider).toBe(expected)
+  expect(store.canUndoSettings.value).toBe(false)
+})
+
+test('until the default agent is replaced, threads don’t show that no agent can run', async () => {
+  const backend = new FakeBackend()
+  const registry = { state: 'fresh' }
+  backend.answers.get_registry_agents = () => ({ agents: [{ id: 'codex-acp', name: 'Codex' }], registry })
+  backend.answers.get_available_agents = () => {
+    const { enabledRegistryAgents = [{ id: 'claude-acp', env: {} }] }: Partial<AppSettings> =
+      backend.stored.settings
+    const agents = enabledRegistryAgents.map(({ id }) => ({ id, ...(id === 'claude-acp' && missing) }))
+    return { agents, registry }
+  }
+  backend.answers.detect_agent_clis = () => [{ agentId: 'codex-acp', found: true }]
+  const store = await backend.openPage()
+  const { state } = store
+  const shown: boolean[] = []
+  watch(
+    () => state.registryAgents.length > 0 && !state.availableAgents.some(isAgentAvailable),
+    hasNone => shown.push(hasNone),
+    { flush: 'sync', immediate: true },
+  )
+  await store.init()
+  await expect.poll(() => state.registryAgents.length && state.availableAgents.length).toBe(1)
+  expect(shown).toEqual([false])
 })

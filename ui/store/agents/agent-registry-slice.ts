@@ -1,13 +1,16 @@
 import type { AgentCatalogReply } from '@shared/contract/agents.ts'
 import { DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
 import { watch } from 'vue'
-import { isAgentAvailable } from '@/model/agents/agents.ts'
+import { isAgentAvailable, type ListedAgent } from '@/model/agents/agents.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { suggestDetectedAgents } from '@/model/onboarding/setup-agents.ts'
 import { invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
+import type { SettingsKey } from '@/settings/schema-engine.ts'
+import { cloneSettings, pickSettings } from '@/settings/settings-snapshots.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 import { saveAgentAvailableCommands, saveAgentConfigOptions, saveListedAgents } from '../ai/ai-storage.ts'
 import type { AgentProbe } from '../ai/agent-probe.ts'
+import type { SettingsSlice } from '../settings/settings-slice.ts'
 
 export interface AgentRegistrySlice {
   loadAvailableAgents: () => Promise<void>
@@ -37,8 +40,30 @@ export function listAgentProbeTargets(state: AppState): { agentId: string; cwd: 
 
 export function createAgentRegistrySlice(
   state: AppState,
-  store: Pick<AgentProbe, 'probeAgentConfigOptions'>,
+  store: Pick<AgentProbe, 'probeAgentConfigOptions'> & Pick<SettingsSlice, 'applyCommittedSettings'>,
 ): AgentRegistrySlice {
+  /**
+   * If the default agent can't run on this computer, chooses another one. Otherwise, a new user's first message would fail. An
+   * agent that the user has chosen is kept. Returns whether the default was replaced.
+   */
+  async function replaceInitialDefault(agents: readonly ListedAgent[]): Promise<boolean> {
+    const { settings, settingsDraft: draft } = state
+    const canRun = agents.filter(isAgentAvailable)
+    const isFine =
+      draft.defaultAiProvider !== DEFAULT_AGENT_ID || canRun.some(({ id }) => id === DEFAULT_AGENT_ID)
+    if (!agents.length || isFine || isRemoteControlClient()) return false
+    const choice = canRun[0]
+      ? { defaultAiProvider: canRun[0].id }
+      : suggestDetectedAgents(await invokeBackend('detect_agent_clis'), draft)
+    if (!choice) return false
+    // Saved here instead of with the person's edits, because "Undo" in the settings would revert it together with the last edit.
+    const record = await invokeBackend('save_settings', {
+      settings: cloneSettings({ ...settings, ...choice }),
+      base: pickSettings(settings, Object.keys(choice) as SettingsKey[]),
+    })
+    store.applyCommittedSettings(record, { recordHistory: false })
+    return true
+  }
   async function load(
     command: 'get_available_agents' | 'get_registry_agents',
     list: 'availableAgents' | 'registryAgents',
@@ -46,31 +71,20 @@ export function createAgentRegistrySlice(
   ): Promise<void> {
     const isCurrent = createStaleResultGuard(state)
     try {
-      const { agents, registry } = await invokeBackend(command)
+      let reply = await invokeBackend(command)
+      // A list in which no agent can run would replace a thread's prompt by a notice, and with it the text that is being typed.
+      const isReplaced =
+        list === 'availableAgents' && (await replaceInitialDefault(reply.agents).catch(() => false))
+      if (isReplaced) reply = await invokeBackend(command)
       if (!isCurrent()) return
-      Object.assign(state, { [list]: agents, agentRegistryStatus: registry })
-      if (list === 'availableAgents') saveListedAgents(agents)
+      Object.assign(state, { [list]: reply.agents, agentRegistryStatus: reply.registry })
+      if (list === 'availableAgents') saveListedAgents(reply.agents)
     } catch (error) {
       console.warn(failure, error)
     }
   }
-  /**
-   * If the default agent can't run on this computer, chooses another one. Otherwise, a new user's first message would fail. An
-   * agent that the user has chosen is kept.
-   */
-  async function replaceInitialDefault(): Promise<void> {
-    const draft = state.settingsDraft
-    const canRun = state.availableAgents.filter(isAgentAvailable)
-    const isFine =
-      draft.defaultAiProvider !== DEFAULT_AGENT_ID || canRun.some(({ id }) => id === DEFAULT_AGENT_ID)
-    if (isFine || isRemoteControlClient()) return
-    if (canRun[0]) draft.defaultAiProvider = canRun[0].id
-    else Object.assign(draft, suggestDetectedAgents(await invokeBackend('detect_agent_clis'), draft))
-  }
-  async function loadAvailableAgents(): Promise<void> {
-    await load('get_available_agents', 'availableAgents', '[ai-providers] Failed to fetch agents:')
-    if (state.availableAgents.length) await replaceInitialDefault()
-  }
+  const loadAvailableAgents = () =>
+    load('get_available_agents', 'availableAgents', '[ai-providers] Failed to fetch agents:')
   const loadRegistryAgents = () =>
     load('get_registry_agents', 'registryAgents', '[ai-providers] Failed to fetch registry agents:')
 

@@ -1,6 +1,5 @@
 import type { AppState } from '@/model/app/app-state.ts'
 import type { StoreArea } from '../app/store-area.ts'
-import type { AgentProbe } from '../ai/agent-probe.ts'
 import { type AgentAuthSlice, createAgentAuthSlice } from './agent-auth-slice.ts'
 import { type AgentRegistrySlice, createAgentRegistrySlice } from './agent-registry-slice.ts'
 
@@ -8,7 +7,7 @@ export interface AgentsOperations extends AgentRegistrySlice, AgentAuthSlice {}
 
 export function createAgentsArea(
   state: AppState,
-  store: Pick<AgentProbe, 'probeAgentConfigOptions'>,
+  store: Parameters<typeof createAgentRegistrySlice>[1],
 ): StoreArea<AgentsOperations> {
   const registry = createAgentRegistrySlice(state, store)
   const auth = createAgentAuthSlice(state)
@@ -19,7 +18,11 @@ export function createAgentsArea(
       'ai-agents:registry-refreshed': registry.applyRegistry,
     },
     loads: {
-      refresh: [registry.loadAvailableAgents, registry.loadRegistryAgents, auth.loadAgentAuthStatuses],
+      refresh: [
+        // In this order, because threads show that no agent can run as soon as only the registry is known.
+        () => registry.loadAvailableAgents().then(registry.loadRegistryAgents),
+        auth.loadAgentAuthStatuses,
+      ],
     },
   }
 }
