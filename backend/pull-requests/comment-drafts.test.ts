@@ -8,9 +8,9 @@ import type { PullReader } from './pull-reader.ts'
 
 const repo = { forge: 'github', instance: 'github.com', repoFullName: 'acme/app' }
 const of = { cwd: '/app', number: 1 }
-function open() {
-  // An earlier version stored plain texts.
-  const stored = new Map<string, unknown>([['unanswered-comments', ['["/app","Done"]']]])
+// An earlier version stored plain texts.
+const store = () => new Map<string, unknown>([['unanswered-comments', ['["/app","Done"]']]])
+function open(stored = store()) {
   const documents = {
     get: (_: string, id: string) => stored.get(id),
     put: (_: string, id: string, body: unknown) => stored.set(id, body),
@@ -83,4 +83,14 @@ test('a lost answer is forgotten after a day, and an approval that was answered 
   await approve()
   await review('requestChanges', 'a')(drafts, answer)
   await approve()
+})
+
+test('after an answered review, its texts are sent with another verdict only after a question, and about new commits without', async () => {
+  const stored = store()
+  await review('comment', 'a', 5, 'Good')(open(stored), answer)
+  // The backend was restarted, and the page still shows the comment as unsent.
+  const approve = (commitId: string) => review('approve', commitId, 5, 'Good')(open(stored), answer)
+  await expect(approve('a')).rejects.toThrow('A part of this review was already sent')
+  await approve('a')
+  await approve('b')
 })

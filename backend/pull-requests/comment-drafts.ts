@@ -8,10 +8,10 @@ import { createSharedTexts } from '../workspace/shared-texts.ts'
 import type { PullReader } from './pull-reader.ts'
 
 /**
- * Place of comments and reviews without an answer, so the forge may have them. They are stored, because the backend itself may end
- * before the answer comes.
+ * Place of comments and reviews that the forge may have, though a page still shows them as unsent. They are stored, because the
+ * backend itself may end before the answer comes.
  */
-const UNANSWERED = ['pull-requests', 'unanswered-comments'] as const
+const SENT = ['pull-requests', 'unanswered-comments'] as const
 /** After a day, the person has long seen what arrived. The same text is then meant as a new comment. */
 const FORGOTTEN_AFTER_MS = 24 * 60 * 60_000
 
@@ -27,9 +27,11 @@ interface Part {
   /** In the diff, the commit that the person saw. */
   commitId?: string
 }
-interface Unanswered extends Part {
+interface Sent extends Part {
   pullRequest: string
   sentAtMs: number
+  /** The forge has accepted the review. A page that was reloaded before still shows its texts as unsent. */
+  isAnswered?: boolean
 }
 interface Comment extends OfPull, Pick<Part, 'commitId'> {
   /** Returns the key of the comment's draft in a project. */
@@ -38,8 +40,10 @@ interface Comment extends OfPull, Pick<Part, 'commitId'> {
 }
 
 /** Tells if a part would appear a second time. New commits move comments to other lines, so then only the texts are compared. */
-function isSame(sent: Part, now: Part): boolean {
+function isSame(sent: Sent, now: Part): boolean {
   const isMoved = !!sent.commitId && !!now.commitId && sent.commitId !== now.commitId
+  // Each new version may well be approved with the same words.
+  if (isMoved && sent.isAnswered) return false
   // A further comment on a line is added to the text of the first.
   return (isMoved || sent.place === now.place) && now.text.includes(sent.text)
 }
@@ -56,13 +60,12 @@ export function createCommentDrafts(backend: Pick<Backend, 'database' | 'emit'>,
 
   const documents = () => backend.database.documents
   // Earlier versions stored plain texts. They have no time, and are left out, too.
-  const listUnanswered = () =>
-    (documents().get<Unanswered[]>(...UNANSWERED) ?? []).filter(
+  const listSent = () =>
+    (documents().get<Sent[]>(...SENT) ?? []).filter(
       ({ sentAtMs }) => sentAtMs > Date.now() - FORGOTTEN_AFTER_MS,
     )
+  const storeSent = (sent: readonly Sent[]) => documents().put(...SENT, sent)
   const running = new Map<string, Promise<unknown>>()
-  /** The last review of each pull request. A second press on "Approve" must not approve again. */
-  const lastReviews = new Map<string, string>()
 
   /**
    * Sends a comment or review. If the forge may have a part of it already, it is refused, but only once: sending it again is the
@@ -81,18 +84,17 @@ export function createCommentDrafts(backend: Pick<Backend, 'database' | 'emit'>,
     const same = running.get(id) as Promise<T> | undefined
     if (same) return await same
 
-    const isRepeated = (part: Part) =>
-      listUnanswered().some(sent => sent.pullRequest === pullRequest && isSame(sent, part))
-    const forget = () => {
-      const others = listUnanswered().filter(
-        sent => sent.pullRequest !== pullRequest || !parts.some(part => isSame(sent, part)),
-      )
-      documents().put(...UNANSWERED, others)
+    const isOfPull = (sent: Sent) => sent.pullRequest === pullRequest
+    const isRepeated = (part: Part) => listSent().some(sent => isOfPull(sent) && isSame(sent, part))
+    const isIncluded = (sent: Sent) => isOfPull(sent) && parts.some(part => isSame(sent, part))
+    const forget = () => storeSent(listSent().filter(sent => !isIncluded(sent)))
+    /** Keeps only the last answered review, because each review sends everything that a page shows as unsent. */
+    function keepAnswered(): void {
+      const others = listSent().filter(sent => !isOfPull(sent) || !sent.isAnswered)
+      storeSent(others.map(sent => (isIncluded(sent) ? { ...sent, isAnswered: true } : sent)))
     }
-    const isLast = lastReviews.get(pullRequest) === id
-    if (isLast || parts.some(isRepeated)) {
-      const what = isLast || parts.every(isRepeated) ? 'This' : 'A part of this'
-      lastReviews.delete(pullRequest)
+    if (parts.some(isRepeated)) {
+      const what = parts.every(isRepeated) ? 'This' : 'A part of this'
       forget()
       throw new Error(
         `${what} ${kind} was already sent to ${forgeDisplayName(repo)}. If it did not appear there, press the same button again to send it a second time.`,
@@ -100,13 +102,13 @@ export function createCommentDrafts(backend: Pick<Backend, 'database' | 'emit'>,
     }
 
     const sent = parts.map(part => ({ ...part, pullRequest, sentAtMs: Date.now() }))
-    documents().put(...UNANSWERED, [...listUnanswered(), ...sent])
+    storeSent([...listSent(), ...sent])
     const run = request()
     running.set(id, run)
     try {
       const answer = await run
-      forget()
-      if (kind === 'review') lastReviews.set(pullRequest, id)
+      if (kind === 'review') keepAnswered()
+      else forget()
       return answer
     } catch (error) {
       if (reasonOf(error) !== 'unanswered') forget()
@@ -139,7 +141,9 @@ export function createCommentDrafts(backend: Pick<Backend, 'database' | 'emit'>,
         commitId,
       }))
       if (body) parts.push({ place: 'summary', text: body, commitId })
-      if (event !== 'comment') parts.push({ place: 'verdict', text: `${event} ${commitId}` })
+      // The same verdict with other texts is a new one.
+      if (event !== 'comment')
+        parts.push({ place: 'verdict', text: JSON.stringify([event, commitId, parts]) })
       return send('review', of, parts, request)
     },
   }

@@ -148,6 +148,19 @@ test.each(['gitlab', 'bitbucket', 'gitee', 'azure-devops'])(
   },
 )
 
+test('a review that a reloaded page still shows as unsent is sent with another verdict only after a question', async () => {
+  const { backend, of, readHead, texts } = await start('gitlab')
+  const submission = { body: 'Almost there', comments: makeComments(20, 'Why?'), commitId: await readHead() }
+  const submit = (event: 'comment' | 'approve') =>
+    backend.invoke('submit_pull_request_review', { ...of, submission: { ...submission, event } })
+  // The page is reloaded before the response, so it keeps its texts.
+  await submit('comment')
+  await expect(submit('approve')).rejects.toThrow('A part of this review was already sent')
+  expect(texts().toSorted()).toEqual(['Almost there', 'Why?'])
+  await submit('approve')
+  expect(texts()).toHaveLength(4)
+})
+
 test.each(['bitbucket', 'gitee', 'azure-devops'])(
   'at %s, a review that breaks off and can’t be taken back is sent again only after a question',
   async kind => {
