@@ -39,10 +39,11 @@ beforeEach(() => {
     order: 1,
   })
   answers = {}
-  gate = new DeviceGate(backend, (async (name, payload) =>
-    (payload as unknown as { threadId?: string } | null)?.threadId === 'new'
-      ? null
-      : (answers[name] ?? null)) as Invoke)
+  gate = new DeviceGate(backend, (async (name, payload) => {
+    const { threadId } = (payload ?? {}) as { threadId?: string }
+    if (name === 'check_paths_exist') return (payload as { cwd: string }).cwd === GONE ? [] : ['.']
+    return threadId ? (threads[threadId] ?? null) : (answers[name] ?? null)
+  }) as Invoke)
   settings = createSettingsService(backend).handlers as Required<Handlers>
   onTestFinished(() => {
     backend.close()
@@ -68,14 +69,15 @@ const pending = {
   pendingQuestions: [{ requestId: 'question' }],
   pendingPermissions: [{ requestId: 'plan', options }],
 }
-const free = {
-  permissionMode: 'yolo',
-  configOptions: [
-    {
-      id: 'mode',
-      selectOptions: { type: 'ungrouped', options: [{ value: 'yolo', autoAcceptPermissionMode: true }] },
-    },
-  ],
+const GONE = '/gone'
+const asking = { cwd: '/shop', projectRootPath: '/shop', target: 'local', permissionMode: null, agent: null }
+const threads: Record<string, object> = {
+  t: asking,
+  edits: { ...asking, permissionMode: 'acceptEdits' },
+  free: { ...asking, permissionMode: 'yolo' },
+  own: { ...asking, agent: { id: 'a' } },
+  'new worktree': { ...asking, target: 'newWorktree' },
+  'deleted worktree': { ...asking, target: 'newWorktree', cwd: GONE },
 }
 
 type Row = [
@@ -178,28 +180,28 @@ test.each<Row>([
   [
     'answers a question',
     'respond_ai_pending_input',
-    { sessionId: 'ai:t', requestId: 'question', action: 'accept' },
+    { sessionId: 'ai:t', requestId: 'question', action: 'accept', answers: { 'Which?': 'This' } },
     ['allowAiSessions'],
     true,
   ],
   [
     'grants an agent nothing',
     'respond_ai_pending_input',
-    { sessionId: 'run', requestId: 'other', action: 'accept' },
+    { sessionId: 'run', requestId: 'other', action: 'accept', answers: {} },
     ['allowAiSessions'],
     false,
   ],
   ...(['yes', 'no'] as const).map((optionId): Row => [
     `answers ${optionId} to a plan`,
     'respond_ai_pending_input',
-    { sessionId: 'ai:t', requestId: 'plan', action: 'accept', optionId },
+    { sessionId: 'ai:t', requestId: 'plan', action: 'accept', optionId, answers: {} },
     ['allowAiSessions'],
     optionId === 'no',
   ]),
   [
     'declines what an agent asks',
     'respond_ai_pending_input',
-    { sessionId: 'run', requestId: 'other', action: 'decline' },
+    { sessionId: 'run', requestId: 'other', action: 'decline', answers: {} },
     ['allowAiSessions'],
     true,
   ],
@@ -210,12 +212,45 @@ test.each<Row>([
     ['allowAiSessions'],
     false,
   ],
-  [
-    'gives no work to an agent that asks nobody',
+  ...Object.keys(threads).map((threadId): Row => [
+    `gives work only to an agent that asks: ${threadId}`,
     'send_ai_session_prompt',
-    { threadId: 't', request: { prompt: '' } },
+    { threadId, request: { prompt: '' } },
+    ['allowAiSessions'],
+    threadId === 't',
+  ]),
+  ...(
+    [
+      ['mutate_ai_session_queue', { action: { kind: 'steer', id: 'q' } }],
+      ['correct_queued_ai_prompt', { id: 'q', correction: 'Do this.' }],
+      ['start_ai_thread_goal', { objective: 'This' }],
+      ['resume_ai_thread_goal', { goalId: 'g' }],
+      ['respond_agent_call', { requestId: 'call', decision: 'deny', message: 'Do this.' }],
+      ...(['accept', 'decline'] as const).map(
+        action =>
+          [
+            'respond_ai_pending_input',
+            { sessionId: 'free', requestId: 'question', action, answers: { 'Which?': 'Do this.' } },
+          ] as const,
+      ),
+      [
+        'respond_ai_pending_input',
+        { sessionId: 'free', requestId: 'plan', action: 'decline', answers: {}, feedback: 'Do this.' },
+      ],
+    ] as const
+  ).map(([name, payload]): Row => [
+    `gives no work to an agent that asks nobody, by ${JSON.stringify(payload)}`,
+    name,
+    { threadId: 'free', ...payload },
     ['allowAiSessions'],
     false,
+  ]),
+  [
+    'refuses what such an agent asks',
+    'respond_agent_call',
+    { threadId: 'free', requestId: 'call', decision: 'deny' },
+    ['allowAiSessions'],
+    true,
   ],
   [
     'makes no thread in which an agent asks nobody',
@@ -260,13 +295,16 @@ test.each<Row>([
     value === 'plan',
   ]),
   ['chooses a model', 'update_ai_session_spec', { update: { model: 'small' } }, ['allowAiSessions'], true],
-  [
-    'moves no thread to a new worktree, whose hooks run',
-    'move_ai_session_thread',
-    { threadId: 't', cwd: '/', projectRootPath: '/', target: 'newWorktree' },
-    ['allowAiSessions'],
-    false,
-  ],
+  ...(['move_ai_session_thread', 'create_ai_session'] as const).map((name): Row => {
+    const place = { threadId: 't', cwd: '/', projectRootPath: '/', target: 'newWorktree' }
+    return [
+      `makes no worktree, whose hooks run, by ${name}`,
+      name,
+      { ...place, spec: place },
+      ['allowAiSessions'],
+      false,
+    ]
+  }),
   ...(
     [
       ['aiThreadTrigger', {}],
@@ -285,7 +323,7 @@ test.each<Row>([
   [
     'does so with the right',
     'send_ai_session_prompt',
-    { threadId: 't', request: { prompt: '' } },
+    { threadId: 'free', request: { prompt: '' } },
     ['allowAiSessions', 'allowAiGrantPermissions'],
     true,
   ],
@@ -301,8 +339,7 @@ test.each<Row>([
   allow(...granted)
   answers = {
     list_terminal_pane_states: states,
-    list_ai_session_views: [pending],
-    get_ai_session_view: free,
+    list_ai_session_views: [pending, { ...pending, threadId: 'free', backendSessionId: 'free run' }],
     get_ai_session_config_options_by_session_id: [{ id: 'mode', category: 'mode', selectOptions: null }],
   }
   const answer = await gate.require(name, payload).then(
@@ -358,7 +395,6 @@ test('a device can only access projects, their worktrees and the folder opened f
   await expect(talk('new', 'app')).resolves.toBeUndefined()
   await expect(talk('new', 'private')).rejects.toThrow('not open')
   await expect(talk('new', 'app', 'newWorktree')).rejects.toThrow('Needs Mutate git state')
-  answers = { get_ai_session_view: { threadId: 't' } }
   await expect(talk('t', 'private')).resolves.toBeUndefined()
 })
 

@@ -1,7 +1,7 @@
 import { homedir } from 'node:os'
 import { listSelectOptions } from '@shared/ai/agent-options.ts'
 import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
-import type { AiSessionPurpose, AiSessionView } from '@shared/ai/session-records.ts'
+import type { AiSessionPurpose } from '@shared/ai/session-records.ts'
 import type { AiSessionSettingsUpdate, AiSessionSpec } from '@shared/ai/session-spec.ts'
 import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 import { isOfAssistant, letsGoOn } from '../ai/thread-rights.ts'
@@ -25,18 +25,6 @@ const choosing = ({ permissionMode }: { permissionMode?: string | null }): Neede
 const changing = ({ update }: { update: AiSessionSettingsUpdate }): Needed =>
   Object.keys(update).every(key => HARMLESS.has(key)) ? choosing(update) : GRANT
 
-function hasFullAccess({ configOptions, permissionMode }: AiSessionView): boolean {
-  const choices = configOptions.flatMap(option => listSelectOptions(option))
-  return (
-    isFullAccessModeValue(permissionMode) ||
-    // Before the agent has started, nobody knows what its permission modes mean. So unknown ones count as full access.
-    (!choices.length && letsGoOn(permissionMode)) ||
-    choices.some(
-      ({ autoAcceptPermissionMode, value }) => autoAcceptPermissionMode && value === permissionMode,
-    )
-  )
-}
-
 /** Returns the permission for Orvo's assistant. It needs one of its own, because it can control the whole app. */
 const ofPurpose = (purpose: AiSessionPurpose | undefined): Needed =>
   isOfAssistant({ purpose }) ? ['allowAppAiAssistant'] : []
@@ -50,10 +38,6 @@ const readsHome = ({
   purpose,
 }: Pick<AiSessionSpec, 'cwd' | 'projectRootPath' | 'purpose'>) =>
   (!cwd || (cwd === homedir() && projectRootPath !== cwd)) && !ofPurpose(purpose).length
-const starting = ({ spec }: { spec: AiSessionSpec }): Needed => [
-  ...ofPurpose(spec.purpose),
-  ...(readsHome(spec) ? GRANT : choosing(spec)),
-]
 /** Tells if a prompt calls a custom agent. Such agents have rules of their own, and may never ask for permission. */
 const callsAgent = ({ displaySegments = [] }: AiPromptRequest) =>
   displaySegments.some(
@@ -77,18 +61,27 @@ export function createAiJudges(
       await requireRightTo('create_git_worktree', { cwd })
     return USE
   }
+  const starting = async ({ spec }: { spec: AiSessionSpec }): Promise<Needed> => [
+    ...(await placing(spec)),
+    ...ofPurpose(spec.purpose),
+    ...(readsHome(spec) ? GRANT : choosing(spec)),
+  ]
   async function prompting({ threadId }: { threadId: string }): Promise<Needed> {
     const view = await find(threadId)
     if (!view) return USE
-    const isFree = !!view.agent || hasFullAccess(view) || readsHome(view)
-    return [...ofPurpose(view.purpose), ...(isFree ? GRANT : USE)]
+    const { agent, cwd, permissionMode, projectRootPath, purpose } = view
+    const isThere = (await invoke('check_paths_exist', { cwd, paths: ['.'] })).length > 0
+    // A worktree that was deleted is created again.
+    await placing(isThere ? view : { cwd: projectRootPath ?? cwd, target: 'newWorktree' })
+    const isFree = !!agent || letsGoOn(permissionMode) || readsHome(view)
+    return [...ofPurpose(purpose), ...(isFree ? GRANT : USE)]
   }
   return {
     async ensure_ai_session_view({ spec }) {
       // If the thread exists already, it keeps its settings and its folder, so these needn't be checked.
       if (await find(spec.threadId)) return USE
       await requireKnownPlace(spec)
-      return [...(await placing(spec)), ...starting({ spec }), ...(spec.agentDefinitionId ? GRANT : [])]
+      return [...(await starting({ spec })), ...(spec.agentDefinitionId ? GRANT : [])]
     },
     send_ai_session_prompt: async ({ request, threadId }) => [
       ...(await prompting({ threadId })),
@@ -112,18 +105,24 @@ export function createAiJudges(
       const isFree = choice?.autoAcceptPermissionMode || isFullAccessModeValue(String(value))
       return isFree || (option?.category === 'mode' && letsGoOn(String(value))) ? GRANT : USE
     },
-    async respond_ai_pending_input({ sessionId, requestId, action, optionId }) {
-      if (action !== 'accept') return USE
+    async respond_ai_pending_input({ sessionId, requestId, action, optionId, answers, feedback }) {
       const views = await invoke('list_ai_session_views', null)
       const key = sessionId.replace(/^ai:/, '')
       const view = views.find(one => one.threadId === key || one.backendSessionId === key)
+      // An answer with words makes the agent work on, just like a prompt.
+      const hasWords = !!feedback?.trim() || Object.keys(answers).length > 0
+      const needed = hasWords ? await prompting({ threadId: view?.threadId ?? key }) : USE
       const options = view?.pendingPermissions?.find(asked => asked.requestId === requestId)?.options
       // Answering a question or refusing a request allows nothing to the agent.
       const isHarmless =
+        action !== 'accept' ||
         view?.pendingQuestions.some(asked => asked.requestId === requestId) ||
         options?.find(({ id }) => id === optionId)?.kind.startsWith('reject')
-      return isHarmless ? USE : GRANT
+      return isHarmless ? needed : [...needed, ...GRANT]
     },
-    respond_agent_call: ({ decision }) => (decision === 'deny' ? USE : GRANT),
+    async respond_agent_call({ threadId, decision, message }) {
+      if (decision !== 'deny') return GRANT
+      return message?.trim() ? await prompting({ threadId }) : USE
+    },
   } satisfies Partial<Judges>
 }

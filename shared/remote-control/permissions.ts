@@ -42,7 +42,8 @@ export const remoteControlPermissionCatalog: readonly RemoteControlPermissionEnt
     group: 'ai',
     label: 'Use AI sessions',
     description: 'Open the AI chat panel and send prompts from the remote workspace.',
-    warning: "Threads can be deleted, too. This can't be undone.",
+    warning:
+      "Threads can be deleted, too. This can't be undone. Where an agent does things without asking, prompts also need Approve AI permission requests.",
   },
   {
     key: 'allowAiGrantPermissions',
