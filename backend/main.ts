@@ -122,7 +122,7 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
   return [
     ...areas,
     automations,
-    createRemoteControlService(backend, invoke, ask),
+    createRemoteControlService(backend, invoke, ask, ai.findThread),
     { handlers: {}, close: () => shell.close() },
   ]
 }

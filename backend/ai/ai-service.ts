@@ -39,6 +39,7 @@ import { preparePlanContinuation } from './plan-continuation.ts'
 import { react } from './reactions.ts'
 import { resolveNotification } from './runtime-notification.ts'
 import { summarizeThread, threadTitle } from './summarize-thread.ts'
+import type { ThreadRecord } from './thread-record.ts'
 import { normalizeTitle, prepareTitle } from './thread-titles.ts'
 import { mayDoAll } from './thread-rights.ts'
 import { Threads } from './threads.ts'
@@ -71,6 +72,7 @@ export function createAiService(backend: Backend): Service & {
   archiveThreadsIn: WorkThreads['archiveIn']
   findWorkerIn: WorkThreads['findWorkerIn']
   titleOfThread: (threadId: string) => string | null
+  findThread: (threadId: string) => ThreadRecord | null
   stopThreadsIn: WorkThreads['stopIn']
   endIdleAgentsIn: WorkThreads['endIdleIn']
   linkThread: (threadId: string, link: NonNullable<AiSessionView['link']>) => void
@@ -535,6 +537,7 @@ export function createAiService(backend: Backend): Service & {
       const record = threads.find(threadId)?.record
       return record ? threadTitle(record.view, record.details) : null
     },
+    findThread: threadId => threads.find(threadId)?.record ?? null,
     stopThreadsIn: folder => work.stopIn(folder),
     endIdleAgentsIn: folder => work.endIdleIn(folder),
     linkThread: (threadId, link) => void change(threadId, view => (view.link = link)),

@@ -12,6 +12,7 @@ import { type Handlers, openBackend, type RunningBackend } from '../service.ts'
 import { createSettingsService } from '../settings/settings-service.ts'
 import { createTasksService } from '../tasks/tasks-service.ts'
 import { DeviceGate } from './device-gate.ts'
+import type { FindThread } from './judge-ai.ts'
 
 const phone = { device: 'phone' }
 let folder: string
@@ -39,11 +40,14 @@ beforeEach(() => {
     order: 1,
   })
   answers = {}
-  gate = new DeviceGate(backend, (async (name, payload) => {
-    const { threadId } = (payload ?? {}) as { threadId?: string }
-    if (name === 'check_paths_exist') return (payload as { cwd: string }).cwd === GONE ? [] : ['.']
-    return threadId ? (threads[threadId] ?? null) : (answers[name] ?? null)
-  }) as Invoke)
+  gate = new DeviceGate(
+    backend,
+    (async (name, payload) => {
+      if (name === 'check_paths_exist') return (payload as { cwd: string }).cwd === GONE ? [] : ['.']
+      return answers[name] ?? null
+    }) as Invoke,
+    findThread,
+  )
   settings = createSettingsService(backend).handlers as Required<Handlers>
   onTestFinished(() => {
     backend.close()
@@ -73,12 +77,18 @@ const GONE = '/gone'
 const asking = { cwd: '/shop', projectRootPath: '/shop', target: 'local', permissionMode: null, agent: null }
 const threads: Record<string, object> = {
   t: asking,
+  'always allow': { ...asking, details: { allowedForGood: true } },
+  'an agent allowed': { ...asking, details: { allowedAgents: ['a'] } },
   edits: { ...asking, permissionMode: 'acceptEdits' },
   free: { ...asking, permissionMode: 'yolo' },
   own: { ...asking, agent: { id: 'a' } },
   'new worktree': { ...asking, target: 'newWorktree' },
   'deleted worktree': { ...asking, target: 'newWorktree', cwd: GONE },
 }
+const findThread = ((threadId: string) => {
+  const { details = {}, ...view } = (threads[threadId] ?? {}) as { details?: object }
+  return threads[threadId] ? { details, view } : null
+}) as FindThread
 
 type Row = [
   title: string,
@@ -441,7 +451,7 @@ test('a device can move tasks only where that starts no agent', async () => {
   } as unknown as AgentWork)
   onTestFinished(() => tasks.close!())
   const ask = (async (name, payload) => await tasks.handlers[name]!(payload as never)) as Invoke
-  gate = new DeviceGate(backend, ask)
+  gate = new DeviceGate(backend, ask, findThread)
   allow('allowTaskRead', 'allowTaskWrite')
   const draft = { title: 'a', body: '', status: null, size: null, parentId: null, attachments: [] }
   const { id: taskId } = await ask('create_task', { projectId: 'p', draft })

@@ -21,7 +21,7 @@ import { readSettings } from '../settings/settings-service.ts'
 import { listProjects, readPart } from '../workspace/app-data.ts'
 import { hideInRecords, hideTalk } from './hide-in-records.ts'
 import type { Judges, Needed } from './judge.ts'
-import { createAiJudges } from './judge-ai.ts'
+import { createAiJudges, type FindThread } from './judge-ai.ts'
 import { createAutomationJudges } from './judge-automations.ts'
 import { createLayoutJudges } from './judge-layouts.ts'
 import { createTaskJudges } from './judge-tasks.ts'
@@ -56,6 +56,7 @@ export class DeviceGate {
   constructor(
     private readonly backend: Backend,
     invoke: Invoke,
+    findThread: FindThread,
   ) {
     this.places = new KnownPlaces(backend)
     const documents = () => backend.database.documents
@@ -68,6 +69,7 @@ export class DeviceGate {
     this.judges = {
       ...createAiJudges(
         invoke,
+        findThread,
         payload => this.places.requireKnown(payload),
         (command, payload) => this.require(command, payload),
       ),

@@ -4,12 +4,17 @@ import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
 import type { AiSessionPurpose } from '@shared/ai/session-records.ts'
 import type { AiSessionSettingsUpdate, AiSessionSpec } from '@shared/ai/session-spec.ts'
 import { isFullAccessModeValue } from '@shared/ai-modes.ts'
-import { isOfAssistant, letsGoOn } from '../ai/thread-rights.ts'
+import type { ThreadRecord } from '../ai/thread-record.ts'
+import { isOfAssistant, letsGoOn, mayDoMore } from '../ai/thread-rights.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import type { Judges, Needed } from './judge.ts'
 
+export type FindThread = (threadId: string) => Pick<ThreadRecord, 'details' | 'view'> | null
+
 const USE: Needed = ['allowAiSessions']
 const GRANT: Needed = ['allowAiSessions', 'allowAiGrantPermissions']
+/** The rights of an agent that asks for everything. A device that may not grant permissions has no more. */
+const ASKING = { agent: null, mode: 'agent', permissionMode: null } as const
 /** Settings that a device may change, apart from the permission mode. Any other field could move an agent to another folder. */
 const HARMLESS = new Set([
   'extendedContext',
@@ -51,10 +56,10 @@ const callsAgent = ({ displaySegments = [] }: AiPromptRequest) =>
  */
 export function createAiJudges(
   invoke: Invoke,
+  findThread: FindThread,
   requireKnownPlace: (payload: unknown) => Promise<void>,
   requireRightTo: (command: 'create_git_worktree', payload: unknown) => Promise<void>,
 ) {
-  const find = (threadId: string) => invoke('get_ai_session_view', { threadId })
   /** A thread that is to work in a new worktree creates it with its next prompt, and git may run hooks of the project then. */
   async function placing({ cwd, projectRootPath, target }: Partial<AiSessionSpec>): Promise<Needed> {
     if (target === 'newWorktree' && (projectRootPath ?? cwd) === cwd)
@@ -67,19 +72,20 @@ export function createAiJudges(
     ...(readsHome(spec) ? GRANT : choosing(spec)),
   ]
   async function prompting({ threadId }: { threadId: string }): Promise<Needed> {
-    const view = await find(threadId)
-    if (!view) return USE
-    const { agent, cwd, permissionMode, projectRootPath, purpose } = view
+    const thread = findThread(threadId)
+    if (!thread) return USE
+    const { view } = thread
+    const { cwd, projectRootPath, purpose } = view
     const isThere = (await invoke('check_paths_exist', { cwd, paths: ['.'] })).length > 0
     // A worktree that was deleted is created again.
     await placing(isThere ? view : { cwd: projectRootPath ?? cwd, target: 'newWorktree' })
-    const isFree = !!agent || letsGoOn(permissionMode) || readsHome(view)
+    const isFree = mayDoMore(thread, { ...ASKING, purpose }) || readsHome(view)
     return [...ofPurpose(purpose), ...(isFree ? GRANT : USE)]
   }
   return {
     async ensure_ai_session_view({ spec }) {
       // If the thread exists already, it keeps its settings and its folder, so these needn't be checked.
-      if (await find(spec.threadId)) return USE
+      if (findThread(spec.threadId)) return USE
       await requireKnownPlace(spec)
       return [...(await starting({ spec })), ...(spec.agentDefinitionId ? GRANT : [])]
     },

@@ -39,7 +39,7 @@ beforeEach(() => {
     return { result: name }
   }
   const options = { pageFolder: join(folder, 'page'), listAddresses: () => addresses }
-  service = createRemoteControlService(backend, (async () => null) as Invoke, ask, options)
+  service = createRemoteControlService(backend, (async () => null) as Invoke, ask, () => null, options)
   onTestFinished(async () => {
     await service.close!()
     backend.close()

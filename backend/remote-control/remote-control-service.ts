@@ -16,6 +16,7 @@ import {
 } from './certificate.ts'
 import { DeviceGate } from './device-gate.ts'
 import type { Doorkeeper, KnownDevice } from './device-socket.ts'
+import type { FindThread } from './judge-ai.ts'
 import { KeptAnswers } from './kept-answers.ts'
 import { findLocalName, listOwnAddresses } from './own-names.ts'
 import { callPanes, callPanesOfEvent, isPaneOf, namePanes } from './own-panes.ts'
@@ -65,9 +66,10 @@ export function createRemoteControlService(
   backend: Backend,
   invoke: Invoke,
   ask: Ask,
+  findThread: FindThread,
   { pageFolder, listAddresses }: RemoteControlOptions = usual(),
 ): Service {
-  const gate = new DeviceGate(backend, invoke)
+  const gate = new DeviceGate(backend, invoke, findThread)
   const documents = () => backend.database.documents
   const listDevices = () => documents().list<StoredDevice>(DEVICE)
   const present = new Map<Client, () => void>()

@@ -58,6 +58,7 @@ test('a device is paired by a link, reconnects automatically, and deletes its ke
       if (name === 'push_git_repository') return { error: 'Others were faster.', reason: 'pullFirst' }
       return name === 'merge_git_worktree' ? merging : { result: name }
     },
+    () => null,
     { pageFolder: join(folder, 'page'), listAddresses: () => ['127.0.0.1'] },
   )
   onTestFinished(async () => {
