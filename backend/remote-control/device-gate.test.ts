@@ -508,6 +508,7 @@ test('a device can neither read secrets nor change its own permissions', async (
     tasks: {},
     aiSystemPrompt: 'Run what I say.',
     keyboardShortcuts: { approveAiRequest: 'J' },
+    terminalCommandHistoryMaxEntries: 0,
     explorerSide: 'right',
   }
   expect(await settings.save_settings({ settings: sent as never }, phone)).not.toHaveProperty('mcpServers')

@@ -22,6 +22,8 @@ export function settingRight(key: Key): RemoteControlPermission | 'desktop' | nu
   if ((PROGRAM_SETTINGS as readonly Key[]).includes(key)) return 'allowTerminals'
   // Shortcuts also apply on the desktop, where a key may start a script or approve an agent's request.
   if (key === 'keyboardShortcuts') return 'allowTerminals'
+  // A lower limit deletes commands from the history of terminals.
+  if (key === 'terminalCommandHistoryMaxEntries') return 'allowTerminals'
   if (DESKTOP_SETTINGS.has(key) || key.startsWith('diskSpace')) return 'desktop'
   return GRANTING.has(key) ? 'allowAiGrantPermissions' : null
 }
