@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { pluralizeCount } from '@shared/count-text.ts'
 import { giveBack } from './give-back.ts'
+import { requireNothingOverwritten } from './overwrites.ts'
 import { findCommit, requireRepository } from './repository.ts'
 import { GitError, runGit, WAS_WRITING } from './run-git.ts'
 import { withSubmodules } from './submodules.ts'
@@ -16,16 +17,17 @@ export async function switchTo(root: string, ...args: readonly string[]): Promis
     (await runGit(root, ['symbolic-ref', '--quiet', 'HEAD'], { goodCodes: [1] })) +
     (await findCommit(root, 'HEAD'))
   const before = await readPlace()
-  const name = args.at(-1)!
+  // A new branch without another start begins at the commit that is checked out.
+  const name = args.at(-2) === '--create' ? 'HEAD' : args.at(-1)!
+  const target = (await findCommit(root, `refs/heads/${name}`)) ?? (await findCommit(root, name))
+  const repository = await requireRepository(root)
+  if (target) await requireNothingOverwritten(repository, target)
   await withSubmodules(root, async () => {
     try {
-      await runGit(root, ['switch', '--quiet', '--no-overwrite-ignore', ...args])
+      await runGit(root, ['switch', '--quiet', ...args])
     } catch (fault) {
       const error = fault as GitError
-      if ((await readPlace()) === before) {
-        const target = (await findCommit(root, `refs/heads/${name}`)) ?? (await findCommit(root, name))
-        return await giveBack(await requireRepository(root), error, target)
-      }
+      if ((await readPlace()) === before) return await giveBack(repository, error, target)
       if (!WAS_WRITING.test(error.output)) return noteHook(error)
       const count = error.output.split('\n').filter(line => WAS_WRITING.test(line)).length
       throw new GitError(

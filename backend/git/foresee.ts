@@ -2,6 +2,7 @@ import type { Foreseen, ForeseenChange } from '@shared/contract/git.ts'
 import { findSwitch } from './branches.ts'
 import { isFastForward, type MergedTree, tryChange, tryMerge } from './merge-room.ts'
 import { isHeldByOperation } from './operation.ts'
+import { requireNothingOverwritten } from './overwrites.ts'
 import { withOwnIndex } from './own-index.ts'
 import { findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
 import { resolveBranch } from './run-operation.ts'
@@ -15,14 +16,17 @@ const isPossible = (trial: Promise<unknown>): Promise<boolean> =>
     () => false,
   )
 
-async function wouldSwitch({ gitDir, root }: Repository, name: string, kind: string): Promise<boolean> {
+async function wouldSwitch(repository: Repository, name: string, kind: string): Promise<boolean> {
+  const { gitDir, root } = repository
   if (await isHeldByOperation(gitDir)) return false
   const place = (await findSwitch(root, name, kind)).at(-1)!
   const branch = await findCommit(root, `refs/heads/${place}`)
   const isTaken = ({ branch: taken, path, prunable }: Awaited<ReturnType<typeof readWorktrees>>[number]) =>
     taken === place && path !== root && !prunable
   if (branch && (await readWorktrees(root)).some(isTaken)) return false
-  const commits = [await requireCommit(root, 'HEAD'), branch ?? (await requireCommit(root, place))]
+  const target = branch ?? (await requireCommit(root, place))
+  if (!(await isPossible(requireNothingOverwritten(repository, target)))) return false
+  const commits = [await requireCommit(root, 'HEAD'), target]
   return await withOwnIndex(gitDir, async env => {
     await runGit(root, ['update-index', '-q', '--refresh'], { env, goodCodes: [1] })
     return await isPossible(runGit(root, ['read-tree', '-n', '-u', '-m', ...commits], { env }))
@@ -57,11 +61,14 @@ async function wouldPick({ root }: Repository, name: string, isStash = false): P
   return !isThere && (await hasRoom(root, { before, tree, isAhead: isStash })) && conflicts
 }
 
-async function wouldRebase({ gitDir, root }: Repository): Promise<boolean> {
+async function wouldRebase(repository: Repository, name: string): Promise<boolean> {
+  const { gitDir, root } = repository
   if (await isHeldByOperation(gitDir)) return false
   // Ignores submodules, because git rebases although a submodule is at another commit.
   const args = ['status', '--porcelain', '--untracked-files=no', '--ignore-submodules=all']
-  return !(await runGit(root, args)) || (await isSet(root, 'rebase.autoStash'))
+  if ((await runGit(root, args)) && !(await isSet(root, 'rebase.autoStash'))) return false
+  const onto = await requireCommit(root, await resolveBranch(root, name))
+  return await isPossible(requireNothingOverwritten(repository, onto, { isRebase: true }))
 }
 
 /**
@@ -78,7 +85,7 @@ export async function foreseeChange({
   const found = await {
     switch: () => wouldSwitch(repository, name, kind),
     merge: () => wouldMerge(repository, name),
-    rebase: () => wouldRebase(repository),
+    rebase: () => wouldRebase(repository, name),
     cherryPick: () => wouldPick(repository, name),
     stash: () => wouldPick(repository, name, true),
   }[by]()

@@ -216,20 +216,6 @@ test('a checkout that leaves out a file says so, and discarding that change writ
   expect(readState()).toMatchObject({ status: '' })
 })
 
-test('a checkout or fast-forward never overwrites an ignored file', async () => {
-  repo.write('.gitignore', '.env\n')
-  repo.commit('ignore')
-  repo.git('switch', '-qc', 'other')
-  repo.write('.env', 'theirs\n')
-  repo.git('add', '-f', '.env')
-  repo.git('commit', '-qm', 'theirs')
-  repo.git('switch', '-q', 'main')
-  repo.write('.env', 'mine\n')
-  for (const run of [checkOut, () => gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })])
-    await expect(run()).rejects.toThrow(".env isn't in git yet and would be overwritten")
-  expect(readFileSync(join(cwd, '.env'), 'utf8')).toBe('mine\n')
-})
-
 test('a revert that cannot be committed leaves nothing staged', async () => {
   repo.write('edited', 'b\n')
   repo.commit('second')

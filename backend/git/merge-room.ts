@@ -1,8 +1,9 @@
 import { requireNothingBegun } from './operation.ts'
+import { requireNothingOverwritten } from './overwrites.ts'
 import { withOwnIndex } from './own-index.ts'
 import { NOBODY } from './put-away.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
-import { findCommit, type Repository } from './repository.ts'
+import { findCommit, type Repository, writeEmptyTree } from './repository.ts'
 import { overwrittenError, runGit } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 
@@ -30,9 +31,8 @@ export async function tryChange(
   to: string | null,
   onto = 'HEAD',
 ): Promise<{ tree: string; conflicts: string[] }> {
-  const nothing = () => runGit(root, ['hash-object', '-t', 'tree', '-w', '--stdin'], { input: '' })
   const write = async (commit: string | null, ...parents: string[]) => {
-    const tree = commit ? `${commit}^{tree}` : (await nothing()).trim()
+    const tree = commit ? `${commit}^{tree}` : await writeEmptyTree(root)
     return (await runGit(root, ['commit-tree', ...parents, '-m', 'To compare', tree], { env: NOBODY })).trim()
   }
   // `merge-tree` needs a common ancestor. So both sides are written as children of the state before the change.
@@ -121,9 +121,13 @@ export async function requireMergeRoom(
   if (!before || !other) return null
   const base = (await runGit(root, ['merge-base', before, other], { goodCodes: [1] })).trim()
   if (!base || base === other) return null
-  // Git before 2.38 has no `merge-tree --write-tree`, so the check is left out. Such versions don't reset the folder either.
+  // Git before 2.38 has no `merge-tree --write-tree`. It refuses to overwrite uncommitted changes itself, and doesn't reset the
+  // folder.
   const merged = await tryMerge(root, before, other).catch(() => null)
-  if (!merged) return null
+  if (!merged) {
+    await requireNothingOverwritten(repository, other, { from: base })
+    return null
+  }
   const isAhead = !noFf && (await isFastForward(root, base, before, isPull))
   await requireRoomFor(repository, { before, tree: merged.tree, isAhead })
   return merged.tree

@@ -54,6 +54,14 @@ function findReverted(message: string): string | undefined {
 }
 const count = (text: string | null) => (text && Number(text) ? Number(text) : undefined)
 
+/** Returns the commits that an unfinished rebase or cherry-pick of several commits still has to repeat. */
+export async function readCommitsToDo(gitDir: string): Promise<string[]> {
+  const todo = (await read(gitDir, 'rebase-merge/git-rebase-todo')) ?? (await read(gitDir, 'sequencer/todo'))
+  return [...(todo ?? '').matchAll(/^\w+ (?:-[cC] )?([\da-f]{7,})\b/gm)].map(([, id]) => id!)
+}
+/** Returns the name of the branch or commit that a bisect goes back to at its end. */
+export const readBisectStart = (gitDir: string): Promise<string | null> => read(gitDir, 'BISECT_START')
+
 const endingBySelf = new Set<string>()
 /** Hides an operation from the page while `run` works, because Orvo ends this operation itself. */
 export async function whileEndingBySelf<T>(gitDir: string, run: () => Promise<T>): Promise<T> {

@@ -53,5 +53,9 @@ export async function requireCommit(cwd: string, name: string): Promise<string> 
   return sha
 }
 
+/** Returns the id of a tree without files: the state before the first commit. */
+export const writeEmptyTree = async (cwd: string): Promise<string> =>
+  (await runGit(cwd, ['hash-object', '-t', 'tree', '-w', '--stdin'], { input: '' })).trim()
+
 /** Returns a pathspec that matches exactly this path, relative to the repository's root, even if it contains wildcards. */
 export const exactPath = (path: string) => `:(top,literal)${path}`

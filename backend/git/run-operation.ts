@@ -2,6 +2,8 @@ import type { GitOperation, GitOperationResult } from '@shared/contract/git.ts'
 import { branchLabel, isOwnBranch } from '@shared/project-envs.ts'
 import { giveBack } from './give-back.ts'
 import { requireMergeRoom, tryChange } from './merge-room.ts'
+import { readBisectStart, readCommitsToDo } from './operation.ts'
+import { requireNothingOverwritten, requireNothingOverwrittenBy } from './overwrites.ts'
 import { forgetKept, keepWritten, putAway } from './put-away.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
@@ -71,7 +73,7 @@ export async function mergeBranch(request: InCheckout & { name: string; noFf: bo
   const repository = await requireRepository(cwd)
   await requireStill(repository.root, request.branch, 'nothing was merged')
   const branch = await resolveBranch(repository.root, name)
-  const how = ['--no-overwrite-ignore', ...(noFf ? ['--no-ff'] : [])]
+  const how = noFf ? ['--no-ff'] : []
   const args = ['merge', ...how, ...(await nameMerge(repository.root, branch)), branch]
   const tree = await requireMergeRoom(repository, branch, { noFf })
   return await tellOutcome(cwd, repository, beginOperation(repository, args, tree))
@@ -100,6 +102,8 @@ async function repeatCommit({ branch, cwd, sha }: OneCommit, command: readonly s
   const change = [await findCommit(root, `${commit}^`), commit] as const
   const [from, to] = command[0] === 'revert' ? change.toReversed() : change
   const { tree } = await tryChange(root, from!, to!).catch(() => ({ tree: null }))
+  // Git before 2.38 can't tell the result.
+  if (!tree && from && to) await requireNothingOverwritten(repository, to, { from })
   const begun = beginOperation(repository, args, tree).catch((error: GitError) => {
     if (/is now empty|nothing to commit/.test(error.output ?? ''))
       throw new GitError('All that this commit changes is there already.')
@@ -137,7 +141,14 @@ async function control({ asked, cwd }: Control, step: 'continue' | 'skip' | 'abo
     throw new GitError('This has gone on since you were asked. Look again: nothing was changed.')
   const run = (...args: string[]) =>
     tellOutcome(cwd, repository, runGit(repository.root, args, OPTIONS).catch(explainRefusedUndo))
-  if (kind === 'bisect') return await run('bisect', step === 'abort' ? 'reset' : 'skip')
+  if (kind === 'bisect') {
+    const name = step === 'abort' && (await readBisectStart(repository.gitDir))
+    const start = name && (await findCommit(repository.root, name))
+    if (start) await requireNothingOverwritten(repository, start)
+    return await run('bisect', step === 'abort' ? 'reset' : 'skip')
+  }
+  if (step !== 'abort')
+    await requireNothingOverwrittenBy(repository, await readCommitsToDo(repository.gitDir))
   if (step === 'continue') return await tellOutcome(cwd, repository, goOn(repository, COMMANDS[kind]))
   // Skipping and aborting reset files, so unrelated changes have to be spared.
   const isRebaseSkipped = kind === 'rebase' && step === 'skip'
@@ -174,10 +185,15 @@ export async function resetBranch({ branch, cwd, head, sha, mode, stashFirst }: 
   const commit = await requireCommit(root, sha)
   if (!['soft', 'mixed', 'hard'].includes(mode)) throw new GitError(`There is no reset “${mode}”.`)
   const isStashed = stashFirst && (await readGitStatus({ root }, 'normal')).entries.length > 0
+  if (isStashed && mode === 'hard') await requireNothingOverwritten(repository, commit, { onlyIgnored: true })
   if (isStashed) await putAway(repository, `Before the reset to ${commit.slice(0, 8)}`, true)
   // The changes are in the stash by now. `--keep` spares those that were made since, while `--hard` would delete them.
   const how = isStashed && mode === 'hard' ? 'keep' : mode
-  await runGit(root, ['reset', '--quiet', `--${how}`, commit]).catch(async (error: GitError) => {
+  const reset = async () => {
+    if (mode === 'hard') await requireNothingOverwritten(repository, commit)
+    await runGit(root, ['reset', '--quiet', `--${how}`, commit])
+  }
+  await reset().catch(async (error: GitError) => {
     if (!isStashed) throw error
     const { message, reason } = await giveBack(repository, error, commit).catch((left: GitError) => left)
     throw new GitError(`Your changes are in the latest stash, but the reset failed: ${message}`, reason)

@@ -4,6 +4,7 @@ import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitStash } from '@shared/contract/git.ts'
 import { requireRoomFor, tryChange } from './merge-room.ts'
 import { requireNothingBegun } from './operation.ts'
+import { requireNothingOverwritten } from './overwrites.ts'
 import { withOwnIndex } from './own-index.ts'
 import { putAway } from './put-away.ts'
 import { listStashes } from './refs.ts'
@@ -76,6 +77,7 @@ async function changeStash(cwd: string, stashId: string, change: 'apply' | 'pop'
   else {
     await requireRoomForNewFiles(root, stash)
     await requireRoomForChanges(repository, stash)
+    await requireNothingOverwritten(repository, stash, { from: `${stash}^1` })
     await runGit(root, ['stash', change, '--quiet', '--index', stash])
       .catch((error: GitError) => {
         if (!error.output.includes('without --index')) throw error

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { unstage } from './changes.ts'
 import { giveBack, restoreChanged } from './give-back.ts'
 import { isHeldByOperation, readOperation, requireNothingBegun } from './operation.ts'
+import { requireNothingOverwritten } from './overwrites.ts'
 import { listIfLost, listMerged, recordChanges } from './put-away.ts'
 import { findCommit, type Repository } from './repository.ts'
 import { GitError, type GitOptions, runGit, tellMore, WAS_WRITING } from './run-git.ts'
@@ -80,6 +81,7 @@ async function undoRebase(repository: Repository): Promise<void> {
     await runGit(root, ['rebase', '--abort'], OPTIONS)
     return
   }
+  await requireNothingOverwritten(repository, before, { onlyIgnored: true })
   await resetFiles(repository, before, ['reset', '--quiet', '--merge', before])
   await runGit(root, ['rebase', '--quit'], OPTIONS)
   if (branch?.startsWith('refs/heads/'))
@@ -126,6 +128,8 @@ export async function beginOperation(
 ): Promise<void> {
   const { gitDir, root } = repository
   await requireNothingBegun(gitDir)
+  const isRebase = args[0] === 'rebase' || args.includes('--rebase')
+  if (target) await requireNothingOverwritten(repository, target, { isRebase })
   const before = await findCommit(root, 'HEAD')
   const kept = /^(merge|pull)$/.test(args[0]!) ? await recordChanges(repository) : null
   try {

@@ -1,5 +1,5 @@
 import type { GitWorktreeMergePreview } from '@shared/contract/git.ts'
-import { type Failure, reasonOf, toErrorMessage } from '@shared/errors.ts'
+import { type Failure, type FailureReason, reasonOf, toErrorMessage } from '@shared/errors.ts'
 import { branchLabel } from '@shared/project-envs.ts'
 import { workTitle } from '@shared/work-title.ts'
 import { commitChanges } from '../changes.ts'
@@ -7,6 +7,7 @@ import { readLog } from '../commits.ts'
 import { readRefDiff } from '../reads/diffs.ts'
 import { findInTheWay, isFastForward, type MergedTree, requireMergeRoom, tryMerge } from '../merge-room.ts'
 import { hasAutostash, isHeldByOperation, readOperation, whileEndingBySelf } from '../operation.ts'
+import { requireNothingOverwritten } from '../overwrites.ts'
 import { withOwnIndex } from '../own-index.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
 import { beginOperation, takeBackBegun } from '../undo-operation.ts'
@@ -139,6 +140,13 @@ export async function mergeTrees(
   throw new GitError(`The merge would conflict in ${nameFew(files)}. ${remedy}.`, 'wouldConflict')
 }
 
+/** Names the folder of the target branch, because the files in the way are there and not in the worktree. */
+const failedAt = (
+  { path, branch }: Pick<Worktree, 'path' | 'branch'>,
+  message: string,
+  reason: FailureReason = 'failedAtTarget',
+) => new GitError(`In ${path}, where ${branch} is checked out: ${message}`, reason)
+
 export async function requireRoom(
   { path, branch }: Pick<Worktree, 'path' | 'branch'>,
   merged: MergedTree,
@@ -150,12 +158,16 @@ export async function requireRoom(
       'unfinishedAtTarget',
     )
   const found = await findInTheWay(repository, merged)
-  if (!found) return
-  const files = found.entries.map(entry => entry.path)
-  throw new GitError(
-    `Uncommitted changes are in the way: ${nameFew(files) || found.refusal}. Commit or stash them first where ${branch} is checked out, in ${path}.`,
-    'unfinishedAtTarget',
-  )
+  if (found) {
+    const files = found.entries.map(entry => entry.path)
+    throw new GitError(
+      `Uncommitted changes are in the way: ${nameFew(files) || found.refusal}. Commit or stash them first where ${branch} is checked out, in ${path}.`,
+      'unfinishedAtTarget',
+    )
+  }
+  await requireNothingOverwritten(repository, merged.tree).catch((error: unknown) => {
+    throw failedAt({ path, branch }, toErrorMessage(error))
+  })
 }
 
 export interface WrittenMerge extends WorktreeMerge {
@@ -249,7 +261,7 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
   if (place) {
     const repository = await requireRepository(place.path)
     const { root, gitDir } = repository
-    const how = ['--no-overwrite-ignore', ...(needsCommit ? ['--no-ff'] : [])]
+    const how = needsCommit ? ['--no-ff'] : []
     // While the commit's hooks ran, somebody may have switched branches in the target's folder, or begun another operation there.
     const left = entries.length
       ? 'the changes are committed in the worktree, but not merged'
@@ -266,11 +278,9 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
         // The failed merge couldn't be undone. The person has to know, because the next commit in that folder would complete it.
         const begun = fault ? ` The merge is still under way there: ${fault}` : ''
         const done = entries.length ? ' The changes of the worktree are committed there.' : ''
-        // Names the folder of the target branch, because the changes in the way are there and not in the worktree.
-        throw new GitError(
-          `In ${place.path}, where ${target} is checked out: ${toErrorMessage(error)}${done}${begun}`,
-          HELD_UP.includes(reasonOf(error)) ? 'unfinishedAtTarget' : 'failedAtTarget',
-        )
+        const isHeldUp = HELD_UP.includes(reasonOf(error))
+        const message = toErrorMessage(error) + done + begun
+        throw failedAt(place, message, isHeldUp ? 'unfinishedAtTarget' : 'failedAtTarget')
       }
     }
     await whileEndingBySelf(gitDir, merge)

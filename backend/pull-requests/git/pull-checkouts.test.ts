@@ -1,4 +1,4 @@
-import { chmodSync, writeFileSync } from 'node:fs'
+import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { TestRepository } from '../../git/test-repository.ts'
@@ -56,3 +56,27 @@ test('a checkout is rebased unless it has a merge with manually resolved conflic
   await expect(sync(later)).rejects.toThrow('unstaged changes')
   expect([repo.git('rev-parse', 'HEAD'), repo.git('status', '--short')]).toEqual([before, ' M new\n'])
 })
+
+test.each(['fastForward', 'rebase', 'reset'] as const)(
+  'a %s never overwrites an ignored file',
+  async mode => {
+    const { cwd } = repo
+    repo.write('.gitignore', '.env\n')
+    const before = repo.commit('first')
+    repo.git('switch', '-qc', 'search')
+    repo.write('.env', 'theirs\n')
+    repo.git('add', '--force', '.env')
+    const headSha = repo.commit('pushed')
+    repo.git('switch', '-q', 'main')
+    repo.git('config', 'branch.main.remote', 'origin')
+    repo.git('config', 'branch.main.merge', 'refs/heads/search')
+    repo.write('.env', 'mine\n')
+    const from = { remote: 'origin', mergeRef: 'refs/heads/search', push: 'upstream' } as const
+    const pull = { number: 7, headRef: 'search', headSha, ...from }
+    await expect(syncPullCheckout({ cwd, path: cwd, pull, mode })).rejects.toThrow(".env isn't in git yet")
+    expect([readFileSync(join(cwd, '.env'), 'utf8'), repo.git('rev-parse', 'HEAD').trim()]).toEqual([
+      'mine\n',
+      before,
+    ])
+  },
+)

@@ -202,7 +202,7 @@ export async function syncPullCheckout(
       try {
         // There were no uncommitted changes a moment ago. If an agent has written something since, git refuses, because autostash
         // is off.
-        await move(path, sha, '-c', 'rebase.autoStash=false', 'rebase', '--quiet', sha)
+        await move(path, sha, 'rebase', '--quiet', '--no-autostash', sha)
       } catch (error) {
         await takeBackBegun(await requireRepository(path))
         if (/could not apply|CONFLICT/.test((error as GitError).output))
