@@ -1,6 +1,6 @@
 import { chmodSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { foreseeChange } from './foresee.ts'
 import { createGitTasks } from './git-tasks.ts'
 import { TestRepository } from './test-repository.ts'
@@ -201,6 +201,34 @@ test('files that lose nothing are no obstacle', async () => {
   repo.git('switch', '-q', 'main')
   await checkOut()
   expect(repo.git('status', '--porcelain', 'part')).toBe('')
+})
+
+test('a submodule stays at its commit if the other one would overwrite an ignored file there', async () => {
+  const settings = join(repo.folder, 'settings')
+  writeFileSync(settings, '[protocol "file"]\n\tallow = always\n[submodule]\n\trecurse = true\n')
+  vi.stubEnv('GIT_CONFIG_GLOBAL', settings)
+  const told = vi.spyOn(console, 'error').mockImplementation(() => {})
+  onTestFinished(() => told.mockRestore())
+  const lib = new TestRepository()
+  onTestFinished(() => lib.remove())
+  lib.write('.gitignore', '.env\n')
+  lib.commit('first')
+  repo.git('submodule', '--quiet', 'add', lib.cwd, 'lib')
+  repo.git('commit', '-qm', 'lib')
+  lib.write('.env', 'theirs\n')
+  lib.git('add', '--force', '.env')
+  const newer = lib.commit('newer')
+  repo.git('-c', 'submodule.recurse=false', 'switch', '-qc', 'other')
+  repo.git('update-index', '--cacheinfo', `160000,${newer},lib`)
+  repo.git('commit', '-qm', 'newer')
+  repo.git('-c', 'submodule.recurse=false', 'switch', '-q', 'main')
+  repo.write('lib/.env', 'mine\n')
+  await checkOut()
+  expect([read('lib/.env'), repo.git('status', '--porcelain')]).toEqual(['mine\n', ' M lib\n'])
+  rmSync(join(cwd, 'lib/.env'))
+  repo.git('-c', 'submodule.recurse=false', 'switch', '-q', 'main')
+  await checkOut()
+  expect([read('lib/.env'), repo.git('status', '--porcelain')]).toEqual(['theirs\n', ''])
 })
 
 test.runIf(process.platform !== 'win32')(

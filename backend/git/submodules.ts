@@ -1,5 +1,6 @@
 import { join } from 'node:path'
-import { exactPath } from './repository.ts'
+import { requireNothingOverwritten } from './overwrites.ts'
+import { exactPath, findCommit, requireRepository } from './repository.ts'
 import { runGit } from './run-git.ts'
 
 /** Reads the person's `submodule.recurse`. The last value is the one that `runGit` itself sets. */
@@ -15,6 +16,17 @@ async function listMoved(root: string): Promise<string[]> {
   return listed.filter((_, at) => listed[at - 1]?.startsWith(':160000 160000 '))
 }
 
+/** Checks out the commit of a submodule that the index names. */
+async function update(root: string, path: string): Promise<void> {
+  const folder = join(root, path)
+  const target = (await runGit(root, ['rev-parse', `:0:${path}`])).trim()
+  // Fetches the commit first, because git would do so only right before it writes files. It may be on no branch of the remote.
+  for (const what of [[], ['origin', target]])
+    if (!(await findCommit(folder, target))) await runGit(folder, ['fetch', '--quiet', ...what])
+  await requireNothingOverwritten(await requireRepository(folder), target)
+  await runGit(root, ['submodule', '--quiet', 'update', '--', exactPath(path)])
+}
+
 /**
  * Runs a command that moves a checkout to another commit, and takes the submodules along if the person's settings say so. Git
  * could do that by itself, but would leave behind the commits that were made in a submodule.
@@ -26,9 +38,8 @@ export async function withSubmodules<T>(root: string, move: () => Promise<T>): P
   const result = await move()
   for (const path of await listMoved(root)) {
     if (own.includes(path)) continue
-    const update = () => runGit(root, ['submodule', '--quiet', 'update', '--', exactPath(path)])
     // The checkout itself was moved already, so this is no failure. The submodule is shown as changed.
-    await withSubmodules(join(root, path), update).catch(error =>
+    await withSubmodules(join(root, path), () => update(root, path)).catch(error =>
       console.error('[git] a submodule stays at its commit:', error),
     )
   }
