@@ -1,6 +1,9 @@
+import { lstat } from 'node:fs/promises'
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { pluralizeCount } from '@shared/count-text.ts'
 import { onceUnlocked, withOwnIndex } from './own-index.ts'
-import { findCommit, type Repository } from './repository.ts'
+import { exactPath, findCommit, type Repository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 import { currentBranch } from './worktrees/worktrees.ts'
 
@@ -12,8 +15,6 @@ export const NOBODY = Object.fromEntries(
   ]),
 )
 const TRIES = 2
-/** Git's error messages when it refuses to overwrite files, before it has changed any. */
-const WRITTEN_SINCE = /not uptodate|would be overwritten|would be removed/
 /** Time limit of commands that read and store all changed files, which may be large. */
 export const READS_FILES = { timeoutMs: 30 * 60_000 }
 
@@ -40,6 +41,38 @@ async function takeBackStash(root: string, stash: string): Promise<void> {
   if (last === stash) await runGit(root, ['stash', 'drop', '--quiet'])
 }
 
+interface Replacements {
+  /** Folders that have replaced a file. */
+  folders: string[]
+  /** Files and links that have replaced a folder. */
+  others: string[]
+}
+/** Finds what lies on the disk in place of files that git knows. */
+async function findReplacements(root: string, env: Record<string, string>): Promise<Replacements> {
+  const list = (...args: readonly string[]) =>
+    listNames(root, ['--ignore-submodules=all', '--diff-filter=DT', ...args, '--'], env)
+  const gone = new Set([...(await list('--cached', 'HEAD')), ...(await list())])
+  const above = [...gone].flatMap(path => [...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index)))
+  const only = async (paths: Set<string>, areFolders: boolean) => {
+    const found: string[] = []
+    for (const path of paths) {
+      const stats = await lstat(join(root, path)).catch(() => null)
+      if (stats?.isDirectory() === areFolders) found.push(path)
+    }
+    return found
+  }
+  return { folders: await only(gone, true), others: await only(new Set(above), false) }
+}
+
+const MAX_NAMED = 5
+function inTheWayError(paths: readonly string[]): GitError {
+  const more = paths.length - MAX_NAMED
+  const named = [...paths.slice(0, MAX_NAMED), ...(more > 0 ? [pluralizeCount(more, 'other file')] : [])]
+  return new GitError(
+    `A stash puts back older files where these lie, and can't hold them: ${named.join(', ')}. Move them elsewhere first.`,
+  )
+}
+
 interface Recorded {
   stash: string
   tree: string
@@ -52,24 +85,38 @@ async function record(
   includeUntracked: boolean,
 ): Promise<Recorded> {
   return await withOwnIndex(gitDir, async env => {
-    const list = async (which: readonly string[]) => {
-      const paths = (await runGit(root, ['ls-files', ...which, '-z'], { env })).split('\0')
+    const list = async (which: readonly string[], index = env) =>
+      (await runGit(root, ['ls-files', '-z', ...which], { env: index })).split('\0').filter(Boolean)
+    const listNew = async (...where: readonly string[]) => {
+      const paths = await list(['--others', '--exclude-standard', ...where])
       // Leaves out nested repositories, whose paths end with a slash.
-      return paths.filter(path => path && !path.endsWith('/'))
+      return paths.filter(path => !path.endsWith('/'))
     }
-    // Git can't stash a file that it knows without its text (`git add -N`). Without its entry, that is an untracked file.
-    const input = await runGit(root, ['diff-files', '--diff-filter=A', '--name-only', '-z'], { env })
-    if (input) await runGit(root, ['update-index', '--force-remove', '-z', '--stdin'], { env, input })
-    // Stages new files in a folder that replaces a known file. As untracked files, git would restore them before it deletes that
-    // file, and fail.
-    const inTheWay = await list(['--killed'])
     const add = (paths: string[]) => {
       const args = ['update-index', '--add', '--remove', '--replace', '-z', '--stdin']
       return runGit(root, args, { ...READS_FILES, env, input: paths.join('\0') })
     }
-    if (inTheWay.length) await add(inTheWay)
+    const forget = (paths: string[]) =>
+      runGit(root, ['update-index', '--force-remove', '-z', '--stdin'], { env, input: paths.join('\0') })
+    // Git can't stash a file that it knows without its text (`git add -N`). Without its entry, that is an untracked file.
+    const announced = await listNames(root, ['--ignore-submodules=dirty', '--diff-filter=A', '--'], env)
+    if (announced.length) await forget(announced)
+    const { folders, others } = await findReplacements(root, env)
+    if (folders.length || others.length) {
+      const there = ['--', ...[...folders, ...others].map(exactPath)]
+      const added = await listNew(...there)
+      const held = new Set([...added, ...(await list(['--cached', ...there]))])
+      // With an index that doesn't exist, git lists all files on the disk. It deletes the ignored ones without a question.
+      const all = await list(['--others', ...there], { GIT_INDEX_FILE: `${env.GIT_INDEX_FILE}-none` })
+      const inTheWay = all.filter(path => !held.has(path))
+      if (inTheWay.length) throw inTheWayError(inTheWay)
+      // `git stash` overlooks that a folder has replaced a file.
+      if (folders.length) await forget(folders)
+      // Stages the new files. As untracked ones, git would restore them before it deletes the file that they replace, and fail.
+      if (added.length) await add(added)
+    }
     const tracked = (await runGit(root, ['stash', 'create', message], { env })).trim()
-    const files = includeUntracked ? await list(['--others', '--exclude-standard']) : []
+    const files = includeUntracked ? await listNew() : []
     if (!files.length) return { stash: tracked, tree: `${tracked}^{tree}` }
 
     const base = tracked ? `${tracked}^1` : head
@@ -106,17 +153,25 @@ export async function putAway(
     const subject = await describe(root, message)
     const { stash, tree } = await record(repository, head, subject, includeUntracked)
     if (!stash) return false
-    await runGit(root, ['stash', 'store', '--message', subject, stash])
-    const failure = await withOwnIndex(gitDir, async env => {
+    const { refusal, failure } = await withOwnIndex(gitDir, async env => {
       await runGit(root, ['read-tree', '--reset', tree], { env })
       await runGit(root, ['update-index', '-q', '--refresh'], { ...READS_FILES, env, goodCodes: [1] })
-      await runGit(root, ['read-tree', '-m', '-u', tree, 'HEAD'], { env })
-      return null
-    }).catch((error: GitError) => error)
-    if (failure && WRITTEN_SINCE.test(failure.output)) {
-      await takeBackStash(root, stash)
+      const clear = (...options: readonly string[]) =>
+        runGit(root, ['read-tree', ...options, '-m', '-u', tree, 'HEAD'], { env }).then(
+          () => null,
+          (error: GitError) => error,
+        )
+      // Git is asked first whether it would refuse, because a failure later could also mean that some files are gone already.
+      const refused = await clear('--dry-run')
+      if (refused) return { refusal: refused }
+      await runGit(root, ['stash', 'store', '--message', subject, stash])
+      return { failure: await clear() }
+    })
+    if (refusal) {
       if (tries === TRIES)
-        throw new GitError('Files are being written here just now, so nothing was stashed. Try again.')
+        throw new GitError(
+          `Files are being written here just now, so nothing was stashed. Try again. Git says: ${refusal.message}`,
+        )
       // Waits a second, because some builds of git take a file for changed if it was written in the same second as the index.
       await wait(1000)
       continue

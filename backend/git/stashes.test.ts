@@ -1,4 +1,4 @@
-import { readFileSync, utimesSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { gitChanges } from './watch/git-changes.ts'
@@ -221,4 +221,43 @@ test('files announced with `git add -N` are stashed and discarded like other new
   repo.git('add', '-N', 'new', 'there')
   await gitChanges.discardAll({ cwd })
   expect([status(), read('moved')]).toEqual([[''], 'a long text\n'])
+})
+
+test.each([
+  ['an ignored file in a new folder', 'file', 'file/.env', false],
+  ['an ignored file in a staged folder', 'file', 'file/.env', true],
+  ['an ignored file in place of a folder', 'folder', 'folder', false],
+  ['a repository in a staged folder', 'file', 'file/inner/key', true],
+])('a stash that would delete %s is refused before it changes anything', async (_, old, key, isStaged) => {
+  repo.write('file', 'a\n')
+  repo.write('folder/file', 'a\n')
+  repo.commit('first')
+  repo.write('.git/info/exclude', '.env\nfolder\n')
+  rmSync(join(cwd, old), { recursive: true })
+  const [, inner] = /^(.*inner\/)/.exec(key) ?? []
+  if (inner) repo.git('clone', '-q', '.', inner)
+  repo.write(key, 'key\n')
+  if (isStaged) {
+    repo.write('file/new', 'new\n')
+    repo.git('add', '--all')
+  }
+  const before = status()
+  const stash = gitChanges.createStash({ cwd, message: null, includeUntracked: true })
+  await expect(stash).rejects.toThrow(`can't hold them: ${inner ?? key}. Move them elsewhere first.`)
+  expect([read(key), status(), await listStashes({ cwd })]).toEqual(['key\n', before, []])
+})
+
+test.each([
+  ['a folder with a file deep in it', 'deep/new'],
+  ['an empty folder', ''],
+])('%s that replaced a file can be stashed', async (_, name) => {
+  repo.write('file', 'a\n')
+  repo.commit('first')
+  rmSync(join(cwd, 'file'))
+  mkdirSync(join(cwd, 'file'))
+  if (name) repo.write(`file/${name}`, 'new\n')
+  const [stash] = await gitChanges.createStash({ cwd, message: null, includeUntracked: false })
+  expect([status(), read('file')]).toEqual([[''], 'a\n'])
+  await gitChanges.popStash({ cwd, stashId: stash!.id })
+  expect(status()).toEqual(['D  file', ...(name ? [`A  file/${name}`] : [])])
 })
