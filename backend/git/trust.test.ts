@@ -112,6 +112,26 @@ test.each<[string, () => string]>([
       return lead('../thief', join(cwd, '.git/modules/lib'))
     },
   ],
+  [
+    'a folder whose path leads to its submodule only if it is shortened',
+    () => {
+      addSubmodule()
+      repo.write('inner/a/b/c/file', '')
+      symlinkSync(join(cwd, 'inner/a/b/c'), join(cwd, 'inner/link'))
+      cpSync(join(cwd, '.git'), join(cwd, 'inner/a/.git/modules/lib'), { recursive: true })
+      return lead('inner', 'link/../../.git/modules/lib')
+    },
+  ],
+  [
+    'a folder whose path leads to its submodule only if it is read as text',
+    () => {
+      addSubmodule()
+      repo.write('inner/.git', Buffer.from('gitdir: \xff\n', 'latin1'))
+      symlinkSync(join(cwd, '.git/modules/lib'), join(cwd, 'inner/\uFFFD'))
+      return join(cwd, 'inner')
+    },
+  ],
+  ['a folder that leads to a missing submodule', () => lead('inner', '../.git/modules/lib')],
 ])('the trust in a repository is not for %s', async (_, make) => {
   const folder = make()
   expect(isTrusted(folder)).toBe(false)

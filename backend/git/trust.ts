@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, realpathSync, statSync, writeFileSync } from 'node:fs'
-import { dirname, join, resolve } from 'node:path'
+import { dirname, join } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
 import { dataFolder } from '../data-folder.ts'
-import { readText } from './branch-of-folder.ts'
+import { findGitDir, followFile } from './branch-of-folder.ts'
 
 /** A `.git` and the folder to which it leads. They differ if `.git` is a file or a link, as in worktrees and submodules. */
 interface Checkout {
@@ -11,11 +11,6 @@ interface Checkout {
   gitDir: string
 }
 
-/** Reads a file in which git keeps the path of a folder. Without such a file, returns the folder that would contain it. */
-function readPath(folder: string, file: string): string {
-  const text = readText(join(folder, file))
-  return resolve(folder, text.replace(/^gitdir: /, '').replace(/[\r\n]+$/, ''))
-}
 const resolveLinks = (path: string) => (existsSync(path) ? realpathSync.native(path) : path)
 
 /** Finds the `.git` that git would use in a folder. Doesn't start git, because that isn't safe yet. */
@@ -23,7 +18,8 @@ export function findCheckout(folder: string): Checkout | null {
   const link = join(folder, '.git')
   const above = dirname(folder)
   if (!existsSync(link)) return above === folder ? null : findCheckout(above)
-  return { link, gitDir: resolveLinks(statSync(link).isDirectory() ? link : readPath(folder, '.git')) }
+  // A `.git` that leads nowhere stands for itself. The trust in it isn't for a folder that appears there later.
+  return { link, gitDir: findGitDir(folder) ?? link }
 }
 /**
  * Returns the file whose existence records that the person trusts a git folder. `link` is the `.git` that leads there from
@@ -47,7 +43,7 @@ export function isTrustedGitDir(gitDir: string): boolean {
 /** Worktrees and submodules need no trust of their own. But a stranger's `.git` may lead to any repository of the person, too. */
 function isTrustedCheckout({ link, gitDir }: Checkout): boolean {
   if (existsSync(recordOf(gitDir, link))) return true
-  const isWorktree = link !== gitDir && readPath(gitDir, 'gitdir') === link
+  const isWorktree = link !== gitDir && followFile(gitDir, 'gitdir') === link
   if (isWorktree) return isTrustedGitDir(gitDir)
   const outer = findCheckout(dirname(dirname(link)))
   return outer !== null && isPathInside(gitDir, join(outer.gitDir, 'modules')) && isTrustedCheckout(outer)
@@ -62,7 +58,7 @@ export function trustRepository(folder: string): void {
   const checkout = findCheckout(resolveLinks(folder))
   if (!checkout) return
   const { link, gitDir } = checkout
-  for (const record of [recordOf(gitDir, link), recordOf(readPath(gitDir, 'commondir'))]) {
+  for (const record of [recordOf(gitDir, link), recordOf(followFile(gitDir, 'commondir') ?? gitDir)]) {
     mkdirSync(dirname(record), { recursive: true, mode: 0o700 })
     writeFileSync(record, link)
   }
