@@ -189,7 +189,7 @@ export function createAiService(backend: Backend): Service & {
     sessions.heard.drop(client)
     const { threadId, id } = opened.get(client) ?? {}
     opened.delete(client)
-    if (threadId && id) threads.find(threadId)?.closePrompt(id)
+    if (threadId && id) threads.find(threadId)?.queue.close(id)
   })
   const work = new WorkThreads(threads, definitions, sessions, tools, () => backend.database, settings)
   threads.judgeWork = (view, request) =>
@@ -283,13 +283,13 @@ export function createAiService(backend: Backend): Service & {
     },
     mutate_ai_session_queue({ threadId, action }, from = OWN_WINDOW) {
       clientCalls.noteAsker(threadId, from)
-      threads.get(threadId).changeQueue(action)
+      threads.get(threadId).queue.change(action)
       return answer(threadId)
     },
     correct_queued_ai_prompt({ threadId, id, correction }, from = OWN_WINDOW) {
       if (correction === null) opened.delete(from)
       else opened.set(from, { threadId, id })
-      threads.get(threadId).correctPrompt(id, correction)
+      threads.get(threadId).queue.correct(id, correction)
       return null
     },
     mark_ai_session_seen: ({ threadId }) => change(threadId, view => (view.unreadBadge = null)),

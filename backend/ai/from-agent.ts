@@ -7,7 +7,7 @@ import { threadTitle } from './summarize-thread.ts'
 import type { ThreadRecord } from './thread-record.ts'
 import { chainOf } from './turns.ts'
 
-type Origin = Pick<QueuedPrompt, 'author' | 'dispatchError'>
+export type Origin = Pick<QueuedPrompt, 'author' | 'dispatchError'>
 
 /** Returns the chain for everything that a thread's agent starts now. */
 export const chainFrom = ({ details, view }: ThreadRecord): AutomationChain =>

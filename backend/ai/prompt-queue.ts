@@ -4,7 +4,7 @@ import type { AiPromptRequest, AttachmentPayload, PromptDisplaySegment } from '@
 import type { QueuedPrompt } from '@shared/ai/session-records.ts'
 import type { QueueAction } from '@shared/contract/ai.ts'
 
-type StoreFiles = (attachments: readonly AttachmentPayload[]) => AttachmentPayload[]
+export type StoreFiles = (attachments: readonly AttachmentPayload[]) => AttachmentPayload[]
 
 export function toQueuedPrompt(request: AiPromptRequest, storeFiles: StoreFiles): QueuedPrompt {
   const { prompt, displayText, displaySegments, contexts, mode, queuePolicy = 'queue' } = request

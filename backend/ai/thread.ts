@@ -1,9 +1,9 @@
 import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
-import { ENDED, FAILED, STOPPED, UNSAVED } from '@shared/ai/held-prompts.ts'
+import { ENDED, FAILED, STOPPED } from '@shared/ai/held-prompts.ts'
 import { hasPendingInput, isPendingInput } from '@shared/ai/session-status.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
-import type { AiPromptRequest, AttachmentPayload, RefusedRequest } from '@shared/ai/prompt-records.ts'
+import type { AiPromptRequest, RefusedRequest } from '@shared/ai/prompt-records.ts'
 import { reduceSessionEvent, resolvePendingInput } from '@shared/ai/reduce-session-event.ts'
 import type { AiUsageBudgetBlock } from '@shared/ai-usage/budget-block.ts'
 import type { AiUsageWindow } from '@shared/contract/ai-usage.ts'
@@ -12,7 +12,7 @@ import type { AiSessionView, QueuedPrompt } from '@shared/ai/session-records.ts'
 import { recordTurnTimingEvent } from '@shared/ai/turn-timing.ts'
 import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
 import type { AiMode } from '@shared/ai-modes.ts'
-import type { PromptReply, QueueAction } from '@shared/contract/ai.ts'
+import type { PromptReply } from '@shared/contract/ai.ts'
 import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
 import type { LooseAnswer } from '../ai-usage/note-turn.ts'
 import type { TurnEnd } from '../agents/agent-session.ts'
@@ -24,20 +24,9 @@ import type { Database } from '../storage/database.ts'
 import { BackgroundTasks } from './background-tasks.ts'
 import { buildPrompt } from './build-prompt.ts'
 import { decideDelivery } from './decide-delivery.ts'
+import type { Origin } from './from-agent.ts'
 import { GoalKeeper } from './goal-keeper.ts'
-import {
-  changeQueue,
-  closePrompt,
-  correctPrompt,
-  enqueue,
-  findNext,
-  releaseAfterEdit,
-  holdBack,
-  joinSteers,
-  releaseHeld,
-  pickForTurn,
-  toQueuedPrompt,
-} from './prompt-queue.ts'
+import { toQueuedPrompt } from './prompt-queue.ts'
 import {
   answerRecovered,
   dropPendingInput,
@@ -50,12 +39,12 @@ import { Subagents } from './subagents.ts'
 import { type AgentSource, StartStopped, ThreadAgent } from './thread-agent.ts'
 import { ThreadFolder, type ThreadPlace } from './thread-folder.ts'
 import { ThreadFiles } from './turn-files/thread-files.ts'
+import { type QueueHost, ThreadQueue } from './thread-queue.ts'
 import type { ThreadRecord } from './thread-record.ts'
 import { mayDoAll } from './thread-rights.ts'
 import { dropReachedSettings, ThreadSettings } from './thread-settings.ts'
 import {
   beginTurn,
-  correctHistory,
   findCall,
   finishTurnItems,
   listOpenCalls,
@@ -65,9 +54,8 @@ import {
 
 export type PermissionRequest = Extract<AiSessionEvent, { kind: 'permission-request' }>
 
-export interface ThreadHost extends AgentSource {
+export interface ThreadHost extends AgentSource, QueueHost {
   database(): Database
-  storeFiles(attachments: readonly AttachmentPayload[]): AttachmentPayload[]
   emitEvent(sessionKey: string, event: AiSessionEvent, to?: readonly Client[]): void
   maxGoalRetries(): number
   /** How many rounds of tool calls an agent may take for one prompt. Null without a limit. */
@@ -104,6 +92,7 @@ export class Thread {
   readonly goal: GoalKeeper
   readonly files: ThreadFiles
   readonly folder: ThreadFolder
+  readonly queue: ThreadQueue
   private readonly settings: ThreadSettings
   readonly background: BackgroundTasks
   private readonly subagents: Subagents
@@ -117,8 +106,6 @@ export class Thread {
    * without a question.
    */
   private allowedBefore: RecoveredAnswer['allowed']
-  /** Prompts that were removed from the queue, for "Undo". Each with the id of the prompt that followed it. */
-  private readonly removed = new Map<string, { prompt: QueuedPrompt; beforeId: string | null }>()
   /** Mode of the running turn. It may differ from the thread's, because a prompt can have a mode of its own. */
   private turnMode: AiMode = 'agent'
 
@@ -135,6 +122,13 @@ export class Thread {
     })
     this.folder = new ThreadFolder(record, this.agent, view => host.prepareFolder(view))
     this.settings = new ThreadSettings(record, this.agent)
+    this.queue = new ThreadQueue(record, host, {
+      isRunning: () => this.isWorking,
+      begin: (prompt, start) => this.begin(prompt, start),
+      steer: () => this.cutTurn('steer'),
+      continueGoal: () => this.goal.continue(),
+      findSpentBudget: () => this.spentBudget,
+    })
     this.goal = new GoalKeeper(
       record,
       () => host.maxGoalRetries(),
@@ -149,13 +143,6 @@ export class Thread {
 
   private get view(): AiSessionView {
     return this.record.view
-  }
-  /** Setting it also tells the pages. */
-  private get queue(): readonly QueuedPrompt[] {
-    return this.view.queuedPrompts
-  }
-  private set queue(next: readonly QueuedPrompt[]) {
-    this.record.change(view => (view.queuedPrompts = [...next]))
   }
   private get spentBudget(): AiUsageBudgetBlock | null {
     return this.host.findSpentBudget(this.agent.account)
@@ -177,7 +164,7 @@ export class Thread {
    */
   send(
     request: AiPromptRequest,
-    from: Pick<QueuedPrompt, 'author' | 'dispatchError' | 'mayExceedBudget' | 'source'> = {},
+    from: Origin & Pick<QueuedPrompt, 'mayExceedBudget' | 'source'> = {},
   ): PromptReply {
     const prompt = { ...toQueuedPrompt(request, files => this.host.storeFiles(files)), ...from }
     const hasFailed = this.view.status === 'error'
@@ -185,7 +172,7 @@ export class Thread {
     // When the person writes something new, prompts that were held back after a failure or a restart are sent, too. Not while the
     // thread is being cleared.
     const isNewWord = !from.author && !from.source && !(request.queuePolicy && hasFailed) && !this.isClosing
-    if (isNewWord && !isProposed) this.releaseQueue()
+    if (isNewWord && !isProposed) this.queue.release()
     const delivery = decideDelivery({
       policy: request.queuePolicy,
       isFromOthers: from.author !== undefined,
@@ -194,12 +181,12 @@ export class Thread {
       hasFailed,
       asksPerson: hasPendingInput(this.view),
       isBudgetSpent: this.spentBudget !== null,
-      hasQueue: this.queue.some(({ dispatchError }) => !dispatchError),
+      hasQueue: this.queue.isWaiting,
     })
     if (delivery === 'begin') {
       dropPendingInput(this.record)
       this.begin(prompt, request)
-      if (isNewWord) this.releaseQueue()
+      if (isNewWord) this.queue.release()
       return this.record.answer()
     }
     if (request.recordHistory !== false)
@@ -208,8 +195,8 @@ export class Thread {
     // After the person has stopped the turn, there is nothing left to steer, so the prompt becomes an ordinary one.
     if (delivery === 'follow' || (this.cut === 'stop' && !interrupts)) prompt.kind = 'queue'
     const held = typeof delivery === 'object' && { dispatchError: delivery.heldBy }
-    this.queue = enqueue(this.queue, { ...prompt, ...held }, interrupts)
-    if (delivery === 'follow') this.continueQueue()
+    this.queue.add({ ...prompt, ...held }, interrupts)
+    if (delivery === 'follow') this.queue.continue()
     if (interrupts) this.cutTurn('steer')
     return {
       ...this.record.answer(),
@@ -228,87 +215,11 @@ export class Thread {
     const plain = toQueuedPrompt(request, files => this.host.storeFiles(files))
     const prompt = isAgreed ? { ...plain, mayExceedBudget: true as const } : plain
     const modelText = `${notes}\n\n${prompt.modelText ?? prompt.text}`
-    if (this.working) this.queue = enqueue(this.queue, { ...prompt, modelText })
+    if (this.working) this.queue.add({ ...prompt, modelText })
     else this.begin(prompt, { ...request, notes })
   }
   resumeGoal(goalId: string, isAgreed: boolean): void {
     this.goal.change(goalId, 'resume', isAgreed ? this.spentBudget?.resetsAtMs : undefined)
-  }
-  changeQueue(action: QueueAction): void {
-    if (action.kind === 'restore') return this.restorePrompt(action.id)
-    const { queuedPrompts } = this.view
-    const at = queuedPrompts.findIndex(({ id }) => id === action.id)
-    if (action.kind === 'remove' && at >= 0)
-      this.removed.set(action.id, {
-        prompt: closePrompt(queuedPrompts[at]!),
-        beforeId: queuedPrompts[at + 1]?.id ?? null,
-      })
-    const isSent = action.kind === 'steer' || action.kind === 'resend'
-    const spent = isSent ? this.spentBudget : null
-    if (spent?.action === 'block') throw new Error(BUDGET_SPENT)
-    const waiting = isSent ? releaseHeld(queuedPrompts) : queuedPrompts
-    const queue = changeQueue(waiting, action, files => this.host.storeFiles(files))
-    const chosen = queue.find(({ id }) => id === action.id)
-    if (chosen && spent) chosen.mayExceedBudget = true
-    this.record.change(view => {
-      view.queuedPrompts = queue
-      if (chosen && !isSent) correctHistory(view, queuedPrompts[at]!, chosen)
-    })
-    if (!isSent && action.kind !== 'move') this.continueAfterEdit()
-    if (!chosen || !isSent) return
-    // Without a running turn, "steer" just sends the prompt, in place of answers to an ended agent's questions.
-    if (!this.working) {
-      dropPendingInput(this.record)
-      const next = pickForTurn(queue, chosen.id)
-      this.queue = next.queue
-      this.begin(next.prompt, { queueKind: 'queue', recordHistory: false })
-    }
-    // The person sends a queued prompt now, so it interrupts the running turn.
-    else if (action.kind === 'steer') this.cutTurn('steer')
-  }
-  /** Stores the draft of a queued prompt that is being edited. Null cancels the edit. Meanwhile, the prompt keeps its place. */
-  correctPrompt(id: string, correction: string | null): void {
-    this.queue = correctPrompt(this.queue, id, correction)
-    if (correction === null) this.continueAfterEdit()
-  }
-  /**
-   * Ends the editing of a prompt because its page was closed. The prompt stays in editing if the person had changed its text, or
-   * if it is held back.
-   */
-  closePrompt(id: string): void {
-    const prompt = this.queue.find(one => one.id === id)
-    if (prompt?.correction === '' && !prompt.dispatchError) this.correctPrompt(id, null)
-  }
-  private continueAfterEdit(): void {
-    if (!this.queue.some(({ dispatchError }) => dispatchError === UNSAVED)) return
-    this.queue = releaseAfterEdit(this.queue)
-    if (!this.working && !hasPendingInput(this.view)) this.continueQueue()
-  }
-  private releaseQueue(): void {
-    if (this.queue.some(({ dispatchError }) => dispatchError)) this.queue = releaseHeld(this.queue)
-  }
-  private restorePrompt(id: string): void {
-    const { beforeId, prompt } = this.removed.get(id) ?? {}
-    if (!prompt) throw new Error('This prompt is gone.')
-    this.removed.delete(id)
-    // Without a running turn, the restored prompt would be sent at once.
-    const waiting = this.working ? [prompt] : holdBack([prompt], 'You had taken it back.')
-    const queue = [...this.queue, ...waiting]
-    const move = { kind: 'move', id, beforeId: beforeId ?? null } as const
-    this.queue = changeQueue(queue, move, () => [])
-    this.continueAfterEdit()
-  }
-  private continueQueue(): void {
-    // The budget was spent after these prompts were written. They are held back until the person decides to send them.
-    const isOver = (prompt: QueuedPrompt) => !prompt.mayExceedBudget && !prompt.dispatchError
-    if (this.queue.some(isOver) && this.spentBudget)
-      this.queue = this.queue.map(one => (isOver(one) ? { ...one, dispatchError: BUDGET_SPENT } : one))
-    const joined = joinSteers(this.queue)
-    if (joined !== this.queue) this.queue = joined
-    const prompt = findNext(this.queue)
-    if (prompt) return this.begin(prompt, { queueKind: prompt.kind, recordHistory: false })
-    if (this.queue.some(({ dispatchError }) => !dispatchError)) this.queue = holdBack(this.queue, UNSAVED)
-    this.goal.continue()
   }
 
   /**
@@ -350,9 +261,8 @@ export class Thread {
     if (failure?.startsWith('agent-auth-required:')) this.host.noteSignedOut(this.agent.account)
     if (this.isClosing) return
     // A prompt that was written after the failure is sent instead of a retry.
-    const isWaiting = this.queue.some(({ dispatchError }) => !dispatchError)
-    if (failure && !isWaiting) this.goal.retry(failure)
-    else this.continueQueue()
+    if (failure && !this.queue.isWaiting) this.goal.retry(failure)
+    else this.queue.continue()
     if (!this.working) await this.settings.applyWhenIdle()
   }
   /** Sends a prompt to the agent, and returns how the turn ended. */
@@ -398,7 +308,7 @@ export class Thread {
     const { changes: fileChanges, late } = await this.files.summarize(turnId)
     this.subagents.end(isCut)
     finishTurnItems(this.record, event, { usage, fileChanges, cutBy })
-    if (failure && this.queue.length) this.queue = holdBack(this.queue, FAILED)
+    if (failure) this.queue.hold(FAILED)
     // Record the usage before the next prompt, which may exceed the budget.
     await this.host.noteTurn({ ...this.view, provider: this.agent.account }, turnId, usage)
     this.notify(event)
@@ -414,7 +324,7 @@ export class Thread {
     this.cutTurn('stop')
   }
   private holdQueue(): void {
-    if (this.working && this.queue.length) this.queue = holdBack(this.queue, STOPPED)
+    if (this.working) this.queue.hold(STOPPED)
   }
   stopSubagent(id: string): void {
     this.send(this.subagents.askToStop(id))
@@ -475,8 +385,7 @@ export class Thread {
         this.record.change(view => Object.assign(view, { archived: false, unreadBadge: 'question' }))
       this.notify(event)
     }
-    const isStepOver = event.kind === 'tool-complete' && this.agent.session?.isBetweenSteps
-    if (isStepOver && findNext(this.queue)?.kind === 'steer') this.cutTurn('steer')
+    if (event.kind === 'tool-complete' && this.agent.session?.isBetweenSteps) this.queue.steerAfterStep()
   }
   /** Answers a request for permission by the person's rules. Returns false if the person has to answer it. */
   private judge(request: PermissionRequest): boolean {
@@ -547,26 +456,21 @@ export class Thread {
     const queuedPrompts = rest.queuedPrompts.filter(({ dispatchError }) => !dispatchError)
     const kept = { configOptions, availableCommands, promptHistory, agent, link, origin, composer }
     this.record.restart({ ...fresh, ...kept, queuedPrompts })
-    if (queuedPrompts.length) this.continueQueue()
+    if (queuedPrompts.length) this.queue.continue()
   }
 
-  respond(
-    requestId: string,
-    answer: PendingAnswer,
-    feedback?: string,
-    from?: Pick<QueuedPrompt, 'author' | 'dispatchError'>,
-  ): void {
+  respond(requestId: string, answer: PendingAnswer, feedback?: string, from?: Origin): void {
     this.files.refuseOvertaken(requestId, answer)
     const asked = this.view.pendingPermissions.find(request => request.requestId === requestId)
     const chosen = asked?.options.find(({ id }) => id === answer.optionId)
     if (chosen?.kind === 'allow_always') this.record.details.allowedForGood = true
     const said = feedback?.trim() ? { ...toSteering(feedback), ...from } : null
-    if (said) this.queue = enqueue(this.queue, said)
+    if (said) this.queue.add(said)
     if (this.agent.session?.answerPending(requestId, answer)) return
     const recovered = answerRecovered(this.view, requestId, answer)
     if (!recovered) {
       // The page still has the text, because the request fails.
-      this.queue = this.queue.filter(prompt => prompt !== said)
+      if (said) this.queue.drop(said)
       throw new Error('This was answered already.')
     }
     const { kind: inputKind, shown, told, allowed } = recovered
@@ -578,7 +482,7 @@ export class Thread {
     })
     this.record.change(view => resolvePendingInput(view, inputKind, requestId, 'stale'))
     if (answer.action === 'cancel') {
-      if (!this.working && !hasPendingInput(this.view)) this.continueQueue()
+      if (!this.working && !hasPendingInput(this.view)) this.queue.continue()
       return this.record.tellSummary()
     }
     // If the person wrote an answer, it is shown as the prompt. Otherwise, a generated text is shown.
@@ -586,7 +490,7 @@ export class Thread {
       ? { ...said, modelText: `${said.text}\n\n${told}` }
       : { ...toSteering(shown), modelText: told }
     if (!this.working) this.begin(prompt, { recordHistory: !!said })
-    else if (!said) this.queue = enqueue(this.queue, prompt)
+    else if (!said) this.queue.add(prompt)
     this.allowedBefore = allowed
   }
   /**
@@ -603,7 +507,7 @@ export class Thread {
     if (this.working || (!isAsking && this.view.status !== 'error')) return
     if (isAsking) {
       dropPendingInput(this.record)
-      this.queue = holdBack(this.queue, ENDED)
+      this.queue.hold(ENDED)
     }
     this.record.change(view => Object.assign(view, { status: 'ready', unreadBadge: null }))
     this.record.tellSummary()

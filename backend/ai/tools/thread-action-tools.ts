@@ -143,10 +143,10 @@ export function createThreadActionTools(threads: Threads): AgentTool[] {
         const chosen = queuedPrompts.filter(({ id }) => action === 'clear' || id === itemId)
         const isOwn = ({ author }: QueuedPrompt) => author?.kind === 'thread' && author.threadId === callerId
         if (!chosen.every(isOwn)) requireFullAccess(callerId, 'change what others have written there')
-        if (action === 'clear') for (const { id } of chosen) thread.changeQueue({ kind: 'remove', id })
-        else if (action === 'remove') thread.changeQueue({ kind: 'remove', id: String(itemId) })
+        if (action === 'clear') for (const { id } of chosen) thread.queue.change({ kind: 'remove', id })
+        else if (action === 'remove') thread.queue.change({ kind: 'remove', id: String(itemId) })
         else if (action === 'edit' && textOf(text))
-          thread.changeQueue({ kind: 'edit', id: String(itemId), text: textOf(text)! })
+          thread.queue.change({ kind: 'edit', id: String(itemId), text: textOf(text)! })
         else throw new Error('Say what to do with the queue: remove, edit with a text, or clear.')
         thread.record.answer()
         return {
