@@ -7,6 +7,7 @@ import { threadTitle } from './summarize-thread.ts'
 import type { ThreadRecord } from './thread-record.ts'
 import { chainOf } from './turns.ts'
 
+/** Tells who wrote a prompt, and why it waits for the person. Without an author, the person wrote it. */
 export type Origin = Pick<QueuedPrompt, 'author' | 'dispatchError'>
 
 /** Returns the chain for everything that a thread's agent starts now. */
@@ -19,13 +20,12 @@ export function fromAgent(
   chain: AutomationChain | undefined,
   refusal = isTooLong(chain) ? FROM_LONG_CHAIN : undefined,
 ): Origin {
-  // Only the person can send a prompt that is held back, and what a person starts has no chain.
-  return refusal ? { author, dispatchError: refusal } : { author: { ...author, chain } }
+  return { author: { ...author, chain }, ...(refusal && { dispatchError: refusal }) }
 }
-/** Describes a prompt that the agent of another thread has written. With `refusal`, it waits for the person. */
-export function fromThread(record: ThreadRecord, refusal?: string): Origin {
+/** Describes a prompt that the agent of another thread has written. */
+export function fromThread(record: ThreadRecord): Origin {
   const { details, view } = record
   const { threadId, projectRootPath, provider: agentId } = view
   const title = threadTitle(view, details)
-  return fromAgent({ kind: 'thread', threadId, title, projectRootPath, agentId }, chainFrom(record), refusal)
+  return fromAgent({ kind: 'thread', threadId, title, projectRootPath, agentId }, chainFrom(record))
 }

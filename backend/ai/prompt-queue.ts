@@ -3,6 +3,7 @@ import { newQueuedPromptId } from '@shared/ai/ids.ts'
 import type { AiPromptRequest, AttachmentPayload, PromptDisplaySegment } from '@shared/ai/prompt-records.ts'
 import type { QueuedPrompt } from '@shared/ai/session-records.ts'
 import type { QueueAction } from '@shared/contract/ai.ts'
+import type { Origin } from './from-agent.ts'
 
 export type StoreFiles = (attachments: readonly AttachmentPayload[]) => AttachmentPayload[]
 
@@ -152,6 +153,15 @@ export const removeBegun = (queue: readonly QueuedPrompt[], begun: string): Queu
       prompt.dispatchError && prompt.correction === undefined ? { ...prompt, kind: 'queue' } : prompt,
     )
 
+/** Notes who stands for a prompt from now on: an agent that has changed it, or the person, who has changed or sent it. */
+function sign({ isAgreed: _, ...prompt }: QueuedPrompt, agent: Origin | undefined): QueuedPrompt {
+  if (agent) return { ...prompt, ...agent }
+  if (!prompt.author) return prompt
+  // What the person starts has no chain.
+  const { chain: _chain, ...author } = { chain: undefined, ...prompt.author }
+  return { ...prompt, author, isAgreed: true }
+}
+
 function find(queue: readonly QueuedPrompt[], id: string): { index: number; prompt: QueuedPrompt } {
   const index = queue.findIndex(prompt => prompt.id === id)
   const prompt = queue[index]
@@ -168,24 +178,27 @@ export function correctPrompt(
   const { correction: _, ...rest } = prompt
   return queue.with(index, correction === null ? rest : { ...rest, correction })
 }
+/** Changes the queue for the person, or for the agent that `from` names. */
 export function changeQueue(
   queue: readonly QueuedPrompt[],
   action: Exclude<QueueAction, { kind: 'restore' }>,
   storeFiles: StoreFiles,
+  from?: Origin,
 ): QueuedPrompt[] {
   const { index, prompt } = find(queue, action.id)
   const isSent = action.kind === 'steer' || action.kind === 'resend'
   if (isSent && prompt.correction) throw new Error('It is being changed. Save that first.')
+  const { correction: _change, ...signed } = sign(prompt, from)
   switch (action.kind) {
     case 'remove':
       return queue.toSpliced(index, 1)
     case 'steer': {
-      const { correction: _change, dispatchError: _why, ...rest } = prompt
+      const { dispatchError: _why, ...rest } = signed
       const steer: QueuedPrompt = { ...rest, kind: 'steer' }
       return putFirst(queue.with(index, steer), steer)
     }
     case 'resend': {
-      const { correction: _change, dispatchError: _why, ...rest } = prompt
+      const { dispatchError: _why, ...rest } = signed
       return queue.with(index, rest)
     }
     case 'move': {
@@ -196,12 +209,12 @@ export function changeQueue(
       return others.toSpliced(at < 0 ? others.findLastIndex(isSteer) + 1 : at, 0, prompt)
     }
     case 'edit': {
-      const { correction: _change, displaySegments: _segments, ...rest } = prompt
+      const { displaySegments: _segments, ...rest } = signed
       return queue.with(index, { ...rest, text: action.text, modelText: null })
     }
     case 'update': {
       const { text, attachments, contexts, displaySegments, instructionText } = action
-      const { correction: _change, displaySegments: _segments, ...rest } = prompt
+      const { displaySegments: _segments, ...rest } = signed
       return queue.with(index, {
         ...rest,
         text,

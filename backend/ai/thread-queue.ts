@@ -1,9 +1,10 @@
-import { UNSAVED } from '@shared/ai/held-prompts.ts'
-import type { QueuedPrompt } from '@shared/ai/session-records.ts'
+import { FROM_LESS_FREE, UNSAVED } from '@shared/ai/held-prompts.ts'
+import type { AiSessionView, QueuedPrompt } from '@shared/ai/session-records.ts'
 import { hasPendingInput } from '@shared/ai/session-status.ts'
 import type { AiUsageBudgetBlock } from '@shared/ai-usage/budget-block.ts'
 import type { QueueAction } from '@shared/contract/ai.ts'
 import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
+import type { Origin } from './from-agent.ts'
 import { dropPendingInput } from './pending-input.ts'
 import {
   changeQueue,
@@ -19,10 +20,13 @@ import {
   type StoreFiles,
 } from './prompt-queue.ts'
 import type { ThreadRecord } from './thread-record.ts'
+import { LEAST_RIGHTS, mayDoMore } from './thread-rights.ts'
 import { correctHistory, type TurnStart } from './turns.ts'
 
 export interface QueueHost {
   storeFiles: StoreFiles
+  /** Returns another thread as it is now. Null if it was deleted. */
+  findView(threadId: string): AiSessionView | null
 }
 /** The turns of the thread that has the queue. */
 interface Turns {
@@ -35,7 +39,10 @@ interface Turns {
   findSpentBudget(): AiUsageBudgetBlock | null
 }
 
-/** The prompts that wait in a thread. */
+/**
+ * The prompts that wait in a thread. They are judged when they are sent, because the person may have given the thread's agent more
+ * rights since they were written.
+ */
 export class ThreadQueue {
   /** Prompts that were removed, for "Undo". Each with the id of the prompt that followed it. */
   private readonly removed = new Map<string, { prompt: QueuedPrompt; beforeId: string | null }>()
@@ -73,13 +80,24 @@ export class ThreadQueue {
     if (this.prompts.some(({ dispatchError }) => dispatchError)) this.prompts = releaseHeld(this.prompts)
   }
 
+  /**
+   * Returns why only the person can send a prompt, or undefined if it can be sent. An agent mustn't have another one do what it
+   * would have to ask for itself.
+   */
+  findRefusal({ author, isAgreed }: QueuedPrompt): string | undefined {
+    if (author?.kind !== 'thread' || isAgreed) return undefined
+    const { details, view } = this.record
+    // Settings that the person has changed during a turn apply to the next one.
+    const next = { details, view: { ...view, ...view.pendingSettings } }
+    return mayDoMore(next, this.host.findView(author.threadId) ?? LEAST_RIGHTS) ? FROM_LESS_FREE : undefined
+  }
   /** Holds back the prompts that only the person can send. */
   private judge(): void {
     if (!this.isWaiting) return
     const isSpent = this.turns.findSpentBudget() !== null
     this.prompts = this.prompts.map(prompt => {
       const overBudget = isSpent && !prompt.mayExceedBudget ? BUDGET_SPENT : undefined
-      const dispatchError = prompt.dispatchError ?? overBudget
+      const dispatchError = prompt.dispatchError ?? this.findRefusal(prompt) ?? overBudget
       return dispatchError ? { ...prompt, dispatchError } : prompt
     })
   }
@@ -103,7 +121,8 @@ export class ThreadQueue {
     this.turns.continueGoal()
   }
 
-  change(action: QueueAction): void {
+  /** Changes the queue for the person, or for the agent that `from` names. */
+  change(action: QueueAction, from?: Origin): void {
     if (action.kind === 'restore') return this.restore(action.id)
     const { prompts } = this
     const at = prompts.findIndex(({ id }) => id === action.id)
@@ -116,7 +135,7 @@ export class ThreadQueue {
     const spent = isSent ? this.turns.findSpentBudget() : null
     if (spent?.action === 'block') throw new Error(BUDGET_SPENT)
     const waiting = isSent ? releaseHeld(prompts) : prompts
-    const queue = changeQueue(waiting, action, this.host.storeFiles)
+    const queue = changeQueue(waiting, action, this.host.storeFiles, from)
     const chosen = queue.find(({ id }) => id === action.id)
     if (chosen && spent) chosen.mayExceedBudget = true
     this.record.change(view => {

@@ -16,6 +16,8 @@ export const isOfAssistant = ({ purpose }: { purpose?: AiSessionPurpose }): bool
   purpose === 'orvo' || purpose === 'orvoCompanion'
 
 type Rights = Pick<AiSessionView, 'agent' | 'mode' | 'permissionMode' | 'purpose'>
+/** The rights of an agent that asks the person before everything. */
+export const LEAST_RIGHTS: Rights = { agent: null, mode: 'agent', permissionMode: null, purpose: 'default' }
 
 export const mayDoAll = ({ agent, mode, permissionMode }: Rights): boolean =>
   !agent && mode !== 'plan' && isFullAccessModeValue(permissionMode)

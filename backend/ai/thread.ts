@@ -176,7 +176,7 @@ export class Thread {
     const delivery = decideDelivery({
       policy: request.queuePolicy,
       isFromOthers: from.author !== undefined,
-      refusal: from.dispatchError,
+      refusal: this.queue.findRefusal(prompt) ?? from.dispatchError,
       isWorking: this.isWorking,
       hasFailed,
       asksPerson: hasPendingInput(this.view),
@@ -488,7 +488,7 @@ export class Thread {
     // If the person wrote an answer, it is shown as the prompt. Otherwise, a generated text is shown.
     const prompt = said
       ? { ...said, modelText: `${said.text}\n\n${told}` }
-      : { ...toSteering(shown), modelText: told }
+      : { ...toSteering(shown), modelText: told, ...from }
     if (!this.working) this.begin(prompt, { recordHistory: !!said })
     else if (!said) this.queue.add(prompt)
     this.allowedBefore = allowed

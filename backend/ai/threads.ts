@@ -108,6 +108,8 @@ export class Threads {
       return own ? [...servers, own] : servers
     },
     database: () => this.backend.database,
+    // A thread that isn't in memory is only read. Keeping it could drop another one from there, even the one that asks.
+    findView: id => this.open.get(id)?.record.view ?? this.store.load(id)?.view ?? null,
     storeFiles: files => storeAttachments(join(this.backend.folder, 'ai-attachments'), files),
     emitEvent: (sessionKey, event, to) => this.backend.emit('ai-session:event', { sessionKey, event }, to),
     prepareFolder: view => this.enterFolder(view),

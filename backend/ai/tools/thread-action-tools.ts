@@ -30,6 +30,7 @@ function toAnswer(value: unknown): QuestionAnswer {
 /** Creates the tools for managing other threads of the project. An agent can't give them more rights than it has itself. */
 export function createThreadActionTools(threads: Threads): AgentTool[] {
   const find = (callerId: string, id: unknown) => findOtherThread(threads, callerId, id)
+  const originOf = (callerId: string) => fromThread(threads.get(callerId).record)
 
   /**
    * Refuses what only an agent with full access may do. Otherwise, an agent that has to ask the person could let another one do
@@ -62,7 +63,7 @@ export function createThreadActionTools(threads: Threads): AgentTool[] {
     feedback?: string,
   ): void {
     const action = isReject(option) ? 'decline' : 'accept'
-    const from = fromThread(threads.get(callerId).record)
+    const from = originOf(callerId)
     thread.respond(request.requestId, { action, optionId: option.id, answers: {} }, feedback, from)
     thread.record.answer()
   }
@@ -127,7 +128,8 @@ export function createThreadActionTools(threads: Threads): AgentTool[] {
         const answers: QuestionAnswers = Object.fromEntries(
           given.map(([key, value]) => [key, toAnswer(value)]),
         )
-        thread.respond(pendingQuestionKey(question), { action: 'accept', answers })
+        const accepted = { action: 'accept', answers } as const
+        thread.respond(pendingQuestionKey(question), accepted, undefined, originOf(callerId))
         thread.record.answer()
         return { answered: true }
       },
@@ -146,7 +148,7 @@ export function createThreadActionTools(threads: Threads): AgentTool[] {
         if (action === 'clear') for (const { id } of chosen) thread.queue.change({ kind: 'remove', id })
         else if (action === 'remove') thread.queue.change({ kind: 'remove', id: String(itemId) })
         else if (action === 'edit' && textOf(text))
-          thread.queue.change({ kind: 'edit', id: String(itemId), text: textOf(text)! })
+          thread.queue.change({ kind: 'edit', id: String(itemId), text: textOf(text)! }, originOf(callerId))
         else throw new Error('Say what to do with the queue: remove, edit with a text, or clear.')
         thread.record.answer()
         return {

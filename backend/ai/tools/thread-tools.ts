@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import { FROM_LESS_FREE } from '@shared/ai/held-prompts.ts'
 import { pendingQuestionKey } from '@shared/ai/questions.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import { isFullAccessModeValue } from '@shared/ai-modes.ts'
@@ -8,7 +7,6 @@ import { turnText } from '../build-prompt.ts'
 import { fromThread } from '../from-agent.ts'
 import { summarizeThread } from '../summarize-thread.ts'
 import type { Thread } from '../thread.ts'
-import { mayDoMore } from '../thread-rights.ts'
 import type { Threads } from '../threads.ts'
 import type { AgentTool } from './tool-server.ts'
 
@@ -48,11 +46,9 @@ export function findOtherThread(threads: Threads, callerId: string, id: unknown)
 export function createThreadTools(threads: Threads, emit: Backend['emit']): AgentTool[] {
   const find = (callerId: string, id: unknown) => findOtherThread(threads, callerId, id)
   function deliver(callerId: string, thread: Thread, text: string) {
-    const { record } = threads.get(callerId)
-    const refusal = mayDoMore(thread.record, record.view) ? FROM_LESS_FREE : undefined
     const { delivery, queuedPromptId, queuedPrompts } = thread.send(
       { prompt: text, recordHistory: false },
-      fromThread(record, refusal),
+      fromThread(threads.get(callerId).record),
     )
     const reason = queuedPrompts.find(({ id }) => id === queuedPromptId)?.dispatchError
     // Tells the agent that its message waits until the person sends it, so that it doesn't expect an answer.
