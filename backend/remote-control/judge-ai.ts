@@ -5,7 +5,7 @@ import type { AiSessionPurpose } from '@shared/ai/session-records.ts'
 import type { AiSessionSettingsUpdate, AiSessionSpec } from '@shared/ai/session-spec.ts'
 import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 import type { ThreadRecord } from '../ai/thread-record.ts'
-import { isOfAssistant, letsGoOn, mayDoMore } from '../ai/thread-rights.ts'
+import { isOfAssistant, LEAST_RIGHTS, letsGoOn, mayDoMore } from '../ai/thread-rights.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import type { Judges, Needed } from './judge.ts'
 
@@ -13,8 +13,6 @@ export type FindThread = (threadId: string) => Pick<ThreadRecord, 'details' | 'v
 
 const USE: Needed = ['allowAiSessions']
 const GRANT: Needed = ['allowAiSessions', 'allowAiGrantPermissions']
-/** The rights of an agent that asks for everything. A device that may not grant permissions has no more. */
-const ASKING = { agent: null, mode: 'agent', permissionMode: null } as const
 /** Settings that a device may change, apart from the permission mode. Any other field could move an agent to another folder. */
 const HARMLESS = new Set([
   'extendedContext',
@@ -79,7 +77,8 @@ export function createAiJudges(
     const isThere = (await invoke('check_paths_exist', { cwd, paths: ['.'] })).length > 0
     // A worktree that was deleted is created again.
     await placing(isThere ? view : { cwd: projectRootPath ?? cwd, target: 'newWorktree' })
-    const isFree = mayDoMore(thread, { ...ASKING, purpose }) || readsHome(view)
+    // A device that may not grant permissions has no more rights than an agent that always asks.
+    const isFree = mayDoMore(thread, { ...LEAST_RIGHTS, purpose }) || readsHome(view)
     return [...ofPurpose(purpose), ...(isFree ? GRANT : USE)]
   }
   return {
