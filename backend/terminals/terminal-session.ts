@@ -65,7 +65,7 @@ export interface StoredSession {
   lastExitSuccess: boolean | null
   epoch: number
   shownSince?: string
-  /** True if the shell was waiting at its prompt, so that nothing was lost when it ended. */
+  /** True if no command was running in the shell, so that nothing was lost when it ended. */
   isWaiting?: boolean
   /** True if a command was running when Orvo was closed. */
   endedWithApp?: true
@@ -559,7 +559,7 @@ export class TerminalSession {
       ...(this.branch && { branch: this.branch }),
       epoch,
       ...(this.shownSince && { shownSince: this.shownSince }),
-      ...(this.isAtPrompt && { isWaiting: true }),
+      ...(this.reportsCommands && this.display !== 'running' && { isWaiting: true }),
       ...((this.isEndingWithApp || this.lastError === ENDED_WITH_APP) && { endedWithApp: true }),
       ...(status === 'running' && this.kind !== 'shell' && this.id && { run: this.id }),
       ...(this.blocks && { blocks: this.blocks.store() }),

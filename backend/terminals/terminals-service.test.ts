@@ -380,6 +380,21 @@ test('the output of a running command survives a kill of the backend', async () 
   expect(await printed()).toMatch(/line 1\s+line 2\s+line 3\s+line 4\s*$/)
 })
 
+test('a shell that was killed before its first prompt has lost no work', async () => {
+  writeFileSync(join(folder, '.bashrc'), 'read -r\n')
+  await attach('a', shell())
+  // Starting a script stores it at once, and the shell with it.
+  await attach('b', { kind: 'customScript', command: 'sleep 60', cwd: folder })
+  await handlers.start_terminal_panes({ paneIds: ['b'] })
+  await expect.poll(() => backend.database.documents.list('terminal')).toHaveLength(2)
+  const killed = service
+  onTestFinished(() => killed.close!())
+  service = createTerminalsService(backend)
+  handlers = service.handlers as Required<Handlers>
+  const statuses = await handlers.list_pane_statuses(null)
+  expect(statuses.map(({ displayStatus }) => displayStatus).toSorted()).toEqual(['failed', 'idle'])
+})
+
 test('the next shell starts in the last folder of the previous one, or in the project if that folder is gone', async () => {
   const inside = join(folder, 'src')
   mkdirSync(inside)
