@@ -1,7 +1,8 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import Sqlite from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { TerminalPaneState } from '@shared/contract/terminals.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
@@ -170,17 +171,25 @@ test.each([
   await expect.poll(() => canRerun('(exit 3)')).toBe(false)
 })
 
+/** Returns the stored records and outputs of all terminals, which are all that the next start knows after a kill. */
+function stored(): { records: string; outputs: string } {
+  const database = new Sqlite(join(folder, 'data', 'orvo.db'), { readonly: true })
+  const records = database.prepare("SELECT body FROM doc WHERE kind = 'terminal'").pluck().all().join()
+  database.close()
+  const outputs = join(folder, 'data', 'terminals')
+  // A `.part` file is incomplete and is ignored after the kill.
+  const files = readdirSync(outputs).filter(name => !name.endsWith('.part'))
+  return { records, outputs: files.map(name => readFileSync(join(outputs, name), 'utf8')).join() }
+}
+
 test('after a kill, panes show their output and what was lost, and can run again', async () => {
   const binding = run(`trap '' HUP; echo hello; ${sleep(5)}`)
   await show('p', binding)
   await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
-  const outputs = join(folder, 'data', 'terminals')
-  const stored = () =>
-    readdirSync(outputs)
-      // A `.part` file is incomplete and is ignored after the kill.
-      .filter(name => !name.endsWith('.part'))
-      .map(name => readFileSync(join(outputs, name), 'utf8'))
-  await expect.poll(() => existsSync(outputs) && stored().join()).toContain('hello')
+  await expect.poll(stored).toMatchObject({
+    records: expect.stringContaining('"status":"running"'),
+    outputs: expect.stringContaining('hello'),
+  })
   await backend.end('SIGKILL')
   start()
   const [state] = await backend.invoke('list_terminal_pane_states', null)
@@ -198,11 +207,12 @@ test('after a kill, a command in a closed pane is still listed, but an idle shel
   const list = () => backend.invoke('list_activity', null)
   const there = (instanceId: string) => ({ ...shell, cwd: folder, instanceId })
   await show('idle', there('idle'))
-  const { epoch } = await show('busy', there('busy'))
+  await show('busy', there('busy'))
   await type('busy', 'echo ex""porting; sleep 1000\r')
-  await expect.poll(() => received(epoch).toString()).toContain('exporting')
-  // Waits until both terminals are stored.
-  await expect.poll(() => readdirSync(join(folder, 'data', 'terminals')).length).toBe(2)
+  await expect.poll(stored).toMatchObject({
+    records: expect.stringContaining('sleep 1000'),
+    outputs: expect.stringContaining('exporting'),
+  })
   for (const paneId of ['busy', 'idle']) await backend.invoke('drop_terminal_pane', { paneId })
   await backend.end('SIGKILL')
   start()
