@@ -31,10 +31,10 @@ beforeEach(async () => {
     await bridge.invoke('save_settings', {
       settings: { ...settings, defaultAiProvider: 'scripted', mcpServers: [server] },
     })
-    type Data = { projects: { id: string; scriptGroups: { scripts: { id: string }[] }[] }[] }
-    const { projects: added } = (await bridge.invoke('add_project', { path })) as Data
-    const { projects } = (await bridge.invoke('scan_project', { projectId: added[0]!.id })) as Data
-    return projects[0]!.scriptGroups[0]!.scripts[0]!.id
+    const { projects } = (await bridge.invoke('add_project', { path })) as { projects: { id: string }[] }
+    const { id } = projects[0]!
+    await bridge.invoke('scan_project', { projectId: id })
+    return `${id}:make::serve`
   }, project)
   await page.reload()
   await page.getByRole('button', { name: /^Orvo AI/ }).click()
