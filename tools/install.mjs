@@ -1,6 +1,7 @@
 // Installs the packages if the lock file has changed. Needs only Node.js.
 import { createHash } from 'node:crypto'
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { resolve } from 'node:path'
 import { changeFolder } from './change-folder.mjs'
 import { giveUp, lastLines, root, runQuietly } from './root.mjs'
 import { prepareCompiler } from './system-packages.mjs'
@@ -19,8 +20,21 @@ const RETRIES = ['--fetch-retries=3', '--fetch-retry-mintimeout=1000', '--fetch-
 const isWindows = process.platform === 'win32'
 const optimise = process.env.CI ? { CFLAGS: '-O1', CXXFLAGS: '-O1' } : {}
 
+/**
+ * Returns a setting for npm by which a compiler uses the headers that are installed with Node.js. Without it, npm would download
+ * them, which not every network allows.
+ */
+function findHeaders() {
+  const folder = resolve(process.execPath, '../..')
+  const file = `${folder}/include/node/node_version.h`
+  // Headers of another version may be left there. A package built with them couldn't be loaded.
+  const isSame =
+    existsSync(file) && readFileSync(file, 'utf8').includes(`NODE_MODULE_VERSION ${process.versions.modules}`)
+  return isSame ? { npm_config_nodedir: folder } : {}
+}
+
 async function install() {
-  const env = { ...process.env, ...optimise }
+  const env = { ...findHeaders(), ...process.env, ...optimise }
   const done = await runQuietly(isWindows ? 'npm.cmd' : 'npm', ['ci', ...RETRIES], { shell: isWindows, env })
   if (/^npm \S+ code \S*(NOTFOUND|AGAIN|CONN|TIMEDOUT|TIMEOUT|UNREACH)/m.test(done.output) && !done.passed)
     giveUp(
