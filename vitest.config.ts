@@ -69,10 +69,11 @@ export default defineConfig({
           globalSetup: './tests/support/install-window.ts',
           // `npm run try-agents` only runs the tests with real agents.
           include: [process.env.ORVO_TRY_AGENTS ? 'tests/**/*.try.ts' : 'tests/**/*.test.ts'],
-          // A window has several processes, and keys must be typed at a person's pace.
-          maxWorkers: '75%',
-          // The last lines of a run name each test that passed only at the second try.
-          retry: process.env.CI ? 1 : 0,
+          // Each window keeps two to three processors busy. More windows at once would only make every test slower.
+          maxWorkers: '40%',
+          // On a busy machine, a window may still be too slow for a test. The last lines of a run name each test that passed only
+          // at the second try.
+          retry: 1,
         },
       }),
     ],
