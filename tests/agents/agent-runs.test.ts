@@ -442,14 +442,14 @@ test("an agent is woken by a script's output and by its end", async () => {
   writeFileSync(join(project, 'server.sh'), lines)
   writeFileSync(join(project, 'package.json'), JSON.stringify({ scripts: { server: 'sh server.sh' } }))
   const [{ id: projectId }] = (await backend.invoke('add_project', { path: project })).projects as [Project]
-  const [{ scriptGroups }] = (await backend.invoke('scan_project', { projectId })).projects as [Project]
+  await backend.invoke('scan_project', { projectId })
   const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
   expect(await watch(thread, 'other', { type: 'process', paneKey: 'serve' })).toContain('but: server')
   await watch(thread, 'endless', { type: 'output', paneKey: 'server', pattern: '(a+)+$' })
   await watch(thread, 'ready', { type: 'output', paneKey: 'server', pattern: '^listening on \\d+' })
   await watch(thread, 'end', { type: 'process', paneKey: 'server' })
 
-  const binding = { kind: 'script', scriptId: scriptGroups[0]!.scripts[0]!.id } as const
+  const binding = { kind: 'script', scriptId: `${projectId}:node::server` } as const
   await backend.invoke('ensure_terminal_pane', { request: { paneId: 'p', binding } })
   await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
   expect(await wakesOf(thread, 3)).toMatchObject({

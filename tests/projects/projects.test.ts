@@ -39,7 +39,8 @@ test('custom scripts survive scans, deletion with undo, and moving and removing 
   })
 
   writeFileSync(join(path, 'Makefile'), 'all:\n')
-  const { projects } = await backend.invoke('scan_project', { projectId })
+  await backend.invoke('scan_project', { projectId })
+  const { projects } = (await backend.invoke('get_app_state', null)).data
   expect(projects[0]!.scriptGroups.map(({ id }) => id)).toEqual([`${projectId}:make:`, `custom:${projectId}`])
 
   const moved = join(folder, 'store')
