@@ -26,6 +26,7 @@ import type { RunRequest } from './automation-run.ts'
 import { describeLength, describeWait, endChain, isTooLong, lengthen, newChain, noteCause } from './chains.ts'
 import { PageActions } from './page-actions.ts'
 import type { Invoke, Surroundings, TaskStepResult } from './run-context.ts'
+import { isNews } from './run-records.ts'
 import { Runs } from './runs.ts'
 import { type Start, StartLine } from './start-line.ts'
 import { readSystemVariables, SYSTEM_VARIABLES } from './system-variables.ts'
@@ -111,8 +112,10 @@ export function createAutomationsService(
     const isAsked = listHeld(chain.id).length > 0
     const reason = describeWait(start)
     runs.refuse(start, reason, { heldChain: chain.id, seeds })
-    if (!isAsked) tell(automation, 'waits for you', `${reason} Let this go on?`, chain.id)
+    if (!isAsked) ask(automation, reason, chain.id)
   }
+  const ask = (automation: Automation, reason: string, chainId: string) =>
+    tell(automation, 'waits for you', `${reason} Let this go on?`, chainId)
   /** Returns the runs that wait for the person at the end of a chain, the newest of each automation first. */
   const listHeld = (chainId: string) =>
     live().flatMap(automation =>
@@ -131,11 +134,23 @@ export function createAutomationsService(
     tell(automation, 'failed', error ?? '')
   }
 
-  /** Tells the person about runs that were interrupted when Orvo ended, because they aren't continued. */
-  function tellInterrupted(): void {
-    for (const automation of live())
+  /**
+   * Tells the person what the last session left: runs that were interrupted, because they aren't continued, and chains that wait
+   * for an answer, because the question was lost with its window.
+   */
+  function tellLeftovers(): void {
+    const asked = new Set<string>()
+    for (const automation of live()) {
       if (runs.endInterrupted(automation.id))
         tell(automation, 'was interrupted', 'Orvo ended while it ran. Start it again if it is still needed.')
+      if (!automation.enabled) continue
+      for (const run of runs.list(automation.id, Infinity)) {
+        const { error, heldChain } = run
+        if (!heldChain || asked.has(heldChain) || !isNews(run)) continue
+        asked.add(heldChain)
+        ask(automation, error ?? '', heldChain)
+      }
+    }
   }
 
   const stored = () => readPart(backend.database.documents, 'automations')
@@ -345,8 +360,9 @@ export function createAutomationsService(
         return null
       },
       notify_automation_frontend_ready() {
+        // The page also reports this when it was reloaded.
+        if (!triggers.isStarted) tellLeftovers()
         triggers.start()
-        tellInterrupted()
         for (const listener of listeners) listener()
         return null
       },

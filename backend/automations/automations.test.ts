@@ -673,7 +673,7 @@ it.each(Object.entries(roads))('asks the person when an automation %s', async (_
   service = own
 })
 
-it('keeps a run that waits for the person, and starts it anew when they let it go on after a restart', async () => {
+it('asks again after a restart whether a run may go on, and then starts it anew', async () => {
   const [trigger, step] = [
     createAutomationNode('pullRequestChecksFailedTrigger', { x: 0, y: 0 }, 't'),
     createAutomationNode('setVariableAction', { x: 0, y: 0 }, 's'),
@@ -700,7 +700,13 @@ it('keeps a run that waits for the person, and starts it anew when they let it g
   const goOn = () => later.handlers.continue_automation_chain!({ chainId: held!.heldChain! })
   run('set_automation_enabled', { automationId: 'a', enabled: false })
   expect(goOn).toThrow('“Mender” is turned off.')
+  const silent = createAutomationsService(backend, {} as never)
+  await silent.handlers.notify_automation_frontend_ready!(null)
+  await silent.close!()
+  expect(asked).toHaveLength(1)
   run('set_automation_enabled', { automationId: 'a', enabled: true })
+  for (let n = 0; n < 2; n++) await later.handlers.notify_automation_frontend_ready!(null)
+  expect(asked).toEqual([asked[0], asked[0]])
   await goOn()
   await vi.waitFor(() => expect(runs().filter(({ status }) => status === 'succeeded')).toHaveLength(8))
   expect(runs().some(({ heldChain }) => heldChain)).toBe(false)

@@ -2,10 +2,13 @@ import type { AutomationDebugRun, AutomationDebugRunSummary } from '@shared/auto
 import type { Backend } from '../service.ts'
 
 const MAX_RUNS = 50
-/** Age from which an interrupted run is no longer reported. */
+/** Age from which a restart no longer reports a run. */
 const NEWS_MS = 7 * 24 * 60 * 60_000
 const INDEX = 'automation-runs'
 const RUN = 'automation-run'
+
+export const isNews = ({ startedAtMs }: Pick<AutomationDebugRun, 'startedAtMs'>): boolean =>
+  startedAtMs > Date.now() - NEWS_MS
 
 function summarize({ seeds: _, steps, ...run }: AutomationDebugRun): AutomationDebugRunSummary {
   return { ...run, stepCount: steps.length + (run.omittedSteps ?? 0) }
@@ -49,7 +52,7 @@ export class RunRecords {
       const run = this.get(executionId)
       if (run) this.put(run)
     }
-    return left.some(({ startedAtMs, subject }) => !subject && startedAtMs > Date.now() - NEWS_MS)
+    return left.some(run => !run.subject && isNews(run))
   }
   private stored(automationId: string): AutomationDebugRunSummary[] {
     return this.backend.database.documents.get<AutomationDebugRunSummary[]>(INDEX, automationId) ?? []

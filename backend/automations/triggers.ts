@@ -55,7 +55,7 @@ interface Known {
 
 export class Triggers {
   private timer: NodeJS.Timeout | undefined
-  private isStarted = false
+  isStarted = false
   /** Schedules before this time have been dealt with. */
   private checkedUntil = 0
   /** Times until this one come a second time, because the clock was set back. */

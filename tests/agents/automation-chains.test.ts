@@ -51,7 +51,7 @@ const questions = () =>
 /** Waits long enough for anything that would still start. */
 const settle = () => new Promise(done => setTimeout(done, 1500))
 
-test('tasks that are created after every turn of an agent wait for the person after a few, and continue when confirmed', async () => {
+test('tasks that are created after every turn of an agent wait for the person after a few, also after a restart, and continue when confirmed', async () => {
   const turnFinished = ['aiThreadTrigger', { event: 'turnFinished' }] as const
   const thread = await ThreadClient.open(backend, { cwd: project })
   // Runs that the person triggers never need a confirmation.
@@ -71,6 +71,13 @@ test('tasks that are created after every turn of an agent wait for the person af
   const before = await countTasks()
   await settle()
   expect([questions().length, await countTasks()]).toEqual([1, before])
+
+  const asked = questions()
+  await backend.end('SIGKILL')
+  backend = await startAgentBackend(join(folder, 'data'), { HOME: folder })
+  // The window is loaded twice.
+  for (let n = 0; n < 2; n++) await backend.invoke('notify_automation_frontend_ready', null)
+  expect(questions()).toEqual(asked)
   await backend.invoke('continue_automation_chain', { chainId: questions()[0]! })
   await expect.poll(countTasks).toBeGreaterThan(before)
 })
