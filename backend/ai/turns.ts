@@ -41,12 +41,17 @@ export const listOpenCalls = ({ turns }: AiSessionView): AiToolCall[] =>
     item.kind === 'tool' && item.call.success === null ? [item.call] : [],
   )
 
-/** Returns the automations and agents that led to a thread's latest turn. Undefined if the person did. */
-export function chainOf({ turns }: Pick<AiSessionView, 'turns'>): AutomationChain | undefined {
-  const { author, source } = turns.findLast(({ role }) => role === 'user') ?? {}
+/** Returns the automations and agents that led to a prompt. Undefined if the person did. */
+export function chainBehind({
+  author,
+  source,
+}: Pick<QueuedPrompt, 'author' | 'source'>): AutomationChain | undefined {
   const origin = source ?? author
   return origin && 'chain' in origin ? origin.chain : undefined
 }
+/** Returns the automations and agents that led to a thread's latest turn. Undefined if the person did. */
+export const chainOf = ({ turns }: Pick<AiSessionView, 'turns'>): AutomationChain | undefined =>
+  chainBehind(turns.findLast(({ role }) => role === 'user') ?? {})
 
 export type TurnStart = Pick<
   AiPromptRequest,

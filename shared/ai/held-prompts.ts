@@ -11,6 +11,9 @@ export const FROM_LESS_FREE =
 /** Why an agent's prompt waits at the end of a long chain. Without the person, agents could keep each other at work for ever. */
 export const FROM_LONG_CHAIN =
   'Agents and automations keep setting each other off, and this would go on with it. Send it if you agree.'
+/** Why an event for which an agent waits doesn't wake it. Without the person, an agent could wake itself for ever. */
+export const WOKEN_OFTEN =
+  'Monitors keep waking this agent without a word from you, so they are paused. Send this or write something, and they go on.'
 /** The prompt was due while the person was editing it or one before it. It is sent once the edit is finished. */
 export const UNSAVED = 'A change was not saved when its turn came.'
 /** Whether an edit of the prompt was abandoned. Then only the person can send it. */
@@ -18,8 +21,8 @@ export const wasLeft = ({ correction, dispatchError }: QueuedPrompt): boolean =>
   dispatchError === UNSAVED && correction !== undefined
 /** Whether lists of threads show the prompt as a question to the person. */
 export const needsPerson = ({ dispatchError }: QueuedPrompt): boolean =>
-  [UNANSWERED, FROM_LESS_FREE, FROM_LONG_CHAIN].some(reason => reason === dispatchError)
-const REASONS: readonly unknown[] = [FAILED, ENDED, UNANSWERED, STOPPED, UNSAVED]
+  [UNANSWERED, FROM_LESS_FREE, FROM_LONG_CHAIN, WOKEN_OFTEN].some(reason => reason === dispatchError)
+const REASONS: readonly unknown[] = [FAILED, ENDED, UNANSWERED, STOPPED, UNSAVED, WOKEN_OFTEN]
 
 /**
  * The queued prompts that are sent, in order, when the person sends something again. Prompts that need the person's consent

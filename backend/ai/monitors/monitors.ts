@@ -14,10 +14,7 @@ const MAX_DAYS = 30
 const MAX_ACTIVE = 20
 /** How long finished monitors stay in the list. */
 const KEEP_MS = DAY_MS
-/**
- * If an agent is woken more often than this within WAKES_MS, its monitor is paused. The agent may be causing the event itself, each
- * time it is woken.
- */
+/** A monitor that fires more often than this within WAKES_MS is paused. Its agent may cause the event itself when it is woken. */
 const MAX_WAKES = 10
 const WAKES_MS = 5 * MINUTE_MS
 
@@ -88,9 +85,8 @@ export class Monitors {
     return shown.map(({ dueAtMs: _, wakesAtMs: __, ...monitor }) => monitor)
   }
   create(ownerThreadId: string, { expiresInMs = DAY_MS, ...given }: NewMonitor): AiMonitor {
-    const own = [...this.all.values()].filter(known => known.ownerThreadId === ownerThreadId)
-    if (own.filter(({ status }) => status === 'active').length >= MAX_ACTIVE)
-      throw new Error('This thread has too many monitors. Cancel some first.')
+    const active = this.active().filter(known => known.ownerThreadId === ownerThreadId)
+    if (active.length >= MAX_ACTIVE) throw new Error('This thread has too many monitors. Cancel some first.')
     const now = Date.now()
     const dueAtMs = dueTime(given.source, now)
     const monitor: Stored = {
@@ -100,8 +96,6 @@ export class Monitors {
       ownerThreadId,
       createdAtMs: now,
       fires: 0,
-      // Goes on counting where the last wake of the agent did. The agent may set a new monitor each time it is woken.
-      wakesAtMs: own.toSorted((a, b) => (b.lastFiredAtMs ?? 0) - (a.lastFiredAtMs ?? 0))[0]?.wakesAtMs,
       expiresAtMs: Math.max(now + Math.min(expiresInMs, MAX_DAYS * DAY_MS), (dueAtMs ?? 0) + MINUTE_MS),
       ...(dueAtMs !== undefined && { dueAtMs }),
     }

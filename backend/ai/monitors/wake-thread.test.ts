@@ -1,7 +1,8 @@
+import { listHeld, needsPerson, WOKEN_OFTEN } from '@shared/ai/held-prompts.ts'
 import type { MonitorSource, MonitorWake } from '@shared/ai/monitors.ts'
 import type { QueuedPrompt } from '@shared/ai/session-records.ts'
 import { expect, test, vi } from 'vitest'
-import { lengthen, noteCause } from '../../automations/chains.ts'
+import { isTooLong, lengthen, newChain, noteCause } from '../../automations/chains.ts'
 import { chainFrom } from '../from-agent.ts'
 import type { ThreadRecord } from '../thread-record.ts'
 import type { Threads } from '../threads.ts'
@@ -39,22 +40,63 @@ test('with a spent budget no agent is woken, and the latest event of each monito
 
 const held: unknown[] = []
 function openThread(threadId: string) {
-  const view = { threadId, label: threadId, turns: [] as object[] }
+  const view = { threadId, label: threadId, turns: [] as object[], queuedPrompts: [] as QueuedPrompt[] }
   const send = (_request: object, from: Pick<QueuedPrompt, 'author' | 'dispatchError'>) =>
     from.dispatchError ? held.push(from.dispatchError) : view.turns.push({ role: 'user', ...from })
-  return { send, agent: {}, record: { view, details: {} } as unknown as ThreadRecord }
+  const change = (work: (known: typeof view) => void) => work(view)
+  return { send, agent: {}, view, record: { view, details: {}, change } as unknown as ThreadRecord }
 }
-const known = { one: openThread('one'), two: openThread('two'), three: openThread('three') }
-function wake(threadId: keyof typeof known, source: MonitorSource): void {
+const known = {
+  one: openThread('one'),
+  two: openThread('two'),
+  three: openThread('three'),
+  four: openThread('four'),
+  five: openThread('five'),
+}
+function wake(
+  threadId: keyof typeof known,
+  source: MonitorSource,
+  kind: MonitorWake['kind'] = 'fired',
+): void {
   const threads = { find: (id: keyof typeof known) => known[id] } as unknown as Threads
-  wakeThread(threads, threadId, { kind: 'fired', monitorId: 'm', label: 'done', source }, () => {})
+  wakeThread(threads, threadId, { kind, monitorId: 'm', label: 'done', source }, () => {})
 }
 const turnOf = (threadId: string) => ({ type: 'threadTurn', threadId, kind: 'finished' }) as const
 
-test('a thread that was woken too often hears of it only from the person', () => {
-  const threads = { find: () => known.one } as unknown as Threads
-  const source = { type: 'time' } as const
-  wakeThread(threads, 'one', { kind: 'paused', monitorId: 'm', label: 'again', source }, () => {})
+test('monitors wake an agent thirty times, and again after the next word from the person', () => {
+  const { view } = known.four
+  const turn = (from: object) => view.turns.push({ role: 'user', ...from })
+  const countUntilHeld = () => {
+    const before = view.turns.length
+    for (let n = 0; n < 40; n++) wake('four', { type: 'time' })
+    return view.turns.length - before
+  }
+  turn({})
+  for (let n = 0; n < 10; n++) wake('four', { type: 'time' })
+  turn({ source: { kind: 'automation', chain: newChain() } })
+  turn({ author: { kind: 'thread', threadId: 'one', agentId: 'a', chain: newChain() } })
+  expect(countUntilHeld()).toBe(20)
+  // Of the events that came since, only the latest waits.
+  const [event, ...others] = view.queuedPrompts
+  expect([event!.dispatchError, others]).toEqual([WOKEN_OFTEN, []])
+  expect(needsPerson(event!) && listHeld([event!])).toEqual([event])
+
+  turn({})
+  expect(countUntilHeld()).toBe(30)
+  // The person sends the event that waits.
+  turn({ author: view.queuedPrompts[0]!.author })
+  expect(countUntilHeld()).toBe(30)
+})
+test('an agent is woken again although what it did the last time waits for the person', () => {
+  const { record, view } = known.five
+  wake('five', { type: 'time' })
+  let chain = chainFrom(record)
+  while (!isTooLong(chain)) chain = lengthen(chain, { name: 'Again' })
+  wake('five', { type: 'time' })
+  expect([view.turns.length, held]).toEqual([2, []])
+})
+test('an agent hears only from the person that its monitor was paused', () => {
+  wake('one', { type: 'time' }, 'paused')
   expect(held.splice(0)).toHaveLength(1)
 })
 test('threads that wake each other wait for the person after a few turns', () => {

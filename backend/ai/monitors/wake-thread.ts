@@ -1,13 +1,13 @@
-import { FROM_LONG_CHAIN } from '@shared/ai/held-prompts.ts'
+import { FROM_LONG_CHAIN, WOKEN_OFTEN } from '@shared/ai/held-prompts.ts'
 import type { MonitorSource, MonitorWake } from '@shared/ai/monitors.ts'
-import type { QueuedPrompt } from '@shared/ai/session-records.ts'
+import type { AiSessionView, QueuedPrompt } from '@shared/ai/session-records.ts'
 import type { AutomationChain } from '@shared/automations/chain.ts'
-import { causeOf, longest } from '../../automations/chains.ts'
+import { causeOf, longest, newChain } from '../../automations/chains.ts'
 import { chainFrom, fromAgent } from '../from-agent.ts'
 import { enqueue, toQueuedPrompt } from '../prompt-queue.ts'
 import type { Thread } from '../thread.ts'
 import type { Threads } from '../threads.ts'
-import { chainOf } from '../turns.ts'
+import { chainBehind, chainOf } from '../turns.ts'
 
 const WHAT: Record<MonitorWake['kind'], string> = {
   fired: 'Your monitor fired',
@@ -16,6 +16,23 @@ const WHAT: Record<MonitorWake['kind'], string> = {
   paused: 'Your monitor woke you too often and was ended',
 }
 const OVER_BUDGET = 'The budget for this agent is spent.'
+/**
+ * How often monitors wake an agent without a word from the person. It may cause the events itself, or set a new monitor each time
+ * it is woken.
+ */
+const MAX_WAKES = 30
+/** What the person reads in place of the event that comes next. */
+const PAUSED = `Monitors paused after ${MAX_WAKES} wakes without a word from you`
+
+/** Counts how often monitors have woken an agent, or are about to, since the person last wrote or sent something there. */
+function countWakes({ queuedPrompts, turns }: AiSessionView): number {
+  const prompts = [
+    ...turns.filter(({ role }) => role === 'user'),
+    ...queuedPrompts.filter(({ dispatchError }) => !dispatchError),
+  ]
+  const own = prompts.findLastIndex(prompt => !chainBehind(prompt))
+  return prompts.slice(own + 1).filter(({ author }) => author?.kind === 'monitor').length
+}
 
 /** Returns the automations and agents that led to an event for which a thread has waited. */
 function chainTo(threads: Threads, { record }: Thread, source: MonitorSource): AutomationChain | undefined {
@@ -28,9 +45,19 @@ function chainTo(threads: Threads, { record }: Thread, source: MonitorSource): A
   return (chain?.depth ?? 0) > (own?.depth ?? 0) ? chain : chainFrom(watched.record)
 }
 
+/** Returns why an event doesn't wake its agent, if that is so. */
+function findRefusal({ agent, record }: Thread, checkBudget: (agentId: string) => void): string | undefined {
+  try {
+    checkBudget(agent.account)
+  } catch {
+    return OVER_BUDGET
+  }
+  return countWakes(record.view) >= MAX_WAKES ? WOKEN_OFTEN : undefined
+}
+
 /**
- * Sends the event of a monitor to its thread, as a prompt. If the budget is spent, the prompt stays in the queue until the person
- * sends it.
+ * Sends the event of a monitor to its thread, as a prompt. If the budget is spent or the agent was woken too often, the prompt
+ * stays in the queue until the person sends it.
  */
 export function wakeThread(
   threads: Threads,
@@ -46,16 +73,15 @@ export function wakeThread(
   const isLast = wake.kind === 'fired' && wake.maxFires !== undefined && wake.status !== 'active'
   const what = `${WHAT[wake.kind]}${isLast ? ' for the last time' : ''}`
   const prompt = `${what}: ${wake.label}${check}${details}`
-  const chain = chainTo(threads, thread, wake.source)
   const author = { kind: 'monitor' as const, label: wake.label, wakes: [wake] }
-  const request = { prompt, displayText: `${WHAT[wake.kind]}: ${wake.label}`, recordHistory: false }
-  try {
-    checkBudget(thread.agent.account)
-  } catch {
-    const held = { ...toQueuedPrompt(request, () => []), author, dispatchError: OVER_BUDGET }
+  const refusal = findRefusal(thread, checkBudget)
+  const shown = refusal === WOKEN_OFTEN ? PAUSED : WHAT[wake.kind]
+  const request = { prompt, displayText: `${shown}: ${wake.label}`, recordHistory: false }
+  if (refusal) {
+    const held = { ...toQueuedPrompt(request, () => []), author, dispatchError: refusal }
     // Of a monitor that fires repeatedly, only the latest event stays in the queue.
     const isOlder = ({ author: by, dispatchError }: QueuedPrompt) =>
-      dispatchError === OVER_BUDGET && by?.kind === 'monitor' && by.wakes?.[0]?.monitorId === wake.monitorId
+      dispatchError === refusal && by?.kind === 'monitor' && by.wakes?.[0]?.monitorId === wake.monitorId
     thread.record.change(view => {
       view.queuedPrompts = enqueue(
         view.queuedPrompts.filter(prompt => !isOlder(prompt)),
@@ -64,6 +90,9 @@ export function wakeThread(
     })
     return
   }
-  // An agent that is woken too often may be the cause itself, so the person decides if this wakes it once more.
+  // If nothing else has led to the event, a new chain begins. Without any, the prompt would count as the person's own.
+  const before = chainTo(threads, thread, wake.source)
+  const chain = before?.depth ? before : newChain()
+  // An agent whose monitor was paused may cause the events itself, so the person decides if this wakes it once more.
   thread.send(request, fromAgent(author, chain, wake.kind === 'paused' ? FROM_LONG_CHAIN : undefined))
 }
