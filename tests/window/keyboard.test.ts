@@ -8,7 +8,7 @@ import { removeFolder } from '../support/remove-folder.ts'
 import { typeByHand } from '../support/type-by-hand.ts'
 
 /** Opens a window with a folder, which is also a project unless `isAdded` is false. */
-async function openWindow({ stepMs = 5, settings = {}, isAdded = true } = {}) {
+async function openWindow({ stepMs = 5, settings = {}, isAdded = true, shell = '/bin/sh' } = {}) {
   const folder = makeTestFolder()
   const path = join(folder, 'home', 'shop')
   mkdirSync(path, { recursive: true })
@@ -16,6 +16,7 @@ async function openWindow({ stepMs = 5, settings = {}, isAdded = true } = {}) {
   const env = {
     ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'),
     ORVO_SCRIPTED_STEP_MS: `${stepMs}`,
+    SHELL: shell,
   }
   const { page, quit } = await openApp({ folder, env, settings, projects: isAdded ? [path] : [] })
   onTestFinished(async () => {
@@ -170,6 +171,29 @@ test("scripts and assistive tools can move the focus while the person types, but
   await focused.and(prompt).waitFor()
   await typeByHand(page, ...' and more words than a start takes')
   expect(await prompt.innerText()).toBe('abcdefghijklmnopqrstuvwxyz0123 and more words than a start takes')
+})
+
+test('an editor that gets the focus back has its cursor at once where it was', async () => {
+  const { page } = await openWindow({ shell: '/bin/bash' })
+  await page.getByRole('treeitem', { name: 'shop' }).first().waitFor()
+  for (const [paneKey, name] of [
+    ['t', 'Command'],
+    ['a', 'Prompt'],
+  ] as const) {
+    const editor = page.getByRole('textbox', { name, exact: true })
+    await typeByHand(page, 'Control+t', paneKey)
+    await editor.and(page.locator(':focus')).waitFor()
+    await typeByHand(page, ...'half a')
+    // Inserts the text in the same task, before any timer of the editor.
+    await editor.evaluate((element: HTMLElement) => {
+      const other = document.body.appendChild(document.createElement('input'))
+      other.focus()
+      element.focus()
+      other.remove()
+      document.execCommand('insertText', false, ' thought')
+    })
+    expect(await editor.innerText()).toBe('half a thought')
+  }
 })
 
 test("the assistant's draft keeps its place after switching windows, and on the shelf", async () => {

@@ -27,14 +27,13 @@ export function focusInPage(editor: Pick<Editor, 'isDestroyed' | 'view'>, ticks 
   else if (ticks) void nextTick(() => focusInPage(editor, ticks - 1))
 }
 /**
- * Call this in an editor's `onFocus`. If the person clicks a pill in the text, the editor gets the focus, but the cursor stays in
- * the previous field. Typed text would be lost.
+ * Puts the cursor where it was. Every text editor must call this when it gets the focus. After `element.focus()`, the browser has
+ * the cursor at the beginning of the text, and the editor itself would move it back only some milliseconds later. What is typed
+ * before that would land at the beginning.
  */
-export function takeCaret({ editor }: { editor: Pick<Editor, 'isDestroyed' | 'isFocused' | 'view'> }): void {
-  setTimeout(() => {
-    if (editor.isDestroyed || !editor.isFocused) return
-    if (!editor.view.dom.contains(getSelection()?.anchorNode ?? null)) editor.view.focus()
-  })
+export function restoreCursor(view: { dom: HTMLElement; focus: () => void }): void {
+  // A press puts the cursor where the person pressed.
+  if (!view.dom.matches(':active')) view.focus()
 }
 
 export const isInSight = (element: Element): boolean =>

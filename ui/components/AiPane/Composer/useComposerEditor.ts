@@ -12,7 +12,7 @@ import { type Editor, useEditor } from '@tiptap/vue-3'
 import { computed, type ComputedRef, type Ref, ref, type ShallowRef, watch } from 'vue'
 import { keyEventMatchesBinding } from '@/commands/shortcuts/key-events.ts'
 import { isWordKey } from '@/commands/shortcuts/word-key.ts'
-import { focusOnceMade, takeCaret } from '@/platform/editor-focus.ts'
+import { focusOnceMade, restoreCursor } from '@/platform/editor-focus.ts'
 import { isKeyboardFree } from '@/components/Common/Keyboard/keyboard-return.ts'
 import { composerText, takeWordBack } from './composer-document.ts'
 import { appAiContextNode, mentionNode, paneContextNode } from './composer-nodes.ts'
@@ -145,7 +145,7 @@ export function useComposerEditor(options: {
     coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: '\n' } },
     // Remove the error about a context that was too large. After this change it may fit.
     onUpdate: () => (contexts.contextError.value = null),
-    onFocus: takeCaret,
+    onFocus: ({ editor: now }) => restoreCursor(now.view),
     onTransaction: ({ editor: now }) => (text.value = composerText(now)),
   })
   if (options.autofocus) focusOnceMade(editor, options.mayTakeKeyboard)
