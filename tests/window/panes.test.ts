@@ -302,6 +302,29 @@ test('an Alt click shows a pane as a glance, which can be moved to a tab, and th
   expect(errors).toEqual([])
 })
 
+test('the overview map can be used when it is opened again while its closed dialog is still there', async () => {
+  const map = page.getByRole('dialog', { name: 'Overview map' })
+  const tile = map.getByRole('region').first()
+  const session = await page.context().newCDPSession(page)
+  const playAnimations = (playbackRate: number) => session.send('Animation.setPlaybackRate', { playbackRate })
+  await page.keyboard.press('Control+Alt+m')
+  await tile.waitFor()
+  // The UI library keeps the dialog until its animation ends, which also takes long on a busy computer.
+  await playAnimations(0.1)
+  await page.keyboard.press('Escape')
+  // The shortcut has no effect before the map itself has closed.
+  await expect
+    .poll(async () => {
+      await page.keyboard.press('Control+Alt+m')
+      return map.and(page.locator('[data-state=open]')).count()
+    })
+    .toBe(1)
+  await playAnimations(1)
+  await tile.getByRole('button').first().click()
+  await map.waitFor({ state: 'hidden' })
+  expect(errors).toEqual([])
+})
+
 test('the pane chosen on the overview map gets all keys, also while the map closes', async () => {
   await openTerminal()
   await page.getByRole('button', { name: 'New workspace' }).click()

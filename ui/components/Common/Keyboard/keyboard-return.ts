@@ -1,4 +1,5 @@
 import { useEventListener } from '@vueuse/core'
+import { type Ref, watch } from 'vue'
 import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
 import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
@@ -101,6 +102,22 @@ function returnFrom(lost: Place): void {
   if (mayStay(last) && isThere) return last.element!.focus({ preventScroll: true })
   refuge = area
   focusArea(area)
+}
+
+/**
+ * Moves the focus back as soon as a view closes that stays on the page. The browser would take it from a hidden or inert element
+ * only at the next frame, and letters typed before that would be lost.
+ */
+export function useKeyboardReturnOnClose(
+  view: Readonly<Ref<HTMLElement | null>>,
+  isOpen: () => boolean,
+): void {
+  const handleChange = (isNowOpen: boolean) => {
+    const { activeElement } = document
+    if (!isNowOpen && view.value?.contains(activeElement)) returnFrom(describe(activeElement as HTMLElement))
+  }
+  // The view must be hidden already, or the focus could return into it.
+  watch(isOpen, handleChange, { flush: 'post' })
 }
 
 const TAKES_FOCUS =
