@@ -73,6 +73,11 @@ test('a draft keeps its mention, dragged terminal output and pasted picture afte
     element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
   })
   await page.getByRole('button', { name: 'Remove shot.png' }).waitFor()
+  // A press on the output brings the cursor back from the terminal.
+  await page.locator('.xterm-screen').click()
+  await prompt().locator('[data-pane-context]').click()
+  await page.keyboard.type('see this')
+  await expect.poll(() => prompt().innerText()).toContain('see this')
   await reopen()
   await prompt().locator('[data-pane-context]').waitFor()
   await prompt().locator('[data-mention-target="src/main.ts"]').waitFor()
