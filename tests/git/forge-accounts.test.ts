@@ -44,6 +44,11 @@ test('a forge is connected while cloning, and its pull requests are updated afte
   await token.press('Enter')
   await page.getByRole('button', { name: 'Add account' }).click()
 
+  let areChecksRead = false
+  forge.interfere = ({ url }) => {
+    areChecksRead ||= url!.includes('/statuses')
+    return false
+  }
   await page.getByRole('option', { name: 'team/shop' }).waitFor()
   await page.getByRole('button', { name: 'Clone team/shop' }).click()
   await page.getByRole('textbox', { name: 'Folder' }).fill(folderOfClones)
@@ -52,6 +57,8 @@ test('a forge is connected while cloning, and its pull requests are updated afte
   const panel = page.getByRole('tabpanel', { name: 'Pull requests' })
   await panel.getByRole('treeitem', { name: 'Say twenty in words' }).first().waitFor()
 
+  // The checks of the last commit are read a moment after the list. An answer to that would take the notice away below.
+  await expect.poll(() => areChecksRead).toBe(true)
   forge.interfere = request => !!request.socket.destroy()
   await panel.getByRole('treeitem', { name: 'All open' }).focus()
   await page.keyboard.press('Control+Alt+r')
