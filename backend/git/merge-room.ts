@@ -101,7 +101,7 @@ export async function requireRoomFor(repository: Repository, merged: MergedTree)
   const inTheWay = known.length ? known : found.entries
   throw overwrittenError(
     inTheWay.map(({ path }) => path),
-    !known.length,
+    known.length ? 'changedFiles' : 'newFiles',
   )
 }
 
@@ -121,8 +121,8 @@ export async function requireMergeRoom(
   if (!before || !other) return null
   const base = (await runGit(root, ['merge-base', before, other], { goodCodes: [1] })).trim()
   if (!base || base === other) return null
-  // Git before 2.38 has no `merge-tree --write-tree`. It refuses to overwrite uncommitted changes itself, and doesn't reset the
-  // folder.
+  // Git before 2.38 has no `merge-tree --write-tree`. Such versions refuse to overwrite uncommitted changes themselves, and don't
+  // reset the folder.
   const merged = await tryMerge(root, before, other).catch(() => null)
   if (!merged) {
     await requireNothingOverwritten(repository, other, { from: base })

@@ -68,7 +68,7 @@ test.each(ways)('a %s never overwrites an ignored file', async (_, isApart, run)
   const before = readState()
   // Neither committing nor stashing helps an ignored file, so there is no reason for which the page would offer that.
   await expect(run()).rejects.toMatchObject({
-    message: ".env isn't in git yet and would be overwritten. Move it away or commit it first.",
+    message: ".env isn't in git and would be overwritten. Move it away first.",
     reason: undefined,
   })
   expect([read('.env'), readState()]).toEqual(['mine\n', before])
@@ -109,7 +109,7 @@ test('neither a stash nor the work of a worktree overwrites an ignored file', as
     () => gitChanges.popStash({ cwd, stashId: stash!.id }),
     () => mergeWorktree({ ...work, autoStageAll: true }),
   ])
-    await expect(run()).rejects.toThrow(".env isn't in git yet")
+    await expect(run()).rejects.toThrow(".env isn't in git")
   expect([read('.env'), readState()]).toEqual(['mine\n', before])
   expect(repo.git('-C', worktreePath, 'status', '--short')).toBe('A  .env\n')
 })
@@ -131,7 +131,7 @@ test('a rebase never overwrites a file that it writes only in between', async ()
   repo.git('rm', '-q', '--cached', '.env')
   repo.git('commit', '-qm', 'keep the keys out')
   const before = readState()
-  for (const run of [pullWithRebase, rebase]) await expect(run()).rejects.toThrow(".env isn't in git yet")
+  for (const run of [pullWithRebase, rebase]) await expect(run()).rejects.toThrow(".env isn't in git")
   expect([read('.env'), readState()]).toEqual(['keys\n', before])
   // A rebase that has nothing to do writes nothing.
   repo.git('branch', '-f', 'other', 'main~2')
@@ -150,7 +150,7 @@ test('files that are written while a rebase waits for the person are kept', asyn
   repo.write('file', 'settled\n')
   repo.git('add', 'file')
   for (const run of [gitChanges.continueOperation, gitChanges.skipOperation, gitChanges.abortOperation])
-    await expect(run({ cwd })).rejects.toThrow(".env isn't in git yet")
+    await expect(run({ cwd })).rejects.toThrow(".env isn't in git")
   expect([read('.env'), read('file')]).toEqual(['mine\n', 'settled\n'])
   rmSync(join(cwd, '.env'))
   await gitChanges.continueOperation({ cwd })
@@ -165,7 +165,7 @@ test('neither several picked commits nor the end of a bisect overwrite files wri
   add({ '.env': 'ours\n' })
   const refuse = async (run: typeof gitChanges.abortOperation) => {
     repo.write('.env', 'mine\n')
-    await expect(run({ cwd })).rejects.toThrow(".env isn't in git yet")
+    await expect(run({ cwd })).rejects.toThrow(".env isn't in git")
     expect(read('.env')).toBe('mine\n')
     rmSync(join(cwd, '.env'))
   }

@@ -2,7 +2,7 @@ import { lstat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { withOwnIndex } from './own-index.ts'
 import { exactPath, findCommit, findCommits, type Repository, writeEmptyTree } from './repository.ts'
-import { GitError, overwrittenError, runGit } from './run-git.ts'
+import { overwrittenError, runGit } from './run-git.ts'
 
 interface Change {
   path: string
@@ -87,10 +87,7 @@ async function requireUntaken(
   const listed = await runGit(root, ['check-ignore', '-z', '--stdin'], { input, goodCodes: [1] })
   const ignored = listed.split('\0').filter(Boolean)
   const lost = onlyIgnored ? ignored : found
-  if (!lost.length) return
-  const error = overwrittenError(lost, true)
-  // Without a reason, the page doesn't offer to commit or stash the files: ignored ones aren't listed there.
-  throw ignored.length ? new GitError(error.message) : error
+  if (lost.length) throw overwrittenError(lost, ignored.length ? 'ignoredFiles' : 'newFiles')
 }
 
 interface Brought {

@@ -113,21 +113,24 @@ export const lockedError = (lock: string, output: string): GitError =>
 
 const MANY = { changedFiles: 'manyChangedFiles', newFiles: 'manyNewFiles' } as const
 /**
- * Returns the error for a change that would overwrite uncommitted files. For new files it says something else, because a stash
- * without untracked files wouldn't move them away.
+ * Returns the error for a change that would overwrite uncommitted files. New files are to be moved away, because a stash without
+ * untracked files wouldn't take them along. To commit is no advice for ignored ones, which may hold keys. Their error has no
+ * reason, so that the page doesn't offer it either.
  */
 export function overwrittenError(
   [first, ...others]: readonly string[],
-  areNew: boolean,
+  kind: keyof typeof MANY | 'ignoredFiles',
   output = '',
 ): GitError {
   const more = others.length > 2 ? [`${others.length} more files`] : others
   const named = [first, ...more].join(', ').replace(/, ([^,]*)$/, ' and $1')
   const [are, have, them] = others.length ? ["aren't", 'have', 'them'] : ["isn't", 'has', 'it']
-  const said = areNew
-    ? `${named} ${are} in git yet and would be overwritten. Move ${them} away or commit ${them} first.`
-    : `${named} ${have} uncommitted changes that would be overwritten. Commit or stash ${them} first.`
-  const kind = areNew ? 'newFiles' : 'changedFiles'
+  const said = {
+    changedFiles: `${named} ${have} uncommitted changes that would be overwritten. Commit or stash ${them} first.`,
+    newFiles: `${named} ${are} in git yet and would be overwritten. Move ${them} away or commit ${them} first.`,
+    ignoredFiles: `${named} ${are} in git and would be overwritten. Move ${them} away first.`,
+  }[kind]
+  if (kind === 'ignoredFiles') return new GitError(said)
   return new GitError(said, others.length > 2 ? MANY[kind] : kind, output)
 }
 
@@ -175,7 +178,7 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
   if (files.length && /would be overwritten by/.test(lines[at]!)) {
     return overwrittenError(
       files.map(file => file.trim()),
-      lines[at]!.includes('untracked'),
+      lines[at]!.includes('untracked') ? 'newFiles' : 'changedFiles',
       output,
     )
   }

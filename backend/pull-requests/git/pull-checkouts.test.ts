@@ -73,7 +73,7 @@ test.each(['fastForward', 'rebase', 'reset'] as const)(
     repo.write('.env', 'mine\n')
     const from = { remote: 'origin', mergeRef: 'refs/heads/search', push: 'upstream' } as const
     const pull = { number: 7, headRef: 'search', headSha, ...from }
-    await expect(syncPullCheckout({ cwd, path: cwd, pull, mode })).rejects.toThrow(".env isn't in git yet")
+    await expect(syncPullCheckout({ cwd, path: cwd, pull, mode })).rejects.toThrow(".env isn't in git")
     expect([readFileSync(join(cwd, '.env'), 'utf8'), repo.git('rev-parse', 'HEAD').trim()]).toEqual([
       'mine\n',
       before,
