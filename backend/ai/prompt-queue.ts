@@ -157,7 +157,7 @@ export const removeBegun = (queue: readonly QueuedPrompt[], begun: string): Queu
 function sign({ isAgreed: _, ...prompt }: QueuedPrompt, agent: Origin | undefined): QueuedPrompt {
   if (agent) return { ...prompt, ...agent }
   if (!prompt.author) return prompt
-  // What the person starts has no chain.
+  // The chain counts how many agents and automations have set each other off. The person's word ends it.
   const { chain: _chain, ...author } = { chain: undefined, ...prompt.author }
   return { ...prompt, author, isAgreed: true }
 }

@@ -56,7 +56,7 @@ export class ThreadQueue {
   private get prompts(): readonly QueuedPrompt[] {
     return this.record.view.queuedPrompts
   }
-  /** Setting it also tells the pages. */
+  /** A new list is also sent to the pages. */
   private set prompts(next: readonly QueuedPrompt[]) {
     this.record.change(view => (view.queuedPrompts = [...next]))
   }

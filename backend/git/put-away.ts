@@ -106,7 +106,7 @@ async function record(
       const there = ['--', ...[...folders, ...others].map(exactPath)]
       const added = await listNew(...there)
       const held = new Set([...added, ...(await list(['--cached', ...there]))])
-      // With an index that doesn't exist, git lists all files on the disk. It deletes the ignored ones without a question.
+      // Without an index, git lists all files on the disk: also ignored ones, which it would delete without a question.
       const all = await list(['--others', ...there], { GIT_INDEX_FILE: `${env.GIT_INDEX_FILE}-none` })
       const inTheWay = all.filter(path => !held.has(path))
       if (inTheWay.length) throw inTheWayError(inTheWay)

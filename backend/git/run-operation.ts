@@ -102,7 +102,7 @@ async function repeatCommit({ branch, cwd, sha }: OneCommit, command: readonly s
   const change = [await findCommit(root, `${commit}^`), commit] as const
   const [from, to] = command[0] === 'revert' ? change.toReversed() : change
   const { tree } = await tryChange(root, from!, to!).catch(() => ({ tree: null }))
-  // Git before 2.38 can't tell the result.
+  // Git before 2.38 can't predict the resulting tree. So what the commit itself adds is checked.
   if (!tree && from && to) await requireNothingOverwritten(repository, to, { from })
   const begun = beginOperation(repository, args, tree).catch((error: GitError) => {
     if (/is now empty|nothing to commit/.test(error.output ?? ''))

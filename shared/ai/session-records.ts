@@ -244,7 +244,7 @@ export interface QueuedPrompt {
   source?: TurnSource
   /** The person sent it although the agent's budget is used up. */
   mayExceedBudget?: true
-  /** An agent wrote it, and the person has changed or sent it themselves. Its author's rights no longer matter. */
+  /** The person has changed or sent this prompt of an agent themselves, so that agent's rights no longer matter. */
   isAgreed?: true
   /** Why it wasn't sent. It waits until the person sends it again. */
   dispatchError?: string

@@ -17,11 +17,11 @@ const WHAT: Record<MonitorWake['kind'], string> = {
 }
 const OVER_BUDGET = 'The budget for this agent is spent.'
 /**
- * How often monitors wake an agent without a word from the person. It may cause the events itself, or set a new monitor each time
- * it is woken.
+ * How often monitors wake an agent without a word from the person. The agent may cause the events itself, or set a new monitor each
+ * time it is woken.
  */
 const MAX_WAKES = 30
-/** What the person reads in place of the event that comes next. */
+/** Title of the event that waits in the queue while the monitors of a thread are paused. */
 const PAUSED = `Monitors paused after ${MAX_WAKES} wakes without a word from you`
 
 /** Counts how often monitors have woken an agent, or are about to, since the person last wrote or sent something there. */
