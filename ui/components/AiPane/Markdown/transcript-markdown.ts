@@ -5,6 +5,7 @@ import { findContainingRoot, isAbsolutePathText } from '@/model/ai/transcript/re
 import { markPaneOpenLinks } from '@/model/app/pane-open-links.ts'
 import {
   buildSafeMarkdown,
+  type MarkdownMode,
   replaceForeignPictures,
   rewriteSanitizedMarkdown,
 } from '@/model/app/texts/safe-markdown.ts'
@@ -18,6 +19,8 @@ export interface MarkdownSource {
   /** Folders in which the files are searched to which the text links. */
   roots: readonly string[]
   taskRefs: TaskRefContext | null
+  /** By default, HTML is shown as text. */
+  mode?: MarkdownMode
 }
 /** A rendered text, with the files and tasks that decide which of its links are valid. */
 export interface RenderedMarkdown {
@@ -60,8 +63,8 @@ function keepFileTarget(anchor: HTMLAnchorElement): boolean {
   return true
 }
 const RIGHT_TO_LEFT = /[\u0590-\u08ff]/
-function makeTemplate(text: string): HTMLElement | null {
-  const root = buildSafeMarkdown(text, 'escape')
+function makeTemplate({ mode = 'escape', text }: MarkdownSource): HTMLElement | null {
+  const root = buildSafeMarkdown(text, mode)
   if (root) {
     rewriteSanitizedMarkdown(root, undefined, undefined, keepFileTarget)
     replaceForeignPictures(root)
@@ -145,8 +148,9 @@ const NOTHING: RenderedMarkdown = { html: '', fileDeps: [], taskDeps: [] }
 
 /** Renders a complete text. The parsed text and its links are cached. */
 export function renderTranscriptMarkdown(source: MarkdownSource): RenderedMarkdown {
-  const { roots, taskRefs, text } = source
-  let entry = markdownHtmlCache.get(text)
+  const { mode = 'escape', roots, taskRefs, text } = source
+  const cacheKey = `${mode} ${text}`
+  let entry = markdownHtmlCache.get(cacheKey)
   const key = JSON.stringify([roots, taskRefs?.projectId ?? null, taskRefs?.allowBare ?? false])
   const known = entry?.variants.get(key)
   if (known && isStillValid(known, source)) {
@@ -155,10 +159,10 @@ export function renderTranscriptMarkdown(source: MarkdownSource): RenderedMarkdo
     return known
   }
   if (!entry) {
-    const template = makeTemplate(text)
+    const template = makeTemplate(source)
     if (!template) return NOTHING
     entry = { template, variants: new Map() }
-    markdownHtmlCache.set(text, entry)
+    markdownHtmlCache.set(cacheKey, entry)
   }
   const rendered = decorate(entry.template.cloneNode(true) as HTMLElement, source)
   entry.variants.delete(key)
@@ -180,6 +184,6 @@ export function renderStreamedMarkdown(
   source: MarkdownSource,
   animate?: (root: Element) => void,
 ): RenderedMarkdown {
-  const root = makeTemplate(source.text)
+  const root = makeTemplate(source)
   return root ? decorate(root, source, animate) : NOTHING
 }
