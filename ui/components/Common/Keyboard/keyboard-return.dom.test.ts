@@ -41,7 +41,8 @@ beforeEach(() => {
     <ul role="tree"><li id="row" role="treeitem" tabindex="0"></li></ul>
     <section data-shortcut-scope="aiRailPane"><textarea id="ask"></textarea><button id="model"></button></section>
     <section data-pane-id="a" tabindex="-1"><input id="prompt"><button id="attach"></button></section>
-    <section data-pane-id="b" tabindex="-1"><input id="other"><button id="actions"></button></section>
+    <section data-pane-id="b" tabindex="-1"><input id="other"><button id="actions"></button>
+      <button id="left" role="tab" aria-selected="false"></button></section>
     <div id="menu" data-dismissable-layer><button id="item"></button></div>
     <div id="dialog" role="dialog" data-dismissable-layer tabindex="-1"><input id="name"></div>`
   scope = effectScope()
@@ -61,6 +62,7 @@ test.each([
   { from: 'a button reached by key', steps: ['prompt', 'attach', 'item'], to: 'attach' },
   { from: 'a button pressed beside the field', steps: ['prompt', 'attach!', 'item'], to: 'prompt' },
   { from: 'a button pressed in another pane', steps: ['prompt', 'actions!', 'item'], to: 'pane b' },
+  { from: 'a tab that was left meanwhile', steps: ['left', 'actions!', 'item'], to: 'pane b' },
   { from: "a button pressed in the assistant's column", steps: ['prompt', 'model!', 'item'], to: 'column' },
 ])('closing a menu that was opened from $from focuses: $to', async ({ steps, to }) => {
   steps.forEach(go)

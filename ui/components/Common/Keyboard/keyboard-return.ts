@@ -87,7 +87,10 @@ let refuge: Element | undefined
 export const isKeyboardFree = (): boolean =>
   isPageLevelTarget(document.activeElement) || document.activeElement === refuge
 
-const mayStay = ({ element, isPassing }: Place) => !!element && !isPassing && canHoldFocus(element)
+/** A tab that the person has left. The focus would select it again. */
+const LEFT_TAB = '[role="tab"][aria-selected="false"]'
+const mayStay = ({ element, isPassing }: Place) =>
+  !!element && !isPassing && canHoldFocus(element) && !element.matches(LEFT_TAB)
 function returnFrom(lost: Place): void {
   const { requestPaneFocus, state, visiblePaneIds } = useVelmora()
   const way = [lost]
