@@ -4,12 +4,22 @@ import { dirname, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 const folder = name => fileURLToPath(new URL(`./${name}`, import.meta.url))
+const git = (...args) => spawnSync('git', args, { encoding: 'utf8' }).stdout?.trim() ?? ''
+/** The web address of the repository from which this clone was made. The remote's own may contain a password. */
+function homepage() {
+  const remote = git('remote', 'get-url', 'origin').replace(/^(?:[^@/]+@)?([\w.-]{2,}):(?!\/)/, 'ssh://$1/')
+  if (!URL.canParse(remote)) return undefined
+  const { host, hostname, pathname, protocol } = new URL(remote)
+  const place = { 'https:': `https://${host}`, 'http:': `http://${host}`, 'ssh:': `https://${hostname}` }[
+    protocol
+  ]
+  return place && place + pathname.replace(/(\.git)?\/*$/, '')
+}
 /** Facts about the build. Only a release has a channel and an address for updates. */
 function stamps() {
   const { ORVO_CHANNEL: channel, ORVO_UPDATE_URL: updateUrl } = process.env
-  const { homepage } = JSON.parse(readFileSync(new URL('./package.json', import.meta.url), 'utf8'))
-  const commit = spawnSync('git', ['rev-parse', '--short', 'HEAD'], { encoding: 'utf8' }).stdout?.trim()
-  const all = { commit, buildDate: new Date().toISOString(), channel, updateUrl, homepage }
+  const commit = git('rev-parse', '--short', 'HEAD')
+  const all = { commit, buildDate: new Date().toISOString(), channel, updateUrl, homepage: homepage() }
   return Object.fromEntries(Object.entries(all).filter(([, value]) => value))
 }
 

@@ -64,7 +64,6 @@ export function createAppService(backend: Backend): Service {
       // Nothing has to be reported, because the browser follows the system's colour scheme by itself.
       get_system_color_scheme: () => null,
       get_system_accent_color: getSystemAccentColor,
-      get_remote_web_url: () => null,
       ...createOpenHandlers(backend),
     },
   }

@@ -84,6 +84,7 @@ export function createRemoteControlService(
   let lastError: string | null = null
   let isClosed = false
 
+  const webAddress = ({ port }: RemoteServer) => `https://${listAddresses()[0]}:${port}/`
   function readStatus(): RemoteControlConnectionStatus {
     const devices = listDevices()
     const last = Math.max(0, ...devices.map(device => device.lastSeenAtMs))
@@ -320,9 +321,10 @@ export function createRemoteControlService(
         linkTimer = setTimeout(() => void follow(), fresh.expiresAtMs - Date.now() + 100).unref()
         await follow()
         if (!server) throw new Error(lastError ?? 'This computer cannot be reached.')
-        const url = `https://${listAddresses()[0]}:${server.port}/#pair=${fresh.text}`
+        const url = `${webAddress(server)}#pair=${fresh.text}`
         return { url, expiresAtMs: fresh.expiresAtMs, fingerprint: fingerprint() }
       },
+      get_remote_web_url: () => (server ? webAddress(server) : null),
       async cancel_remote_pairing_link() {
         closeLink()
         await follow()
