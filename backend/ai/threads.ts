@@ -342,7 +342,7 @@ export class Threads {
     if (target === 'local' && (link?.kind === 'automation' || !existsSync(root))) return place
     const before = this.renewing.get(cwd)
     if (before) {
-      // Other threads used the same missing folder. They continue in the same new one.
+      // Another thread is bringing the same folder back. A second worktree would be created if this thread didn't wait for it.
       await before.catch(() => {})
       return this.prepareFolder(spec, allowLowDisk)
     }

@@ -23,8 +23,8 @@ import { getCurrentPaneActivation } from '../workspace/panes/pane-activation.ts'
 
 export interface ThreadOpener {
   /**
-   * Opens a thread. If a pane already shows it, that pane gets the focus. Otherwise, the thread opens in the AI pane of its
-   * project, or in a new tab. A middle click always opens a new tab.
+   * Shows a thread. If a pane has the thread already, that pane gets the focus. Otherwise, the thread opens in an AI pane of the
+   * thread's project, or in a new tab if there is none. After a middle click, the thread always opens in a new tab.
    */
   openAiThreadFromHistory: (
     entry: Pick<AiSessionHistoryEntry, 'id' | 'provider' | 'cwd' | 'label' | 'projectRootPath'>,
