@@ -17,13 +17,17 @@ const GRACE_MS = 2000
 const MAX_OUTPUT = 256 * 1024
 const MAX_TAIL = 2000
 const MAX_ENDED = 20
+const LAST_LINES = 12
 
 interface Running {
   root: MarkedProcess
   /** The file that the command writes its output to. Null if there is none. */
   output: string | null
   isStopped: boolean
+  /** How the command ended, if its agent has told. */
+  end?: CommandEnd
 }
+type CommandEnd = Pick<AiBackgroundTask, 'state' | 'exitCode'>
 
 async function readEnd(path: string, length: number): Promise<string> {
   const file = await open(path, 'r').catch(() => null)
@@ -44,6 +48,18 @@ async function findOutput(pid: number): Promise<string | null> {
   const found = path && (await stat(path).catch(() => null))
   return found && found.isFile() ? path : null
 }
+/**
+ * Reads from the end of a command's output how the command ended. The system tells an exit code only to the process that started
+ * the command, and that is the agent.
+ */
+export function endIn(output: string): CommandEnd {
+  const end = output.trimEnd().split('\n').slice(-LAST_LINES).join('\n')
+  const [, code] = [...end.matchAll(/\bexit(?:ed)?(?: with)?(?: code| status)?:? (\d{1,3})\b/gi)].at(-1) ?? []
+  if (code) return { state: Number(code) ? 'failed' : 'completed', exitCode: Number(code) }
+  const hasFailed = /^(?:npm (?:ERR!|error) |g?make(?:\[\d+\])?: \*\*\* |Traceback \(most recent call last\))/m.test(end)
+  return { state: hasFailed ? 'failed' : 'unknown' }
+}
+const idOf = ({ pid, startTicks }: MarkedProcess) => `process-${pid}-${startTicks}`
 function withChildren(pid: number, all: readonly MarkedProcess[]): number[] {
   return [pid, ...all.filter(({ parent }) => parent === pid).flatMap(child => withChildren(child.pid, all))]
 }
@@ -59,6 +75,8 @@ export class BackgroundTasks {
   private markSeen: string | undefined
   private timer: NodeJS.Timeout | undefined
   private looking: Promise<void> = Promise.resolve()
+  /** The tasks whose tool call outlasted its turn, by the call's id. */
+  private readonly byCall = new Map<string, string>()
 
   constructor(
     private readonly record: ThreadRecord,
@@ -71,9 +89,19 @@ export class BackgroundTasks {
    */
   noteCommand(call: AiToolCall, name?: string): Promise<void> {
     // Shows the command itself, without the `sh -c` that started it.
-    return this.look(call, root =>
-      this.add(root, name || root.command.replace(/^\S*sh -l?c /, '') || call.input),
-    )
+    return this.look(call, root => {
+      if (name !== undefined) this.byCall.set(call.id, idOf(root))
+      return this.add(root, name || root.command.replace(/^\S*sh -l?c /, '') || call.input)
+    })
+  }
+  /** Notes what an agent reports about the end of a command that has outlasted its turn. */
+  noteEnd(toolId: string, success: boolean, exitCode: number | undefined): void {
+    const id = this.byCall.get(toolId)
+    if (!id) return
+    const end: CommandEnd = { state: success && !exitCode ? 'completed' : 'failed', exitCode }
+    const task = this.running.get(id)
+    if (task) task.end = end
+    else this.update(id, end)
   }
   /** Ends the processes of a command whose turn was stopped. Some agents leave them running. */
   endCommand(call: AiToolCall): Promise<void> {
@@ -93,14 +121,13 @@ export class BackgroundTasks {
     if (this.markSeen !== mark.value) this.known.clear()
     this.markSeen = mark.value
     const all = await listRun(mark)
-    const keyOf = ({ pid, startTicks }: MarkedProcess) => `${pid}-${startTicks}`
     const now = await readProcess(process.pid)
     // Linux gives a process's start in hundredths of a second since the machine's boot. This process's own start is known in both
     // forms, so it is used to convert the time.
     const ticksAgo = (Date.now() - performance.timeOrigin) / 10
     const began = now ? now.startTicks + ticksAgo - (Date.now() - startedAtMs) / 10 - 10 : Infinity
-    const fresh = all.filter(found => found.startTicks >= began && !this.known.has(keyOf(found)))
-    for (const found of fresh) this.known.add(keyOf(found))
+    const fresh = all.filter(found => found.startTicks >= began && !this.known.has(idOf(found)))
+    for (const found of fresh) this.known.add(idOf(found))
     const roots = fresh.filter(({ parent }) => !fresh.some(({ pid }) => pid === parent))
     for (const root of roots) {
       // Waits a moment, because a shell may be just about to exit and is no background task.
@@ -109,7 +136,7 @@ export class BackgroundTasks {
     }
   }
   private async add(root: MarkedProcess, command: string): Promise<void> {
-    const id = `process-${root.pid}-${root.startTicks}`
+    const id = idOf(root)
     this.running.set(id, { root, output: await findOutput(root.pid), isStopped: false })
     const task: AiBackgroundTask = {
       id,
@@ -138,7 +165,7 @@ export class BackgroundTasks {
 
   /** Updates the output shown for running tasks, and marks those that have ended. */
   private async follow(): Promise<void> {
-    for (const [id, { isStopped, output, root }] of this.running) {
+    for (const [id, { end: told, isStopped, output, root }] of this.running) {
       const outputTail = output ? await readEnd(output, MAX_TAIL) : ''
       const shown = this.record.view.backgroundTasks.find(task => task.id === id)
       const now = await readProcess(root.pid)
@@ -147,8 +174,8 @@ export class BackgroundTasks {
         continue
       }
       this.running.delete(id)
-      const state = isStopped || !this.mark() ? 'stopped' : 'completed'
-      this.update(id, { state, endedAtMs: Date.now(), ...(outputTail && { outputTail }) })
+      const end = isStopped || !this.mark() ? { state: 'stopped' as const } : (told ?? endIn(outputTail))
+      this.update(id, { ...end, endedAtMs: Date.now(), ...(outputTail && { outputTail }) })
     }
     if (this.running.size) return
     clearInterval(this.timer)

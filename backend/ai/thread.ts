@@ -304,7 +304,7 @@ export class Thread {
     // Some agents end their turn while a command still runs.
     for (const call of listOpenCalls(this.view))
       if (isCut) await this.background.endCommand(call)
-      else void this.background.noteCommand(call, call.displayName)
+      else void this.background.noteCommand(call, call.displayName ?? '')
     const { changes: fileChanges, late } = await this.files.summarize(turnId)
     this.subagents.end(isCut)
     finishTurnItems(this.record, event, { usage, fileChanges, cutBy })
@@ -361,6 +361,7 @@ export class Thread {
       this.subagents.noteEnd(event.toolId, !event.success)
       const call = findCall(this.view, event.toolId)
       if (call) void this.background.noteCommand(call)
+      this.background.noteEnd(event.toolId, event.success, event.exitCode)
     }
     recordTurnTimingEvent(this.view, event, Date.now())
     if (event.kind === 'pending-input-resolved') recordAnswer(this.record, event)

@@ -29,6 +29,7 @@ export interface AiBackgroundTask {
   description?: string | null
   /** "turn" for commands that belong to a turn. */
   taskType: string
+  /** "unknown" if nobody told how the command ended. Without `endedAtMs`, it ended with the agent. */
   state: 'running' | 'stopped' | 'failed' | 'completed' | 'unknown'
   canStop: boolean
   showInList: boolean

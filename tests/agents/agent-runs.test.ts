@@ -517,6 +517,28 @@ test("the person sees and can stop an agent's background work", async () => {
 })
 
 test.runIf(process.platform === 'linux')(
+  "a background command's end is told as far as it is known",
+  async () => {
+    const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
+    async function endOf(prompt: string) {
+      await thread.send(prompt)
+      const count = (thread.view?.backgroundTasks.length ?? 0) + 1
+      const { backgroundTasks } = await thread.until(
+        view => view.backgroundTasks.length === count && view.backgroundTasks.at(-1)!.state !== 'running',
+      )
+      return backgroundTasks.at(-1)
+    }
+    expect(await endOf('serve sleep 1; exit 3')).toMatchObject({ state: 'unknown', endedAtMs: expect.any(Number) })
+    expect(await endOf('serve sleep 1; echo "Process exited with code 3"')).toMatchObject({
+      state: 'failed',
+      exitCode: 3,
+    })
+    // Its agent reports how it ended.
+    expect(await endOf('abandon 1')).toMatchObject({ state: 'completed', exitCode: 0 })
+  },
+)
+
+test.runIf(process.platform === 'linux')(
   'a command that outlives its turn is listed, and ends if the turn is stopped',
   async () => {
     const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })

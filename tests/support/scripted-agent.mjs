@@ -322,10 +322,11 @@ const scenes = {
     }
     await say(times.join(' '))
   },
-  /** Starts a server that keeps running after the call, and writes to a log file. */
-  async serve({ session, say, tool }) {
+  /** `serve [COMMAND]`: starts a command that keeps running after the call, and writes to a log file. It is a server by default. */
+  async serve({ session, say, tool }, ...words) {
     const log = join(session.cwd, 'server.log')
-    const command = `while :; do echo "listening on localhost:4321"; sleep 1; done > "${log}" 2>&1`
+    const work = words.join(' ') || 'while :; do echo "listening on localhost:4321"; sleep 1; done'
+    const command = `{ ${work}; } > "${log}" 2>&1`
     await tool('Start the server', 'execute', { rawInput: { command } }, async () => {
       spawn('sh', ['-c', command], { stdio: 'ignore', detached: true }).unref()
       return { content: text('Started') }

@@ -44,11 +44,14 @@ export const faults = {
     const content = { type: 'text', text: 'Too late.' }
     setTimeout(() => void update({ sessionUpdate: 'agent_message_chunk', content }), 50)
   },
-  /** Ends the turn while its command still runs: at once, or when it is stopped. */
+  /** Ends the turn while its command still runs: at once, or when it is stopped. The command's end is reported when it comes. */
   async abandon({ pause, update }, seconds, until) {
     const command = `sleep ${seconds}`
-    spawn('sh', ['-c', command], { stdio: 'ignore', detached: true }).unref()
     const call = { toolCallId: command, title: command, kind: 'execute', status: 'in_progress' }
+    spawn('sh', ['-c', command], { stdio: 'ignore', detached: true }).on('exit', exitCode => {
+      const { toolCallId } = call
+      void update({ sessionUpdate: 'tool_call_update', toolCallId, status: 'completed', rawOutput: { exitCode } })
+    })
     await update({ sessionUpdate: 'tool_call', ...call, rawInput: { command } })
     while (until === 'stopped') {
       await pause()

@@ -44,5 +44,6 @@ it('describes how a task ended', () => {
   expect(text({ state: 'failed', exitCode: 2 })).toBe('Exit code 2')
   expect(text({ state: 'stopped', exitCode: 2 })).toBe('Stopped · Exit code 2')
   expect(text({ state: 'unknown' })).toBe('Ended with the app')
+  expect(text({ state: 'unknown', endedAtMs: 1 })).toBe('Ended')
   expect(text({ summary: 'All built' })).toBe('Completed · All built')
 })

@@ -45,9 +45,10 @@ export function backgroundTaskShortLabel({ outputTail }: Pick<AiBackgroundTask, 
 }
 
 export function backgroundTaskStatusText(task: AiBackgroundTask): string {
-  const { exitCode, state, summary } = task
+  const { endedAtMs, exitCode, state, summary } = task
   const code = typeof exitCode === 'number' ? `Exit code ${exitCode}` : null
   const ended = state === 'failed' ? 'Failed' : 'Completed'
-  const word = state === 'stopped' ? 'Stopped' : state === 'unknown' ? 'Ended with the app' : !code && ended
+  const unknown = endedAtMs ? 'Ended' : 'Ended with the app'
+  const word = state === 'stopped' ? 'Stopped' : state === 'unknown' ? unknown : !code && ended
   return [word, code, summary].filter(Boolean).join(' · ')
 }
