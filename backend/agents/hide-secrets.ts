@@ -79,6 +79,8 @@ const TALK = new Set([
   'description',
   'title',
   'body',
+  'summary',
+  'failureScenario',
 ])
 export function cleanTalk<T>(value: T, clean: (text: string) => string, isTalk = false): T {
   if (typeof value === 'string') return (isTalk ? clean(value) : value) as T

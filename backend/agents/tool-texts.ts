@@ -2,6 +2,8 @@ import type { ContentBlock, ToolCallContent, ToolCallUpdate } from '@agentclient
 import { newAttachmentId } from '@shared/ai/ids.ts'
 import type { AiAttachment } from '@shared/ai/prompt-records.ts'
 import type { FileDiff, FileLocation } from '@shared/ai/session-records.ts'
+import type { ToolFinding } from '@shared/ai/turn-origins.ts'
+import { z } from 'zod'
 import { shortenDiff } from './shorten-diff.ts'
 
 /** Length above which the middle of an output is left out, because a tool's output is sent to the page often. */
@@ -62,6 +64,33 @@ export const toolImages = (content: readonly ToolCallContent[] | null | undefine
     }))
 export const toLocations = (locations: ToolCallUpdate['locations']): FileLocation[] =>
   (locations ?? []).slice(0, MAX_PLACES).map(({ path, line }) => ({ path, line: line ?? null }))
+
+const TextOrNone = z.string().optional().catch(undefined)
+const Finding = z
+  .object({
+    file: z.string().catch(''),
+    line: z.number().optional().catch(undefined),
+    severity: TextOrNone,
+    category: TextOrNone,
+    summary: TextOrNone,
+    body: TextOrNone,
+    failureScenario: TextOrNone,
+    failure_scenario: TextOrNone,
+    verdict: TextOrNone,
+    outcome: TextOrNone,
+  })
+  .transform(({ body, failure_scenario: scenario, failureScenario = scenario, summary = body, ...rest }) =>
+    summary ? { ...rest, summary, failureScenario } : null,
+  )
+  .catch(null)
+const Review = z.object({ findings: z.array(Finding) })
+/** Returns what a review has found, if an agent hands that in with this call. */
+export function toFindings(rawInput: unknown): ToolFinding[] {
+  // Some agents put the arguments beside the names of server and tool.
+  const { arguments: args = rawInput } = Object(rawInput) as { arguments?: unknown }
+  const { data } = Review.safeParse(args)
+  return (data?.findings ?? []).filter(found => found !== null).slice(0, MAX_PLACES)
+}
 
 export function toJsonText(value: unknown): string {
   if (value === undefined || value === null) return ''

@@ -75,3 +75,17 @@ test('two messages in a row are two paragraphs, but a message that a call interr
   const cut = showTurn(call, say('Hel', 'a'), news({ status: 'completed' }), say('lo', 'a'))
   expect(textOf(cut)).toBe('Hello')
 })
+
+test('findings that a tool hands in are listed, whatever their words are called', () => {
+  const findings = [
+    { severity: 'major', file: 'a.ts', line: 3, body: 'Say who wrote it.' },
+    { file: 'b.ts', summary: 'It loops.', failure_scenario: 'An empty list', verdict: 7 },
+    { file: 'c.ts' },
+  ]
+  const found = [
+    { severity: 'major', file: 'a.ts', line: 3, summary: 'Say who wrote it.' },
+    { file: 'b.ts', summary: 'It loops.', failureScenario: 'An empty list' },
+  ]
+  for (const rawInput of [{ findings }, { tool: 'report', arguments: { findings } }])
+    expect(showTurn(call, news({ rawInput })).items).toMatchObject([{ call: { findings: found } }])
+})

@@ -6,6 +6,7 @@ import {
   shortenOutput,
   shortenTitle,
   shownDiffs,
+  toFindings,
   toJsonText,
   toLocations,
   toolImages,
@@ -274,6 +275,7 @@ function detailsOf(update: ToolCallUpdate, knownKind: string | null = null) {
   const input = toJsonText(rawInput)
   const exitCode = exitCodeOf(update, knownKind)
   const images = toolImages(content)
+  const findings = toFindings(rawInput)
   return {
     toolId,
     atMs: Date.now(),
@@ -282,6 +284,7 @@ function detailsOf(update: ToolCallUpdate, knownKind: string | null = null) {
     ...(locations && { locations: toLocations(locations) }),
     ...(diffs.length && { diffs }),
     ...(images.length && { images }),
+    ...(findings.length && { findings }),
     ...(exitCode !== undefined && { exitCode }),
   }
 }

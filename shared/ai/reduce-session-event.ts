@@ -157,6 +157,7 @@ function mergeCall(call: AiToolCall, event: ToolEvent): AiToolCall {
     diffs: event.diffs?.length ? event.diffs : call.diffs,
     ...(event.exitCode !== undefined && { terminalExitCode: event.exitCode }),
     ...(event.images?.length && { images: event.images }),
+    ...(event.findings?.length && { findings: event.findings }),
   }
 }
 /** For sessions with snapshots, the list of items created since the last one. Only that list may be changed in place. */

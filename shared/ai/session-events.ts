@@ -12,6 +12,7 @@ import type {
   QuestionAnswers,
   TurnCompletionStats,
 } from './session-records.ts'
+import type { ToolFinding } from './turn-origins.ts'
 
 interface ToolDetails {
   toolId: string
@@ -23,6 +24,7 @@ interface ToolDetails {
   atMs?: number
   exitCode?: number
   images?: AiAttachment[]
+  findings?: ToolFinding[]
 }
 interface Usage {
   usedTokens?: number

@@ -43,7 +43,7 @@ export type TurnSource =
   | { kind: 'reactionFeedback' | 'planFollowUp' }
 
 export interface ToolFinding {
-  /** The file's path as the tool has reported it. It may be relative. */
+  /** The file's path as the tool has reported it. It may be relative, and is empty if a finding is about no single file. */
   file: string
   line?: number | null
   severity?: string | null

@@ -8,6 +8,6 @@ export function findingDetail({ failureScenario, outcome, verdict }: ToolFinding
 }
 export function findingAsText(finding: ToolFinding): string {
   const mark = finding.severity || finding.category
-  const place = findingLocation(finding) + (mark ? ` [${mark}]` : '')
+  const place = [findingLocation(finding), mark && `[${mark}]`].filter(Boolean).join(' ')
   return [place, finding.summary, findingDetail(finding)].filter(Boolean).join('\n')
 }
