@@ -22,6 +22,8 @@ const RUN_THREAD = 'run-'
 const MAX_REPORT = 20_000
 const MAX_TITLE = 80
 const MINUTE_MS = 60_000
+/** The page compares this text, too. */
+const RESUMED = 'resumed by you'
 const ENDS: Record<AgentRunOutcome, string> = {
   done: 'reported back',
   failed: 'failed',
@@ -299,12 +301,27 @@ export class AgentRuns {
     caller.record.tellSummary()
   }
 
+  /** Shows what a called agent does now, and what it asks the person, in the thread that called it. */
+  noteSummary({ pending: [asked], threadId, tools }: AiThreadSummary): void {
+    const thread = threadId.startsWith(RUN_THREAD) && this.threads.find(threadId)
+    if (!thread) return
+    const { view } = thread.record
+    const run = this.findRun(view)
+    if (!run || run.outcome) return
+    const step = view.planEntries.find(({ status }) => status === 'in_progress')?.content
+    // A name without a space is a tool's technical name.
+    const tool = tools.findLast(({ name }) => name.includes(' '))?.name
+    const statusLine = run.statusLine === RESUMED ? RESUMED : (step ?? tool ?? null)
+    const asks = asked ? asked.title || asked.preview : null
+    if (statusLine !== (run.statusLine ?? null) || asks !== (run.asks ?? null))
+      this.changeRun(view, known => ({ ...known, asks, statusLine }))
+  }
   private end(runId: string, thread: Thread, outcome: AgentRunOutcome, report: string): void {
     this.running.delete(runId)
     const { record } = thread
     record.change(view => (view.origin = { ...(view.origin as Caller), outcome }))
     record.tellSummary()
-    const end = { outcome, finishedAtMs: Date.now(), report: report || null, statusLine: null }
+    const end = { outcome, finishedAtMs: Date.now(), report: report || null, statusLine: null, asks: null }
     this.changeRun(record.view, run => ({ ...run, ...end }))
   }
   /**
@@ -314,15 +331,14 @@ export class AgentRuns {
     const { origin, threadId } = thread.record.view
     if (!threadId.startsWith(RUN_THREAD) || !thread.isWorking) return
     const { outcome, ...caller } = (origin ?? {}) as Caller
-    const runs = this.threads.find(caller.threadId)?.record.view.agentRuns
-    const run = runs?.find(known => known.threadId === threadId)
+    const run = this.findRun(thread.record.view)
     if (!run?.outcome) return
     this.running.set(run.runId, { agentId: run.agent.id, thread })
     thread.record.change(view => (view.origin = caller))
     this.changeRun(thread.record.view, ({ finishedAtMs: _, outcome: __, ...rest }) => ({
       ...rest,
       startedAtMs: Date.now(),
-      statusLine: 'resumed by you',
+      statusLine: RESUMED,
     }))
     // Prompts that are sent while the agent works belong to the same run.
     while (thread.isWorking) await thread.whenIdle()
@@ -330,11 +346,18 @@ export class AgentRuns {
     this.threads.find(caller.threadId)?.record.tellSummary()
   }
 
-  /** Changes the entry of a run, which is stored in the thread that called it. */
-  private changeRun({ origin, threadId }: AiSessionView, change: (run: AgentRun) => AgentRun): void {
-    const { threadId: callerId } = (origin ?? {}) as Partial<Caller>
-    const caller = callerId ? this.threads.find(callerId) : null
-    caller?.record.change(view => {
+  private findCaller({ origin }: AiSessionView): Thread | null {
+    const { threadId } = (origin ?? {}) as Partial<Caller>
+    return threadId ? this.threads.find(threadId) : null
+  }
+  /** Returns the entry of a run, which is stored in the thread that called it. */
+  private findRun(view: AiSessionView): AgentRun | undefined {
+    const runs = this.findCaller(view)?.record.view.agentRuns
+    return runs?.find(({ threadId }) => threadId === view.threadId)
+  }
+  private changeRun(own: AiSessionView, change: (run: AgentRun) => AgentRun): void {
+    const { threadId } = own
+    this.findCaller(own)?.record.change(view => {
       view.agentRuns = view.agentRuns.map(run => (run.threadId === threadId ? change(run) : run))
     })
   }
@@ -393,18 +416,18 @@ export class AgentRuns {
   }
 }
 
-/** Describes who called a run and how it ended. Empty for a thread in which the person talked with the agent themselves. */
+/** Describes how a run ended, and who called it. Nobody did if the person talked with the agent themselves. */
 function describeRun(
   summary: AiThreadSummary,
   assistants: ReadonlySet<string>,
 ): Pick<AgentRunHistoryEntry, 'caller' | 'outcome'> {
-  const { busy, link, origin, status, threadId } = summary
+  const { busy, lastTurnStopped, link, origin, status, threadId } = summary
   if (origin) {
     const { outcome, ...caller } = origin as Caller
     const by = caller.by === 'agent' && assistants.has(caller.threadId) ? 'orvo' : caller.by
     return { caller: { ...caller, by }, ...(outcome && { outcome }) }
   }
-  if (!link) return {}
-  const title = link.kind === 'task' ? `Task ${String(link.taskNumber)}` : 'An automation'
-  return { caller: { threadId, title }, ...(!busy && { outcome: status === 'error' ? 'failed' : 'done' }) }
+  const ended = status === 'error' ? 'failed' : lastTurnStopped ? 'stopped' : 'done'
+  const title = link?.kind === 'task' ? `Task ${String(link.taskNumber)}` : 'An automation'
+  return { ...(link && { caller: { threadId, title } }), ...(!busy && { outcome: ended }) }
 }

@@ -176,6 +176,7 @@ export function createAiService(backend: Backend): Service & {
   }
   threads.onSummary = summary => {
     news.noteThread(summary)
+    runs.noteSummary(summary)
     work.noteSummary(summary.threadId, summary.pending.length > 0)
     // The thread's turn has ended, so nobody waits for the answers to its tool calls any more.
     if (summary.busy) return

@@ -221,8 +221,8 @@ function listSubagents({ subagents, agentRuns, ...view }: AiSessionView): Subage
       if (state?.failed) return { id, status: 'failed' }
       return { id, status: state && state.stopReason !== 'cancelled' ? 'done' : 'idle' }
     }),
-    ...agentRuns.map(({ runId: id, outcome }): SubagentCell => {
-      if (!outcome) return { id, status: 'running' }
+    ...agentRuns.map(({ asks, outcome, runId: id }): SubagentCell => {
+      if (!outcome) return { id, status: asks ? 'needsYou' : 'running' }
       return { id, status: outcome === 'done' ? 'done' : 'failed' }
     }),
   ]

@@ -8,7 +8,10 @@ export interface AgentRun {
   threadId: string
   agent: AgentSummary
   title?: string
+  /** The agent's current step. */
   statusLine?: string | null
+  /** What the agent asks the person in its own thread. It waits for the answer. */
+  asks?: string | null
   /** Missing while the agent is running. */
   outcome?: AgentRunOutcome | null
   startedAtMs: number

@@ -119,6 +119,35 @@ test('an agent run follows its rules in a thread of its own, and reports to its 
   expect(three[2]).toMatchObject({ retryOf: two[1]!.runId, anchorTurnId: turns[0]!.id })
 })
 
+test('the caller of an agent sees what it does and what it asks the person', async () => {
+  const careful = { ...definition, tools: { ...definition.tools, edit: 'ask' as const } }
+  const { id: agentId } = await backend.invoke('save_agent_definition', { definition: careful })
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  const { threadId } = thread
+  await thread.send('say hello')
+  await thread.idle()
+  const start = (brief: string) => backend.invoke('start_agent_run', { threadId, agentId, brief })
+  await start('edit a.md hello')
+  const { agentRuns } = await thread.until(view => !!view.agentRuns[0]?.asks)
+  expect(agentRuns).toMatchObject([{ asks: 'Edit a.md', statusLine: 'Write the notes' }])
+  const summaries = async () => {
+    const all = await backend.invoke('list_ai_thread_summaries', null)
+    return all.find(summary => summary.threadId === threadId)?.subagents
+  }
+  await expect.poll(summaries).toEqual({ total: 1, running: 0, needsYou: 1 })
+  await (await ThreadClient.open(backend, { cwd: project, threadId: agentRuns[0]!.threadId })).answer()
+  await thread.until(({ agentRuns: [run] }) => !run!.asks && run!.outcome === 'done')
+
+  // A conversation that the person began with the agent is listed with its runs, and ends like these.
+  const own = await ThreadClient.open(backend, { cwd: project, agentDefinitionId: agentId })
+  const runs = () => backend.invoke('list_agent_runs', { agentId, limit: 1 })
+  await own.send('long')
+  await expect.poll(async () => (await runs())?.[0]).toMatchObject({ id: own.threadId })
+  expect((await runs())![0]!.outcome).toBeUndefined()
+  await backend.invoke('stop_ai_session_thread', { threadId: own.threadId })
+  await expect.poll(async () => (await runs())![0]!.outcome).toBe('stopped')
+})
+
 test('a run respects its permissions from the start, and ends with the backend', async () => {
   const readonly = { ...definition, run: { ...definition.run, worksIn: 'readonly' as const } }
   const { id: agentId } = await backend.invoke('save_agent_definition', { definition: readonly })

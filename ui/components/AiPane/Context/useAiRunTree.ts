@@ -58,7 +58,9 @@ export function useAiRunTree(sessionKey: () => string | null | undefined): AiRun
   const needsYou = (sessionId: string) => {
     const { permissions, questions } = pendingFor(sessionId)
     const own = subagents.value.find(subagent => subagent.sessionId === sessionId)
-    return permissions.length + questions.length > 0 || own?.state?.kind === 'requiresAction'
+    const run = find(sessionId)?.run
+    const isAsking = !!run?.asks && !run.outcome
+    return permissions.length + questions.length > 0 || isAsking || own?.state?.kind === 'requiresAction'
   }
   const { stopOnce, stopping } = useStoppingIds(sessionKey, () =>
     entries.value.flatMap(({ sessionId, state: now }) => (now?.kind === 'running' ? [sessionId] : [])),

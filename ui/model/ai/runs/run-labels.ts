@@ -11,6 +11,7 @@ export interface WorkFace {
 const face = (mood: StatusFaceMood, colorClass: string): WorkFace => ({ mood, colorClass })
 const RUNNING = face('running', 'text-primary')
 const DONE = face('done', 'text-success')
+const WAITING = face('waiting', 'text-warning')
 const FAILED = face('failed', 'text-error')
 const STOPPED = face('idle', 'text-muted')
 
@@ -21,14 +22,14 @@ const OUTCOMES = {
   timedOut: { label: 'timed out', face: face('idle', 'text-error') },
 }
 
-export function agentRunStatusText({
-  outcome,
-  statusLine,
-}: Pick<AgentRun, 'outcome' | 'statusLine'>): string {
-  return outcome ? OUTCOMES[outcome].label : statusLine || 'working'
+type RunState = Pick<AgentRun, 'asks' | 'outcome' | 'statusLine'>
+export function agentRunStatusText({ asks, outcome, statusLine }: RunState): string {
+  if (outcome) return OUTCOMES[outcome].label
+  return asks ? `needs you: ${asks}` : statusLine || 'working'
 }
-export function agentRunOutcomeFace(outcome: AgentRun['outcome']): WorkFace {
-  return outcome ? OUTCOMES[outcome].face : RUNNING
+export function agentRunOutcomeFace({ asks, outcome }: RunState): WorkFace {
+  if (outcome) return OUTCOMES[outcome].face
+  return asks ? WAITING : RUNNING
 }
 /** How long an agent's run took. While it hasn't finished, `elapsedMs` is shown instead. */
 export function agentRunDuration({ finishedAtMs, startedAtMs }: AgentRun, elapsedMs = 0): string {
@@ -43,7 +44,7 @@ export function subagentStateStatus(
   needsYou: boolean,
 ): WorkFace & { label: string } {
   if (needsYou || state?.kind === 'requiresAction')
-    return { ...face('waiting', 'text-warning'), label: 'needs you' }
+    return { ...WAITING, label: 'needs you' }
   if (state?.kind === 'running') return { ...RUNNING, label: 'running' }
   if (state?.kind !== 'idle') return { ...STOPPED, label: 'unknown' }
   if (state.failed) return { ...FAILED, label: 'failed' }
