@@ -5,6 +5,7 @@ import type { AutomationChain } from '@shared/automations/chain.ts'
 import { isTooLong, lengthen } from '../automations/chains.ts'
 import { threadTitle } from './summarize-thread.ts'
 import type { ThreadRecord } from './thread-record.ts'
+import { isOfAssistant } from './thread-rights.ts'
 import { chainOf } from './turns.ts'
 
 /** Tells who wrote a prompt, and why it waits for the person. Without an author, the person wrote it. */
@@ -26,6 +27,8 @@ export function fromAgent(
 export function fromThread(record: ThreadRecord): Origin {
   const { details, view } = record
   const { threadId, projectRootPath, provider: agentId } = view
+  const chain = chainFrom(record)
+  if (isOfAssistant(view)) return fromAgent({ kind: 'orvo', threadId, onBehalfOfUser: !chainOf(view) }, chain)
   const title = threadTitle(view, details)
-  return fromAgent({ kind: 'thread', threadId, title, projectRootPath, agentId }, chainFrom(record))
+  return fromAgent({ kind: 'thread', threadId, title, projectRootPath, agentId }, chain)
 }

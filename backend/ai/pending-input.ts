@@ -7,6 +7,7 @@ import type {
   PendingPermission,
   PermissionOption,
 } from '@shared/ai/session-records.ts'
+import type { TurnSource } from '@shared/ai/turn-origins.ts'
 import type { PendingAnswer } from '../agents/pending-requests.ts'
 import type { ThreadRecord } from './thread-record.ts'
 import { findCall } from './turns.ts'
@@ -19,7 +20,9 @@ export interface RecoveredAnswer {
   told: string
   /** The allowed permission and the chosen option, which may have been "always allow". */
   allowed?: { permission: PendingPermission; by: PermissionOption | undefined }
+  source?: TurnSource
 }
+const APPROVED = { source: { kind: 'planFollowUp' } } as const
 
 /** Repeats the person's answer when a restarted agent asks for the same permission again. */
 export function repeatAnswer(
@@ -52,6 +55,7 @@ export function answerRecovered(
       shown: `${isAllowed ? 'Allowed' : 'Declined'}: ${toolTitle}`,
       told: `You were interrupted when you asked for permission: "${toolTitle}". ${told}`,
       ...(isAllowed && { allowed: { permission, by } }),
+      ...(isAllowed && permission.planApproval && APPROVED),
     }
   }
   const question = pendingQuestions.find(known => pendingQuestionKey(known) === requestId)
@@ -69,7 +73,7 @@ export function answerRecovered(
   }
   if (pendingPlan?.toolId !== requestId) return null
   return action === 'accept'
-    ? { kind: 'plan', shown: 'Approved the plan', told: 'The plan is approved. Carry it out.' }
+    ? { kind: 'plan', shown: 'Approved the plan', told: 'The plan is approved. Carry it out.', ...APPROVED }
     : { kind: 'plan', shown: 'Keep planning', told: 'Keep planning and change nothing yet.' }
 }
 

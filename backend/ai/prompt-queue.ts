@@ -2,6 +2,7 @@ import { listHeld, UNSAVED } from '@shared/ai/held-prompts.ts'
 import { newQueuedPromptId } from '@shared/ai/ids.ts'
 import type { AiPromptRequest, AttachmentPayload, PromptDisplaySegment } from '@shared/ai/prompt-records.ts'
 import type { QueuedPrompt } from '@shared/ai/session-records.ts'
+import { isByPerson } from '@shared/ai/turn-origins.ts'
 import type { QueueAction } from '@shared/contract/ai.ts'
 import type { Origin } from './from-agent.ts'
 
@@ -31,8 +32,7 @@ const isSteer = ({ kind }: QueuedPrompt): boolean => kind === 'steer'
 const isReadySteer = (prompt: QueuedPrompt): boolean =>
   isSteer(prompt) &&
   !prompt.dispatchError &&
-  !prompt.author &&
-  !prompt.source &&
+  isByPerson(prompt) &&
   prompt.correction === undefined
 
 /**

@@ -1,6 +1,7 @@
 import { FROM_LESS_FREE, UNSAVED } from '@shared/ai/held-prompts.ts'
 import type { AiSessionView, QueuedPrompt } from '@shared/ai/session-records.ts'
 import { hasPendingInput } from '@shared/ai/session-status.ts'
+import { writingThread } from '@shared/ai/turn-origins.ts'
 import type { AiUsageBudgetBlock } from '@shared/ai-usage/budget-block.ts'
 import type { QueueAction } from '@shared/contract/ai.ts'
 import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
@@ -85,11 +86,12 @@ export class ThreadQueue {
    * would have to ask for itself.
    */
   findRefusal({ author, isAgreed }: QueuedPrompt): string | undefined {
-    if (author?.kind !== 'thread' || isAgreed) return undefined
+    const writer = writingThread(author)
+    if (!writer || isAgreed) return undefined
     const { details, view } = this.record
     // Settings that the person has changed during a turn apply to the next one.
     const next = { details, view: { ...view, ...view.pendingSettings } }
-    return mayDoMore(next, this.host.findView(author.threadId) ?? LEAST_RIGHTS) ? FROM_LESS_FREE : undefined
+    return mayDoMore(next, this.host.findView(writer) ?? LEAST_RIGHTS) ? FROM_LESS_FREE : undefined
   }
   /** Holds back the prompts that only the person can send. */
   private judge(): void {

@@ -4,6 +4,7 @@ import { clearStreamingFields, cutTurn, noteUnread } from '@shared/ai/reduce-ses
 import type { AiSessionView, AiTurn, QueuedPrompt } from '@shared/ai/session-records.ts'
 import { hasPendingInput, isSessionBusy } from '@shared/ai/session-status.ts'
 import type { AiNextStep } from '@shared/ai/thread-work.ts'
+import { isByPerson } from '@shared/ai/turn-origins.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import { type AiViewPatch, diffSessionViews, snapshotView } from '@shared/ai/view-patches.ts'
 import { explainFailure, isWriteRefusal } from '../storage/explain-failure.ts'
@@ -255,7 +256,6 @@ export function settleInterrupted(view: AiSessionView): void {
     view.status = 'ready'
     noteUnread(view)
     const asked = view.turns.findLast(({ role }) => role === 'user')
-    const isOwn = asked && !asked.author && !asked.source
-    if (isOwn && !wasStopped) view.nextStep = askToContinue(view.queuedPrompts.length > 0)
+    if (asked && isByPerson(asked) && !wasStopped) view.nextStep = askToContinue(view.queuedPrompts.length > 0)
   }
 }

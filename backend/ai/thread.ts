@@ -9,6 +9,7 @@ import type { AiUsageBudgetBlock } from '@shared/ai-usage/budget-block.ts'
 import type { AiUsageWindow } from '@shared/contract/ai-usage.ts'
 import { type AiSessionEvent, OUT_OF_TURNS } from '@shared/ai/session-events.ts'
 import type { AiSessionView, QueuedPrompt } from '@shared/ai/session-records.ts'
+import { isByPerson } from '@shared/ai/turn-origins.ts'
 import { recordTurnTimingEvent } from '@shared/ai/turn-timing.ts'
 import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
 import type { AiMode } from '@shared/ai-modes.ts'
@@ -35,6 +36,7 @@ import {
   repeatAnswer,
   withKnownChange,
 } from './pending-input.ts'
+import { noteReactions } from './reactions.ts'
 import { Subagents } from './subagents.ts'
 import { type AgentSource, StartStopped, ThreadAgent } from './thread-agent.ts'
 import { ThreadFolder, type ThreadPlace } from './thread-folder.ts'
@@ -228,7 +230,7 @@ export class Thread {
    */
   private begin(prompt: QueuedPrompt, start: TurnStart): void {
     const turnId = beginTurn(this.record, prompt, start)
-    const isOwn = !prompt.author && !prompt.source && !start.notes
+    const isOwn = isByPerson(prompt) && !start.notes
     this.record.details.unanswered = isOwn ? { turnId, prompt } : undefined
     this.record.answer()
     this.cut = undefined
@@ -288,7 +290,7 @@ export class Thread {
       attachments: prompt.attachments,
       contexts: prompt.contexts ?? [],
       mode: this.turnMode,
-      notes: [systemPrompt, ...reports, notes].filter(note => note !== null),
+      notes: [systemPrompt, ...reports, noteReactions(this.view), notes].filter(note => note !== null),
       history: isBriefed ? [] : turns.slice(0, -2),
     })
     if (this.cut) return { reason: 'cancelled', usage: null }
@@ -474,7 +476,7 @@ export class Thread {
       if (said) this.queue.drop(said)
       throw new Error('This was answered already.')
     }
-    const { kind: inputKind, shown, told, allowed } = recovered
+    const { kind: inputKind, shown, told, allowed, source } = recovered
     recordAnswer(this.record, {
       kind: 'pending-input-resolved',
       inputKind,
@@ -489,7 +491,7 @@ export class Thread {
     // If the person wrote an answer, it is shown as the prompt. Otherwise, a generated text is shown.
     const prompt = said
       ? { ...said, modelText: `${said.text}\n\n${told}` }
-      : { ...toSteering(shown), modelText: told, ...from }
+      : { ...toSteering(shown), modelText: told, source, ...from }
     if (!this.working) this.begin(prompt, { recordHistory: !!said })
     else if (!said) this.queue.add(prompt)
     this.allowedBefore = allowed

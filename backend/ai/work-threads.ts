@@ -1,8 +1,8 @@
 import { DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
-import type { AiSessionView, AiTurn } from '@shared/ai/session-records.ts'
+import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { isPlanApprovalPermission } from '@shared/ai/plan-approval.ts'
 import type { AttachmentPayload } from '@shared/ai/prompt-records.ts'
-import type { TurnSource } from '@shared/ai/turn-origins.ts'
+import { isByPerson, type TurnSource } from '@shared/ai/turn-origins.ts'
 import type { AutomationChain } from '@shared/automations/chain.ts'
 import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import { isPathInside } from '@shared/paths.ts'
@@ -117,8 +117,6 @@ export interface AgentWork {
 const ANSWER_MS = 5 * 60_000
 /** In settings, the id of a custom agent has this prefix, and that of an agent program hasn't. */
 const PERSONA = 'agent:'
-
-const isByPerson = ({ author, source }: AiTurn): boolean => !source && (!author || author.kind === 'user')
 
 /**
  * Threads whose prompts come from tasks and automations. The person can read them all, and can write in those whose agents may

@@ -15,8 +15,8 @@ interface Chained {
 }
 export type TurnAuthor =
   | { kind: 'user' }
-  /** The built-in assistant. */
-  | { kind: 'orvo'; onBehalfOfUser?: boolean }
+  /** The built-in assistant. `onBehalfOfUser` is set if a prompt of the person led to it, and no automation or agent. */
+  | (Chained & { kind: 'orvo'; threadId: string; onBehalfOfUser?: boolean })
   | (Chained & { kind: 'monitor'; label: string; wakes?: MonitorWake[] })
   | (Chained & {
       kind: 'thread'
@@ -35,12 +35,20 @@ export type TurnAuthor =
       runId?: string
     })
 
+/** Returns the thread whose agent has written a prompt. Undefined for prompts of people, monitors and called agents. */
+export const writingThread = (author: TurnAuthor | undefined): string | undefined =>
+  author && 'threadId' in author ? author.threadId : undefined
+
 export type TurnSource =
   | (Chained & { kind: 'taskStep'; taskRef: string; step?: string })
   | (Chained & { kind: 'automation'; name?: string; automationId?: string })
   | (Chained & { kind: 'agentBrief'; callerTitle: string })
   | { kind: 'kickoff'; feature: 'prSemanticGrouping' | 'commitSplit' }
   | { kind: 'reactionFeedback' | 'planFollowUp' }
+
+/** Tells if the person has caused a prompt: by writing it, or by approving a plan. */
+export const isByPerson = ({ author, source }: { author?: TurnAuthor; source?: TurnSource }): boolean =>
+  (!author || author.kind === 'user') && (!source || source.kind === 'planFollowUp')
 
 export interface ToolFinding {
   /** The file's path as the tool has reported it. It may be relative, and is empty if a finding is about no single file. */

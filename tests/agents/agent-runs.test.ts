@@ -452,6 +452,13 @@ test('an agent is woken by its monitors, and can only reach threads of its own p
   })
   expect((await two.idle()).turns[2]).toMatchObject({ author: { kind: 'thread', threadId: one.threadId } })
   expect(await backend.invoke('list_monitors', null)).toMatchObject([{ status: 'fired', fires: 1 }])
+
+  const assistant = await ThreadClient.open(backend, { cwd: project, purpose: 'orvo' })
+  await assistant.send(`use message_thread ${message(two)}`)
+  // It waits for the person, because the assistant must ask for what that thread's agent may do.
+  const { queuedPrompts } = await two.until(view => view.queuedPrompts.length === 1)
+  const { threadId } = assistant
+  expect(queuedPrompts).toMatchObject([{ author: { kind: 'orvo', threadId, onBehalfOfUser: true } }])
 })
 
 const wakesIn = (view: AiSessionView) =>

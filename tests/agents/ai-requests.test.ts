@@ -147,6 +147,17 @@ test('a plan from before a restart can be answered by a prompt alone', async () 
   expect(promptHistory).toEqual(['plan', 'say shorter'])
 })
 
+test('a plan that is approved after a restart begins a turn of its own', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project, mode: 'plan' })
+  await thread.send('plan')
+  await thread.until(view => view.pendingPermissions.length > 0)
+  await restart()
+  const again = await ThreadClient.open(backend, { cwd: project, threadId: thread.threadId })
+  await again.answer()
+  const { turns } = await again.until(view => view.turns.length === 4)
+  expect(turns[2]).toMatchObject({ role: 'user', source: { kind: 'planFollowUp' } })
+})
+
 test('an approved plan is stored and ends the plan mode', async () => {
   const thread = await ThreadClient.open(backend, {
     cwd: project,

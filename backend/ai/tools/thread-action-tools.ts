@@ -7,6 +7,7 @@ import type {
   QueuedPrompt,
 } from '@shared/ai/session-records.ts'
 import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
+import { writingThread } from '@shared/ai/turn-origins.ts'
 import { fromThread } from '../from-agent.ts'
 import type { Thread } from '../thread.ts'
 import { mayDoAll, mayDoMore } from '../thread-rights.ts'
@@ -143,7 +144,7 @@ export function createThreadActionTools(threads: Threads): AgentTool[] {
         const thread = find(callerId, threadId)
         const { queuedPrompts } = thread.record.view
         const chosen = queuedPrompts.filter(({ id }) => action === 'clear' || id === itemId)
-        const isOwn = ({ author }: QueuedPrompt) => author?.kind === 'thread' && author.threadId === callerId
+        const isOwn = ({ author }: QueuedPrompt) => writingThread(author) === callerId
         if (!chosen.every(isOwn)) requireFullAccess(callerId, 'change what others have written there')
         if (action === 'clear') for (const { id } of chosen) thread.queue.change({ kind: 'remove', id })
         else if (action === 'remove') thread.queue.change({ kind: 'remove', id: String(itemId) })
