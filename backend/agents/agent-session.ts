@@ -159,7 +159,7 @@ export class AgentSession {
       fault: what => this.end(what),
       clean: text => this.secrets.clean(text),
     })
-    this.options = new SessionOptions(this.connection, configOptions =>
+    this.options = new SessionOptions(launch.id, this.connection, configOptions =>
       this.tell({ kind: 'config-options-update', configOptions }),
     )
     this.process.onFailedStart(error => {
@@ -338,7 +338,10 @@ export class AgentSession {
   }
 
   private async start({ cwd, mcpServers, known, settings, resume }: SessionRequest): Promise<void> {
-    const { agentCapabilities, agentInfo } = await this.initialize()
+    const [{ agentCapabilities, agentInfo }] = await Promise.all([
+      this.initialize(),
+      this.options.loadPrices(),
+    ])
     this.promptCapabilities = agentCapabilities?.promptCapabilities ?? {}
     const { http, sse } = agentCapabilities?.mcpCapabilities ?? {}
     const reached = mcpServers.filter(server => !('type' in server) || (server.type === 'http' ? http : sse))

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { type AgentSettings, findOptionChanges, toConfigOptions } from './config-options.ts'
+import { listSelectOptions } from '@shared/ai/agent-options.ts'
+import { type AgentSettings, findOptionChanges, toConfigOptions, withPrices } from './config-options.ts'
 
 const select = (id: string, category: string | null, currentValue: string, ...values: string[]) => ({
   id,
@@ -60,4 +61,23 @@ test.each<[string, typeof apart, Partial<AgentSettings>, string | null, Record<s
   const usual = { model: null, effort: null, speed: null, mode: 'agent', permissionMode: null } as const
   const changes = findOptionChanges(options, { ...usual, ...settings }, beforePlan)
   expect(Object.fromEntries(changes.map(({ option, value }) => [option.id, value]))).toEqual(expected)
+})
+
+test('models have the prices that the agent tells, or else those of the list', () => {
+  const option = {
+    ...select('model', 'model', 'a'),
+    options: [
+      { value: 'a', name: 'A', description: 'Best for hard work · $5/$25 per Mtok' },
+      { value: 'b[high]', name: 'B (high)' },
+      { value: 'c', name: 'C', _meta: { provider: 'maker', contextLimit: 64_000 } },
+    ],
+  }
+  const [known] = toConfigOptions([option]).map(found =>
+    withPrices(found, model => (model === 'c' ? null : { inputPrice: 1, outputPrice: 2 })),
+  )
+  expect(listSelectOptions(known)).toMatchObject([
+    { modelInfo: { inputPrice: 5, outputPrice: 25 } },
+    { modelInfo: { reasoning: true, inputPrice: 1, outputPrice: 2 } },
+    { modelInfo: { provider: 'maker' }, maxContextTokens: 64_000 },
+  ])
 })

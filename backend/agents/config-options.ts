@@ -6,19 +6,23 @@ import type {
 } from '@agentclientprotocol/sdk'
 import {
   type AgentConfigOption,
+  type AgentModelInfo,
   type AgentSelectOption,
   type AgentSelectOptions,
   listSelectOptions,
 } from '@shared/ai/agent-options.ts'
 import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 import { isSpeedOption, normalizeSpeedTier } from '@shared/ai/speed-tier.ts'
+import { cleanModel, type FindPrice } from '../ai-usage/prices.ts'
 
 /** Ids of the options for mode and model, if the agent doesn't list these as options itself. */
 export const MODE_OPTION_ID = 'session-mode'
 export const MODEL_OPTION_ID = 'session-model'
 
+/** A mode or model, if the agent doesn't list these as options. */
+type Choice = Pick<SessionConfigSelectOption, 'name' | 'description' | '_meta'> & { id: string }
 export interface SessionModels {
-  availableModels: { modelId: string; name: string; description?: string | null }[]
+  availableModels: (Omit<Choice, 'id'> & { modelId: string })[]
   currentModelId: string
 }
 
@@ -27,18 +31,36 @@ function contextSizeIn(text: string): number | undefined {
   const [, size, unit] = /\b(\d+(?:\.\d+)?) ?([km])\b[^.,;·]{0,20}(?:context|tokens)/i.exec(text) ?? []
   return size ? Math.round(Number(size) * (unit!.toLowerCase() === 'm' ? 1e6 : 1e3)) : undefined
 }
+/**
+ * Reads what an agent tells about a model. Some name the price in the description, as in "$3/$15 per Mtok". Models that are
+ * listed once for each level of reasoning have that level in their id.
+ */
+function modelInfoOf({ _meta, description, value }: SessionConfigSelectOption): AgentModelInfo {
+  const { provider, reasoning } = _meta ?? {}
+  const [, inputPrice, outputPrice] = /\$(\d[\d.]*)\/\$(\d[\d.]*) per M/.exec(description ?? '') ?? []
+  return {
+    ...(typeof provider === 'string' && { provider }),
+    ...((reasoning === true || (cleanModel(value) !== value && !/none\]?$/.test(value))) && { reasoning: true }),
+    ...(inputPrice && { inputPrice: Number(inputPrice), outputPrice: Number(outputPrice) }),
+  }
+}
 function toOption(
-  { value, name, description }: SessionConfigSelectOption,
+  option: SessionConfigSelectOption,
   category: string | null | undefined,
 ): AgentSelectOption {
+  const { _meta, description, name, value } = option
   const words = `${value} ${name} ${description ?? ''}`
-  const maxContextTokens = category === 'model' ? contextSizeIn(words) : undefined
+  const isModel = category === 'model'
+  const told = typeof _meta?.contextLimit === 'number' ? _meta.contextLimit : undefined
+  const maxContextTokens = isModel ? (told ?? contextSizeIn(words)) : undefined
+  const modelInfo = isModel ? modelInfoOf(option) : {}
   const acceptsAll = category === 'mode' && /\b(bypass|yolo|full.?access)/i.test(words)
   return {
     value,
     name,
     ...(description && { description }),
     ...(maxContextTokens && { maxContextTokens }),
+    ...(Object.keys(modelInfo).length && { modelInfo }),
     ...(acceptsAll && { autoAcceptPermissionMode: true }),
     ...(category === 'mode' && isPlanValue(value) && value !== 'plan' && { hiddenPermissionMode: true }),
   }
@@ -73,7 +95,7 @@ function toExtraOption(
   id: string,
   category: 'mode' | 'model',
   currentValue: string,
-  choices: { id: string; name: string; description?: string | null }[],
+  choices: Choice[],
 ): AgentConfigOption {
   const options = markExtendable(choices.map(choice => toOption({ ...choice, value: choice.id }, category)))
   const name = category === 'mode' ? 'Mode' : 'Model'
@@ -102,6 +124,24 @@ export function toConfigOptions(
   if (modes?.availableModes?.length && lacks('mode'))
     extra.push(toExtraOption(MODE_OPTION_ID, 'mode', modes.currentModeId, modes.availableModes))
   return [...list, ...extra]
+}
+
+/** Adds the prices of models for which the agent tells none. */
+export function withPrices(option: AgentConfigOption, find: FindPrice): AgentConfigOption {
+  const { category, selectOptions } = option
+  if (category !== 'model' || !selectOptions) return option
+  const price = (choice: AgentSelectOption): AgentSelectOption => {
+    const listed = choice.modelInfo?.inputPrice === undefined && find(choice.value)
+    return listed ? { ...choice, modelInfo: { ...choice.modelInfo, ...listed } } : choice
+  }
+  const priced: AgentSelectOptions =
+    selectOptions.type === 'ungrouped'
+      ? { ...selectOptions, options: selectOptions.options.map(price) }
+      : {
+          ...selectOptions,
+          groups: selectOptions.groups.map(group => ({ ...group, options: group.options.map(price) })),
+        }
+  return { ...option, selectOptions: priced }
 }
 
 export interface AgentSettings {

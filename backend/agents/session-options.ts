@@ -4,6 +4,7 @@ import type {
   SetSessionConfigOptionResponse,
 } from '@agentclientprotocol/sdk'
 import type { AgentConfigOption } from '@shared/ai/agent-options.ts'
+import { type FindPrice, loadPrices } from '../ai-usage/prices.ts'
 import { AgentRefusal, type AgentWire } from './agent-connection.ts'
 import {
   type AgentSettings,
@@ -14,6 +15,7 @@ import {
   MODEL_OPTION_ID,
   type SessionModels,
   toConfigOptions,
+  withPrices,
 } from './config-options.ts'
 
 export type SessionStart = NewSessionResponse & { models?: SessionModels | null }
@@ -23,16 +25,22 @@ export class SessionOptions {
   mode: AgentSettings['mode'] | undefined
   level: string | null = null
   private sessionId = ''
+  private findPrice: FindPrice = () => null
   /** Options that Orvo has changed, each with its value before and after. */
   private readonly ours = new Map<string, { before: string | boolean; value: string | boolean }>()
   /** The mode in which the agent was before it began to plan. */
   private beforePlan: string | null = null
 
   constructor(
+    private readonly agentId: string,
     private readonly connection: AgentWire,
     private readonly tell: (options: AgentConfigOption[]) => void,
   ) {}
 
+  /** Loads the prices of models. Called before a session begins, so that its first list of options has them. */
+  async loadPrices(): Promise<void> {
+    this.findPrice = await loadPrices(this.agentId)
+  }
   /**
    * Takes over the options of a session. If the session is continued, Orvo's changes are still in force. `known` tells them apart
    * from the agent's own choices.
@@ -62,7 +70,8 @@ export class SessionOptions {
     this.take(this.list.map(option => (option.id === id ? { ...option, currentValue } : option)))
   }
   private take(options: AgentConfigOption[]): void {
-    this.list = options.map(({ defaultValue: _, ...option }) => {
+    this.list = options.map(({ defaultValue: _, ...plain }) => {
+      const option = withPrices(plain, this.findPrice)
       const own = this.ours.get(option.id)
       if (own?.value === option.currentValue) return { ...option, defaultValue: own.before }
       // The agent has changed the option itself, so it counts as the agent's own choice from now on.

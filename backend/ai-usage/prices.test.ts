@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { readUsage } from '../agents/turn-usage.ts'
-import { estimateCost } from './prices.ts'
+import { estimateCost, loadPrices } from './prices.ts'
 
 const usage = { inputTokens: 1_000_000, totalTokens: 1_000_000 }
 test.each([
@@ -14,6 +14,15 @@ test.each([
   ['codex-acp', 'gpt-99-next[max]', null, 10],
 ])('%s with %s costs what its maker asks, or is unknown', async (agent, model, costUsd, budgetUsd) => {
   expect(await estimateCost(agent, model, readUsage({ usage })!)).toEqual({ costUsd, budgetUsd })
+})
+
+test.each([
+  ['codex-acp', 'gpt-5-codex[high]', { inputPrice: 1.25, outputPrice: 10 }],
+  ['opencode', 'openai/gpt-5-codex', { inputPrice: 1.25, outputPrice: 10 }],
+  // Nobody knows whose model this is, or what the agent asks for it.
+  ['other', 'gpt-5-codex', null],
+])('a million tokens of %s with %s have a listed price, or none', async (agent, model, price) => {
+  expect((await loadPrices(agent))(model)).toEqual(price)
 })
 
 test.each([

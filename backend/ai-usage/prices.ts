@@ -1,4 +1,5 @@
 import { baseAgentId } from '@shared/agent-ids.ts'
+import type { AgentModelInfo } from '@shared/ai/agent-options.ts'
 import type { TokenCounts, TurnUsage } from '../agents/turn-usage.ts'
 
 interface Maker {
@@ -15,12 +16,32 @@ const MAKERS: Readonly<Record<string, Maker>> = {
   'gemini-cli': GOOGLE,
 }
 /** Removes the effort from a model's name. "gpt-5.2-codex[high]" and "gpt-5.2-codex/high" have the same price as without it. */
-const cleanModel = (model: string) =>
+export const cleanModel = (model: string) =>
   model.replace(/[[/](?:none|minimal|low|medium|high|xhigh|max|ultra)\]?$/, '')
 const familyOf = (model: string) => /^[a-z]+-/.exec(model)?.[0]
 
 /** Tells if the cost of a model can be estimated even if it isn't in the list of prices. */
 export const hasKnownMaker = (agentId: string): boolean => baseAgentId(agentId) in MAKERS
+
+export type FindPrice = (model: string) => Pick<AgentModelInfo, 'inputPrice' | 'outputPrice'> | null
+/** Loads the list of prices, to look up those of an agent's models: in US dollars for a million tokens. */
+export async function loadPrices(agentId: string): Promise<FindPrice> {
+  const { calcPrice } = await import('@pydantic/genai-prices')
+  const maker = MAKERS[baseAgentId(agentId)]
+  // Computed for few tokens, because some models cost more in long conversations.
+  const usage = { input_tokens: 1000, output_tokens: 1000 }
+  const known = new Map<string, ReturnType<FindPrice>>()
+  return model => {
+    const name = cleanModel(model)
+    if (known.has(name)) return known.get(name)!
+    // Agents for models of several makers name the maker first.
+    const [, providerId = maker?.providerId, id = name] = (!maker && /^([^/]+)\/(.+)$/.exec(name)) || []
+    const found = providerId ? calcPrice(usage, id, { providerId }) : null
+    const price = found && { inputPrice: found.input_price * 1000, outputPrice: found.output_price * 1000 }
+    known.set(name, price)
+    return price
+  }
+}
 
 export interface EstimatedCost {
   /** Cost in US dollars, by the maker's list of prices. Null if the model isn't in it. */

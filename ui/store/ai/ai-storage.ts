@@ -101,6 +101,15 @@ export function preferredAgent({
     ? { provider: last.provider }
     : { provider: defaultAiProvider, followsDefaultProvider: true }
 }
+/** Returns the model with which an agent was used last, or else the default one. */
+export function usualModel(
+  { defaultAiModel, defaultAiProvider }: AppState['settings'],
+  provider: string,
+): string | null {
+  const last = loadAiPaneLastSettings()
+  if (last?.provider === provider) return last.model ?? null
+  return provider === defaultAiProvider ? normalizeModelId(defaultAiModel) : null
+}
 export function usualPermissionMode(
   { agentConfigOptions, settings }: Pick<AppState, 'agentConfigOptions' | 'settings'>,
   provider: string,

@@ -2,11 +2,11 @@ import { createAiSession } from '@shared/ai/create-session.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { createThreadId } from '@shared/ids.ts'
 import { readonly, ref, type Ref, watch } from 'vue'
-import { normalizeModelId } from '@/model/ai/models/models.ts'
 import { buildAiSessionSpec } from '@/model/ai/models/session-spec.ts'
 import { isAiSessionView } from '@/model/ai/page-session.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { usualModel } from '@/store/ai/ai-storage.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useShownThread } from './useShownThread.ts'
 
@@ -54,14 +54,15 @@ export function useAiSideChat(source: { subject: () => SideChatSubject | null; o
 
   /** Creates the thread. The agent itself is only started by the first prompt. */
   async function create({ cwd, label, link, projectRootPath, threadPrefix = '' }: SideChatSubject) {
-    const { defaultAiModel, defaultAiProvider } = store.state.settings
+    const { settings } = store.state
+    const { provider } = store.getPreferredAiPaneAgent()
     const created = threadPrefix + createThreadId()
-    const session = createAiSession(defaultAiProvider, cwd, label, created, {
-      model: normalizeModelId(defaultAiModel),
+    const session = createAiSession(provider, cwd, label, created, {
+      model: usualModel(settings, provider),
       projectRootPath,
     })
     const drop = () => store.deleteAiSessionHistoryEntry(created)
-    const spec = buildAiSessionSpec(session, store.state.settings)
+    const spec = buildAiSessionSpec(session, settings)
     await inTime(invokeBackend('ensure_ai_session_view', { spec }), drop)
     try {
       const linked = await link(created)

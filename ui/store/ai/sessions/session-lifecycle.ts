@@ -15,7 +15,7 @@ import { until } from '@vueuse/core'
 import { recordError } from '../../app/app-log.ts'
 import { createStaleResultGuard } from '../../app/stale-results.ts'
 import type { AiContext } from '../ai-context.ts'
-import { loadAiPaneLastSettings, loadPromptHistory, usualPermissionMode } from '../ai-storage.ts'
+import { loadAiPaneLastSettings, loadPromptHistory, usualModel, usualPermissionMode } from '../ai-storage.ts'
 import { holdSession } from './held-sessions.ts'
 import { createSessionSnapshotter } from './session-snapshots.ts'
 import { discardTurnTiming } from '../turn-timings.ts'
@@ -81,8 +81,7 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
     const { settings } = state
     const last = loadAiPaneLastSettings()
     const isOmp = isOmpAgentId(provider)
-    const usualModel = settings.defaultAiProvider === provider ? settings.defaultAiModel : null
-    const model = 'model' in options ? options.model : last?.provider === provider ? last.model : usualModel
+    const model = 'model' in options ? options.model : usualModel(settings, provider)
     const usualSpeed = last && 'speed' in last ? last.speed : settings.defaultAiSpeed
     const permissionMode =
       'permissionMode' in options ? options.permissionMode : usualPermissionMode(state, provider)
