@@ -40,14 +40,13 @@ function modelInfoOf({ _meta, description, value }: SessionConfigSelectOption): 
   const [, inputPrice, outputPrice] = /\$(\d[\d.]*)\/\$(\d[\d.]*) per M/.exec(description ?? '') ?? []
   return {
     ...(typeof provider === 'string' && { provider }),
-    ...((reasoning === true || (cleanModel(value) !== value && !/none\]?$/.test(value))) && { reasoning: true }),
+    ...((reasoning === true || (cleanModel(value) !== value && !/none\]?$/.test(value))) && {
+      reasoning: true,
+    }),
     ...(inputPrice && { inputPrice: Number(inputPrice), outputPrice: Number(outputPrice) }),
   }
 }
-function toOption(
-  option: SessionConfigSelectOption,
-  category: string | null | undefined,
-): AgentSelectOption {
+function toOption(option: SessionConfigSelectOption, category: string | null | undefined): AgentSelectOption {
   const { _meta, description, name, value } = option
   const words = `${value} ${name} ${description ?? ''}`
   const isModel = category === 'model'

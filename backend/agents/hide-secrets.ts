@@ -71,6 +71,7 @@ const TALK = new Set([
   'displayInput',
   'output',
   'toolTitle',
+  'toolDisplayTitle',
   'toolContent',
   'rawInput',
   'planText',

@@ -25,6 +25,19 @@ test.each<[string, Partial<PendingAnswer>, object]>([
   expect(await requests.askPermission(asked)).toEqual({ outcome })
 })
 
+test.each([
+  ['mcp__shelf-6a__find_book', 'Find book'],
+  ['npm test', undefined],
+  ['Edit', undefined],
+])('the request "%s" is shown as %s', (title, toolDisplayTitle) => {
+  const told: AiSessionEvent[] = []
+  const requests = new PendingRequests(event => told.push(event))
+  void requests.askPermission({ sessionId: 's', toolCall: { toolCallId: 'call', title }, options: [] })
+  expect([{ toolDisplayTitle: undefined, ...told[0] }]).toMatchObject([
+    { toolTitle: title, toolDisplayTitle },
+  ])
+})
+
 test('questions in a request for permission are asked as such, and answered along with it', async () => {
   const told: AiSessionEvent[] = []
   const requests = new PendingRequests(event => told.push(event))

@@ -19,6 +19,7 @@ import {
   shownDiffs,
   toJsonText,
   toLocations,
+  toolInWords,
   toolText,
 } from './tool-texts.ts'
 
@@ -126,6 +127,7 @@ export class PendingRequests {
       return { ...outcomeOf(options, given), answers: toPermissionAnswers(given.answers) }
     }
     const subagent = parentCallOf(toolCall)
+    const toolDisplayTitle = toolInWords(toolCall.title ?? '')
     const answer = await this.wait(
       {
         kind: 'permission-request',
@@ -133,6 +135,7 @@ export class PendingRequests {
         toolCallId: toolCall.toolCallId,
         ...(subagent && { subagentSessionId: subagent }),
         toolTitle: shortenTitle(toolCall.title || 'Use a tool'),
+        ...(toolDisplayTitle && { toolDisplayTitle }),
         toolKind: toolCall.kind ?? 'other',
         toolContent: shortenOutput(toolText(toolCall.content) || planIn(toolCall)) || null,
         ...(asksAboutPlan(toolCall) && { planApproval: true }),

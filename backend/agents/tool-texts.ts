@@ -28,6 +28,12 @@ export function shortenOutput(text: string): string {
 }
 export const shortenTitle = (text: string | null | undefined): string =>
   text && text.length > MAX_TITLE ? `${text.slice(0, MAX_TITLE)}…` : (text ?? '')
+/** Returns a tool's technical name, such as "mcp__shelf__find_book", in words. Null for a title that is made for people. */
+export function toolInWords(title: string): string | null {
+  if (!/^[\w-]+$/.test(title) || !title.includes('_')) return null
+  const words = title.split('__').at(-1)!.replaceAll('_', ' ').trim()
+  return words && words[0]!.toUpperCase() + words.slice(1)
+}
 
 export function contentText(content: ContentBlock | null | undefined): string {
   if (content?.type === 'text') return String(content.text ?? '')

@@ -30,10 +30,7 @@ const isSteer = ({ kind }: QueuedPrompt): boolean => kind === 'steer'
  * edited.
  */
 const isReadySteer = (prompt: QueuedPrompt): boolean =>
-  isSteer(prompt) &&
-  !prompt.dispatchError &&
-  isByPerson(prompt) &&
-  prompt.correction === undefined
+  isSteer(prompt) && !prompt.dispatchError && isByPerson(prompt) && prompt.correction === undefined
 
 /**
  * Puts a prompt first in the queue. The other steering prompts (meant for the running turn) move with it and keep their order:

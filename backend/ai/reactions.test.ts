@@ -8,7 +8,11 @@ test("an agent hears of the person's reactions to its last answer, not of its ow
   const turn = { role: 'assistant', items: [] } as const
   view.turns = ['old', 'last', 'new'].map(id => ({ ...turn, id, items: [], streaming: id === 'new' }))
   expect(noteReactions(view)).toBeNull()
-  for (const [id, emoji] of [['old', '👎'], ['last', '👍'], ['last', '🎉']] as const)
+  for (const [id, emoji] of [
+    ['old', '👎'],
+    ['last', '👍'],
+    ['last', '🎉'],
+  ] as const)
     view.messageReactions = react(view.messageReactions, id, emoji, true)
   view.messageReactions = react(view.messageReactions, 'last', '👀', true, { kind: 'agent', name: 'Helper' })
   expect(noteReactions(view)).toBe('The person reacted to your last answer: 👍 🎉')

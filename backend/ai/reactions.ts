@@ -27,5 +27,7 @@ export function noteReactions({ messageReactions, turns }: AiSessionView): strin
   const given = messageReactions.filter(
     ({ actors, turnId }) => turnId === answer?.id && actors.some(({ kind }) => kind === 'user'),
   )
-  return given.length ? `The person reacted to your last answer: ${given.map(({ emoji }) => emoji).join(' ')}` : null
+  return given.length
+    ? `The person reacted to your last answer: ${given.map(({ emoji }) => emoji).join(' ')}`
+    : null
 }

@@ -105,15 +105,22 @@ function isWholeIn(line: string, { detail }: PendingPermission): boolean {
   return isOneLine && diffs.every(diff => diff.newText !== '' && holds(diff))
 }
 function summarizePermission(permission: PendingPermission): PendingSummary {
-  const { requestId, toolTitle, toolKind, planApproval, options } = permission
+  const {
+    requestId,
+    toolTitle,
+    toolDisplayTitle: title = toolTitle,
+    toolKind,
+    planApproval,
+    options,
+  } = permission
   const allow = options.find(({ kind }) => kind === 'allow_once')?.id
   const detail = detailOf(permission)
   return {
     kind: 'permission',
     key: JSON.stringify(['permission', requestId]),
     requestId,
-    title: toolTitle,
-    preview: toolTitle,
+    title,
+    preview: title,
     createdAtMs: permission.createdAtMs ?? 0,
     toolKind,
     planApproval,

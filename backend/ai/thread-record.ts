@@ -256,6 +256,7 @@ export function settleInterrupted(view: AiSessionView): void {
     view.status = 'ready'
     noteUnread(view)
     const asked = view.turns.findLast(({ role }) => role === 'user')
-    if (asked && isByPerson(asked) && !wasStopped) view.nextStep = askToContinue(view.queuedPrompts.length > 0)
+    if (asked && isByPerson(asked) && !wasStopped)
+      view.nextStep = askToContinue(view.queuedPrompts.length > 0)
   }
 }

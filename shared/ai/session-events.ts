@@ -85,7 +85,7 @@ export type AiSessionEvent =
       PendingPermission,
       'requestId' | 'toolTitle' | 'toolKind' | 'options' | 'toolCallId' | 'subagentSessionId' | 'createdAtMs'
     > &
-      Partial<Pick<PendingPermission, 'toolContent' | 'detail' | 'planApproval'>>)
+      Partial<Pick<PendingPermission, 'toolDisplayTitle' | 'toolContent' | 'detail' | 'planApproval'>>)
   | {
       kind: 'pending-input-resolved'
       inputKind: PendingInputKind

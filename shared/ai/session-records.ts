@@ -163,6 +163,7 @@ export interface PermissionOption {
 export interface PendingPermission {
   requestId: string
   toolTitle: string
+  /** The tool's name in words, if the agent gives only a technical one as the title. */
   toolDisplayTitle?: string
   toolKind: string
   toolContent: string | null

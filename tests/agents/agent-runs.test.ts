@@ -564,7 +564,10 @@ test.runIf(process.platform === 'linux')(
       )
       return backgroundTasks.at(-1)
     }
-    expect(await endOf('serve sleep 1; exit 3')).toMatchObject({ state: 'unknown', endedAtMs: expect.any(Number) })
+    expect(await endOf('serve sleep 1; exit 3')).toMatchObject({
+      state: 'unknown',
+      endedAtMs: expect.any(Number),
+    })
     expect(await endOf('serve sleep 1; echo "Process exited with code 3"')).toMatchObject({
       state: 'failed',
       exitCode: 3,

@@ -28,13 +28,14 @@ function remember(id, session) {
 const sessions = new Map()
 
 const NAMES = { ask: 'Ask', fullAccess: 'Full access', plan: 'Plan', small: 'Small', large: 'Large' }
+const DESCRIPTIONS = { large: 'For hard work · $5/$25 per Mtok' }
 const choice = (id, category, name, currentValue, values) => ({
   type: 'select',
   id,
   category,
   name,
   currentValue,
-  options: values.map(value => ({ value, name: NAMES[value] })),
+  options: values.map(value => ({ value, name: NAMES[value], description: DESCRIPTIONS[value] })),
 })
 const options = session => [
   choice('model', 'model', 'Model', session.model, ['small', 'large']),

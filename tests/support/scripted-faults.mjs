@@ -50,7 +50,12 @@ export const faults = {
     const call = { toolCallId: command, title: command, kind: 'execute', status: 'in_progress' }
     spawn('sh', ['-c', command], { stdio: 'ignore', detached: true }).on('exit', exitCode => {
       const { toolCallId } = call
-      void update({ sessionUpdate: 'tool_call_update', toolCallId, status: 'completed', rawOutput: { exitCode } })
+      void update({
+        sessionUpdate: 'tool_call_update',
+        toolCallId,
+        status: 'completed',
+        rawOutput: { exitCode },
+      })
     })
     await update({ sessionUpdate: 'tool_call', ...call, rawInput: { command } })
     while (until === 'stopped') {

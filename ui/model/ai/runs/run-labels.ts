@@ -43,8 +43,7 @@ export function subagentStateStatus(
   state: AiSubagent['state'],
   needsYou: boolean,
 ): WorkFace & { label: string } {
-  if (needsYou || state?.kind === 'requiresAction')
-    return { ...WAITING, label: 'needs you' }
+  if (needsYou || state?.kind === 'requiresAction') return { ...WAITING, label: 'needs you' }
   if (state?.kind === 'running') return { ...RUNNING, label: 'running' }
   if (state?.kind !== 'idle') return { ...STOPPED, label: 'unknown' }
   if (state.failed) return { ...FAILED, label: 'failed' }
