@@ -54,7 +54,7 @@ async function findOutput(pid: number): Promise<string | null> {
  */
 export function endIn(output: string): CommandEnd {
   const end = output.trimEnd().split('\n').slice(-LAST_LINES).join('\n')
-  const [, code] = [...end.matchAll(/\bexit(?:ed)?(?: with)?(?: code| status)?:? (\d{1,3})\b/gi)].at(-1) ?? []
+  const [, code] = [...end.matchAll(/\bexit(?:ed)?(?: with)? (?:code|status):? (\d+)/gi)].at(-1) ?? []
   if (code) return { state: Number(code) ? 'failed' : 'completed', exitCode: Number(code) }
   const hasFailed =
     /^(?:npm (?:ERR!|error) |g?make(?:\[\d+\])?: \*\*\* |Traceback \(most recent call last\))/m.test(end)

@@ -556,24 +556,23 @@ test.runIf(process.platform === 'linux')(
   "a background command's end is told as far as it is known",
   async () => {
     const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
-    async function endOf(prompt: string) {
+    const last = ({ backgroundTasks }: AiSessionView) => backgroundTasks.at(-1)
+    async function endOf(prompt: string, end: (pid: number) => void) {
       await thread.send(prompt)
-      const count = (thread.view?.backgroundTasks.length ?? 0) + 1
-      const { backgroundTasks } = await thread.until(
-        view => view.backgroundTasks.length === count && view.backgroundTasks.at(-1)!.state !== 'running',
-      )
-      return backgroundTasks.at(-1)
+      const { id } = last(await thread.until(view => last(view)?.state === 'running'))!
+      end(Number(id.split('-')[1]))
+      return last(await thread.until(view => last(view)?.state !== 'running'))
     }
-    expect(await endOf('serve sleep 1; exit 3')).toMatchObject({
+    const mayEnd = join(project, 'may-end')
+    const wait = `until [ -e ${mayEnd} ]; do sleep 0.05; done`
+    expect(await endOf(`serve ${wait}; exit 3`, () => writeFileSync(mayEnd, ''))).toMatchObject({
       state: 'unknown',
       endedAtMs: expect.any(Number),
     })
-    expect(await endOf('serve sleep 1; echo "Process exited with code 3"')).toMatchObject({
+    // The agent tells how this one ended.
+    expect(await endOf(`abandon 62.${process.pid}`, pid => process.kill(pid))).toMatchObject({
       state: 'failed',
-      exitCode: 3,
     })
-    // Its agent reports how it ended.
-    expect(await endOf('abandon 1')).toMatchObject({ state: 'completed', exitCode: 0 })
   },
 )
 

@@ -48,14 +48,10 @@ export const faults = {
   async abandon({ pause, update }, seconds, until) {
     const command = `sleep ${seconds}`
     const call = { toolCallId: command, title: command, kind: 'execute', status: 'in_progress' }
-    spawn('sh', ['-c', command], { stdio: 'ignore', detached: true }).on('exit', exitCode => {
+    spawn('sh', ['-c', command], { stdio: 'ignore', detached: true }).on('exit', code => {
       const { toolCallId } = call
-      void update({
-        sessionUpdate: 'tool_call_update',
-        toolCallId,
-        status: 'completed',
-        rawOutput: { exitCode },
-      })
+      const status = code === 0 ? 'completed' : 'failed'
+      void update({ sessionUpdate: 'tool_call_update', toolCallId, status })
     })
     await update({ sessionUpdate: 'tool_call', ...call, rawInput: { command } })
     while (until === 'stopped') {
