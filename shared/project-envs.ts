@@ -4,8 +4,8 @@ import { mapRecord } from './value-coercers.ts'
 /** Id of the project's own checkout. All other environments are worktrees. */
 export const LOCAL_ENV_ID = 'local'
 const WORKTREE_PREFIX = 'wt:'
-/** Prefix of branches that the application creates. */
-const OWN_BRANCHES = 'velmora/'
+/** Prefix of the branches that the application creates for worktrees. They are deleted with their worktree. */
+export const OWN_BRANCHES = 'velmora/'
 export const NO_NAME_YET_LABEL = 'No name yet'
 
 /** The fields of a worktree that environments use. */

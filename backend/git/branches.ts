@@ -1,11 +1,11 @@
 import type { GitRepoSnapshot } from '@shared/contract/git.ts'
 import { runAlone } from './alone.ts'
 import { switchTo } from './check-out.ts'
+import { currentBranch } from './current-branch.ts'
 import { findFollower, NETWORK, publish, requireRemote } from './remotes.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
-import { currentBranch } from './worktrees/worktrees.ts'
 
 /** How many commits a snapshot of the repository lists when the request names no limit. */
 const USUAL_LIMIT = 10

@@ -2,11 +2,11 @@ import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { GitWorktreeSnapshot } from '@shared/contract/git.ts'
 import type { FailureReason } from '@shared/errors.ts'
+import { requireStill } from './current-branch.ts'
 import { exactPath, findCommit, type Repository, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
 import { readGitStatus, readWorktree } from './worktrees/worktree-changes.ts'
-import { requireStill } from './worktrees/worktrees.ts'
 
 interface InFolder {
   cwd: string

@@ -1,5 +1,6 @@
 import type { Foreseen, ForeseenChange } from '@shared/contract/git.ts'
 import { findSwitch } from './branches.ts'
+import { currentBranch } from './current-branch.ts'
 import { isFastForward, type MergedTree, tryChange, tryMerge } from './merge-room.ts'
 import { isHeldByOperation } from './operation.ts'
 import { requireNothingOverwritten } from './overwrites.ts'
@@ -8,7 +9,7 @@ import { findCommit, type Repository, requireCommit, requireRepository } from '.
 import { resolveBranch } from './run-operation.ts'
 import { runGit } from './run-git.ts'
 import { requireRoom } from './worktrees/worktree-merge.ts'
-import { currentBranch, readWorktrees } from './worktrees/worktrees.ts'
+import { readWorktrees } from './worktrees/worktrees.ts'
 
 const isPossible = (trial: Promise<unknown>): Promise<boolean> =>
   trial.then(

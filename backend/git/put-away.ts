@@ -2,10 +2,10 @@ import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { pluralizeCount } from '@shared/count-text.ts'
+import { currentBranch } from './current-branch.ts'
 import { onceUnlocked, withOwnIndex } from './own-index.ts'
 import { exactPath, findCommit, type Repository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
-import { currentBranch } from './worktrees/worktrees.ts'
 
 /** The identity that git itself uses for stashes when the person has none configured. */
 export const NOBODY = Object.fromEntries(

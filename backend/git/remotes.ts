@@ -1,5 +1,6 @@
 import type { GitExchange, GitRepoSnapshot } from '@shared/contract/git.ts'
 import { quoteShellWord } from '@shared/terminals/blocks/prompt-submission.ts'
+import { currentBranch, requireStill } from './current-branch.ts'
 import { requireMergeRoom, tryMerge } from './merge-room.ts'
 import { runAlone } from './alone.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
@@ -10,7 +11,6 @@ import { readGitStatus } from './worktrees/worktree-changes.ts'
 import { requireNoSettledMerge } from './settled-merges.ts'
 import { droppedError, findDropped, findTakenBack, rebaseWithout, takenBackError } from './taken-back.ts'
 import { beginOperation } from './undo-operation.ts'
-import { currentBranch, requireStill } from './worktrees/worktrees.ts'
 
 export interface WithSnapshot {
   cwd: string

@@ -1,5 +1,6 @@
 import type { GitOperation, GitOperationResult } from '@shared/contract/git.ts'
 import { branchLabel, isOwnBranch } from '@shared/project-envs.ts'
+import { currentBranch, requireStill } from './current-branch.ts'
 import { giveBack } from './give-back.ts'
 import { requireMergeRoom, tryChange } from './merge-room.ts'
 import { readBisectStart, readCommitsToDo } from './operation.ts'
@@ -21,7 +22,6 @@ import {
   undoOperation,
 } from './undo-operation.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
-import { currentBranch, requireStill } from './worktrees/worktrees.ts'
 
 interface InFolder {
   cwd: string

@@ -3,10 +3,12 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { randomUUID } from 'node:crypto'
 import { type Failure, toFailure } from '@shared/errors.ts'
+import { isOwnBranch } from '@shared/project-envs.ts'
 import { branchPlace } from '@shared/remote-places.ts'
 import { runAlone } from './alone.ts'
 import { commitChanges } from './changes.ts'
 import { switchTo } from './check-out.ts'
+import { currentBranch } from './current-branch.ts'
 import { giveBack } from './give-back.ts'
 import { withOwnIndex } from './own-index.ts'
 import { whileStoppable } from './remote-stops.ts'
@@ -15,7 +17,6 @@ import { exactPath, findCommit, requireCommit, requireRepository } from './repos
 import { GitError, runGit, runGitBytes } from './run-git.ts'
 import { noteOwnBranch } from './worktrees/own-branch.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
-import { currentBranch, OWN_BRANCHES } from './worktrees/worktrees.ts'
 import { captureState, findMissingWork, mergeTrees, mergeWorktree } from './worktrees/worktree-merge.ts'
 
 const MAX_PATHS = 100
@@ -151,7 +152,7 @@ async function moveOntoBranch({ worktreePath, message, branch: wanted }: Worktre
   const before = await currentBranch(worktreePath)
   // The branch isn't one that Orvo creates for worktrees. It comes from an earlier completion, or the person chose it, so it is
   // kept.
-  if (before && !before.startsWith(OWN_BRANCHES)) return before
+  if (before && !isOwnBranch(before)) return before
   const branch = await findFreeBranch(worktreePath, wanted)
   await switchTo(worktreePath, '--create', branch)
   await noteOwnBranch(worktreePath)

@@ -3,11 +3,11 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { GitCommitSplitChunk } from '@shared/contract/commit-split.ts'
 import { runCommit, skipHooks } from '../changes.ts'
+import { currentBranch } from '../current-branch.ts'
 import { splitWhole } from '../hunks.ts'
 import { withOwnIndex } from '../own-index.ts'
 import { requireCommit, requireRepository } from '../repository.ts'
 import { GitError, runGit, runGitBytes } from '../run-git.ts'
-import { currentBranch } from '../worktrees/worktrees.ts'
 import {
   BYTES,
   readEntries,

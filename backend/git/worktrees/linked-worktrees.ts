@@ -5,7 +5,7 @@ import type { GitLinkedWorktree, WorktreeDeleteConfirmation } from '@shared/cont
 import { pluralizeCount } from '@shared/count-text.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { getRelativePath, isPathInside } from '@shared/paths.ts'
-import { worktreeTitle } from '@shared/project-envs.ts'
+import { isOwnBranch, worktreeTitle } from '@shared/project-envs.ts'
 import type { Backend } from '../../service.ts'
 import { diskClient } from '../../disk-space/disk-client.ts'
 import { RemovalNotes } from '../../disk-space/removal-notes.ts'
@@ -16,7 +16,7 @@ import type { Documents } from '../../storage/documents.ts'
 import { effectiveCopyPatterns } from './copy-patterns.ts'
 import { gitClient } from '../git-client.ts'
 import { describeUnsavedWork } from './unsaved-work.ts'
-import { OWN_BRANCHES, type Worktree } from './worktrees.ts'
+import type { Worktree } from './worktrees.ts'
 
 const KIND = 'worktree'
 const MAX_NAME = 40
@@ -97,7 +97,7 @@ export class LinkedWorktrees {
       branch,
       headSha: head,
       dirty,
-      appManaged: branch?.startsWith(OWN_BRANCHES) ?? false,
+      appManaged: branch !== null && isOwnBranch(branch),
       prunable,
       pullRequestBehind: false,
     }

@@ -1,8 +1,8 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
+import { OWN_BRANCHES } from '@shared/project-envs.ts'
 import { findCommit, type Repository, requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
-import { OWN_BRANCHES } from './worktrees.ts'
 
 const FILE = 'orvo-branch'
 

@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync, rmdirSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
+import { isOwnBranch } from '@shared/project-envs.ts'
 import { findObstacle, takeAway } from '../../disk-space/take-away.ts'
 import { requireRepository } from '../repository.ts'
 import { GitError, runGit } from '../run-git.ts'
@@ -13,7 +14,7 @@ import {
   type UnsavedWork,
   type WorktreePlace,
 } from './unsaved-work.ts'
-import { findWorktree, OWN_BRANCHES } from './worktrees.ts'
+import { findWorktree } from './worktrees.ts'
 
 /** Returns the folder in `.git/worktrees` that git keeps for a worktree. Null when git has forgotten the worktree. */
 export function findEntry(commonDir: string, path: string): string | null {
@@ -93,7 +94,7 @@ export async function removeWorktree(request: RemoveWorktree): Promise<RemovedWo
   }
   if (entry) await forgetEntry(entry)
   // The worktree's folder is gone already, so a failure to delete the branch is only logged.
-  if (!branch?.startsWith(OWN_BRANCHES)) return { kept: null, rest, branch }
+  if (!branch || !isOwnBranch(branch)) return { kept: null, rest, branch }
   await runGit(cwd, ['branch', '-D', '--', branch]).catch(error =>
     console.error('[git] the branch of a removed worktree stays:', error),
   )

@@ -1,12 +1,14 @@
 import { existsSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
+import { OWN_BRANCHES } from '@shared/project-envs.ts'
 import { addWorktreeFolder } from '../check-out.ts'
+import { currentBranch } from '../current-branch.ts'
 import { findCommit, requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 import { findEntry, forgetEntry } from './remove-worktree.ts'
 import { hasArrived } from './unsaved-work.ts'
-import { currentBranch, isFree, OWN_BRANCHES, readPrefix, readWorktrees } from './worktrees.ts'
+import { isFree, readPrefix, readWorktrees } from './worktrees.ts'
 
 interface LostFolder {
   cwd: string

@@ -1,4 +1,5 @@
 import { pluralizeCount } from '@shared/count-text.ts'
+import { isOwnBranch } from '@shared/project-envs.ts'
 import { lstatSync, readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
@@ -8,7 +9,7 @@ import { surveyFolder } from '../../disk-space/survey-folder.ts'
 import { hasAutostash } from '../operation.ts'
 import { requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
-import { findWorktree, OWN_BRANCHES, type Worktree } from './worktrees.ts'
+import { findWorktree, type Worktree } from './worktrees.ts'
 
 export interface UnsavedWork {
   uncommitted: boolean
@@ -113,7 +114,7 @@ async function countLostCommits(
   targetBranch: string | null = null,
 ): Promise<number> {
   // The branch remains when the worktree is removed, because Orvo didn't create it. So its commits aren't lost.
-  const staysReachable = branch !== null && !branch.startsWith(OWN_BRANCHES)
+  const staysReachable = branch !== null && !isOwnBranch(branch)
   if (staysReachable || /^0*$/.test(head)) return 0
   const others = [...(branch ? [`--exclude=${branch}`] : []), '--branches', '--remotes', '--tags']
   const count = Number(await run(['rev-list', '--count', head, '--not', ...others]))

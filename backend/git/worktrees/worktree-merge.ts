@@ -5,6 +5,7 @@ import { workTitle } from '@shared/work-title.ts'
 import { commitChanges } from '../changes.ts'
 import { readLog } from '../commits.ts'
 import { readRefDiff } from '../reads/diffs.ts'
+import { currentBranch, requireStill } from '../current-branch.ts'
 import { findInTheWay, isFastForward, type MergedTree, requireMergeRoom, tryMerge } from '../merge-room.ts'
 import { hasAutostash, isHeldByOperation, readOperation, whileEndingBySelf } from '../operation.ts'
 import { requireNothingOverwritten } from '../overwrites.ts'
@@ -14,7 +15,7 @@ import { beginOperation, takeBackBegun } from '../undo-operation.ts'
 import { GitError, runGit } from '../run-git.ts'
 import { findOwnBranch } from './own-branch.ts'
 import { readGitStatus } from './worktree-changes.ts'
-import { currentBranch, findWorktree, readWorktrees, requireStill, type Worktree } from './worktrees.ts'
+import { findWorktree, readWorktrees, type Worktree } from './worktrees.ts'
 
 const MAX_COMMITS = 100
 

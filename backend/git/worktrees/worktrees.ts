@@ -2,8 +2,10 @@ import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
+import { OWN_BRANCHES } from '@shared/project-envs.ts'
 import { whenAnswering } from '../../answering-folders.ts'
 import { addWorktreeFolder } from '../check-out.ts'
+import { currentBranch } from '../current-branch.ts'
 import { findFollower } from '../remotes.ts'
 import { findCommit, requireRepository } from '../repository.ts'
 import { GitError, runGit } from '../run-git.ts'
@@ -22,9 +24,6 @@ export interface Worktree {
    */
   folder: string
 }
-
-/** Prefix of the branches that Orvo creates for worktrees. They are deleted with their worktree. */
-export const OWN_BRANCHES = 'velmora/'
 
 /** Parses the output of `git worktree list --porcelain -z`. */
 export function parseWorktrees(output: string): Omit<Worktree, 'dirty' | 'folder'>[] {
@@ -58,24 +57,6 @@ export async function readWorktrees(cwd: string): Promise<ReturnType<typeof pars
   return worktrees.filter(
     ({ path }) => !existsSync(join(path, '.git')) || isPathInside(findCheckout(path)!.gitDir, commonDir),
   )
-}
-
-/** Returns the name of the checked-out branch. Null when HEAD is detached. */
-export async function currentBranch(cwd: string): Promise<string | null> {
-  // `--short` isn't used, because git adds "heads/" to the name when a tag is called the same.
-  const head = await runGit(cwd, ['symbolic-ref', '--quiet', 'HEAD'], { goodCodes: [1] })
-  return head.trim().replace(/^refs\/heads\//, '') || null
-}
-
-/** Refuses to go on if another branch was checked out since the request began. It may have waited for a remote or a person. */
-export async function requireStill(
-  root: string,
-  /** The branch that has to be checked out. Undefined accepts any. */
-  branch: string | null | undefined,
-  left: string,
-): Promise<void> {
-  if (branch !== undefined && (await currentBranch(root)) !== branch)
-    throw new GitError(`${branch ?? 'This commit'} is not checked out any more, so ${left}.`)
 }
 
 export async function isDirty({ cwd }: { cwd: string }): Promise<boolean> {

@@ -8,12 +8,13 @@ import type {
   PullRequestSyncOutcome,
 } from '@shared/pull-requests/checkouts.ts'
 import { addWorktreeFolder, switchTo } from '../../git/check-out.ts'
+import { currentBranch, requireStill } from '../../git/current-branch.ts'
 import { readOperation } from '../../git/operation.ts'
 import { findCommit, requireCommit, requireRepository } from '../../git/repository.ts'
 import { GitError, runGit } from '../../git/run-git.ts'
 import { requireNoSettledMerge } from '../../git/settled-merges.ts'
 import { beginOperation, takeBackBegun } from '../../git/undo-operation.ts'
-import { currentBranch, readWorktrees, requireStill } from '../../git/worktrees/worktrees.ts'
+import { readWorktrees } from '../../git/worktrees/worktrees.ts'
 import { type GitLogin, runAtForge } from '../../git/remote-logins.ts'
 
 const FILES = { env: { GIT_EDITOR: 'true' }, timeoutMs: 30 * 60_000 }

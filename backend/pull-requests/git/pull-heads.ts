@@ -3,9 +3,10 @@ import type { PullRequestCommit } from '@shared/pull-requests/records.ts'
 import { readLog } from '../../git/commits.ts'
 import { DIFF_OPTIONS, splitHunks, splitPatch } from '../../git/reads/diff-files.ts'
 import { readRefDiff } from '../../git/reads/diffs.ts'
+import { currentBranch } from '../../git/current-branch.ts'
 import { findCommit, findRepository, requireRepository } from '../../git/repository.ts'
 import { type GitError, runGit } from '../../git/run-git.ts'
-import { currentBranch, pullRefHere } from '../../git/worktrees/worktrees.ts'
+import { pullRefHere } from '../../git/worktrees/worktrees.ts'
 import { type GitLogin, runAtForge } from '../../git/remote-logins.ts'
 
 export interface RepositoryRemotes {
