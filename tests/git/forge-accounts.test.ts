@@ -68,3 +68,52 @@ test('a forge is connected while cloning, and its pull requests are updated afte
   await panel.getByRole('button', { name: 'Retry' }).first().click()
   await panel.getByText('Can’t reach GitLab').first().waitFor({ state: 'detached' })
 })
+
+test('after a restart, a pull request is still said to be at GitLab', async () => {
+  const { page } = app
+  const cwd = await sample.clone(forge.base.replace('//', '//x:glpat-bob@'), 'team/shop', 'shop')
+  sample.git('shop', 'remote', 'set-url', 'origin', `${forge.base}/team/shop.git`)
+  // The checkout and the pull request get a commit each, so that one of them has to be overwritten.
+  sample.git('shop', 'switch', '--quiet', 'feature')
+  sample.write('shop', 'mine.txt', 'mine\n')
+  sample.commit('shop', 'Mine')
+  sample.git('work-team-shop', 'switch', '--quiet', 'feature')
+  sample.write('work-team-shop', 'theirs.txt', 'theirs\n')
+  sample.commit('work-team-shop', 'Theirs')
+  sample.git('work-team-shop', 'push', '--quiet', join(sample.root, 'team/shop.git'), 'feature')
+  const invoke = <T>(name: string, payload: unknown) =>
+    page.evaluate(([command, given]) => window.sidecar!.invoke(command, given), [
+      name,
+      payload,
+    ] as const) as Promise<T>
+  const at = { forge: 'gitlab', instance: forge.host }
+  const { checkId } = await invoke<{ checkId: string }>('check_forge_account', {
+    input: { ...at, token: 'glpat-bob' },
+  })
+  await invoke('add_checked_forge_account', { checkId })
+  await invoke('trust_git_repository', { cwd })
+  const { projects } = await invoke<{ projects: { id: string }[] }>('add_project', { path: cwd })
+  const binding = {
+    kind: 'pullRequest',
+    projectId: projects[0]!.id,
+    cwd,
+    ...at,
+    repoFullName: 'team/shop',
+    number: 1,
+    label: '!1',
+  }
+  const root = { kind: 'terminal', id: 'p', binding }
+  await invoke('save_dashboards', { dashboards: [{ id: 'd', name: 'Review', root }] })
+  await page.reload()
+  await page.getByRole('treeitem', { name: 'shop' }).waitFor()
+  await page.keyboard.press('Control+k')
+  await page.getByRole('combobox', { name: 'Search' }).fill('Review')
+  await page.getByRole('option', { name: 'Review' }).first().click()
+  await page.getByRole('heading', { name: 'Say twenty in words' }).waitFor()
+  await page.locator('#pane-p:focus-within').waitFor()
+  await page.keyboard.press('Alt+Shift+R')
+  await page.getByRole('button', { name: 'Resolve' }).click()
+  await page.getByRole('button', { name: 'Force-push' }).click()
+  const question = page.getByRole('dialog', { name: /^Overwrite/ })
+  await expect.poll(() => question.getByRole('heading').textContent()).toBe('Overwrite 1 commit on GitLab?')
+})

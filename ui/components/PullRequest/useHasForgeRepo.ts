@@ -1,13 +1,7 @@
-import { computed, type ComputedRef, watch } from 'vue'
-import { state } from '@/store/app/state.ts'
-import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
+import { computed, type ComputedRef } from 'vue'
+import { useProjectForgeOrigin } from '@/store/forges/forge-repos.ts'
 
 export function useHasForgeRepo(projectId: () => string | null | undefined): ComputedRef<boolean> {
-  const { getForgeRepo, resolveForgeRepo } = usePullRequests()
-  watch(
-    () => [projectId(), state.ready] as const,
-    ([id, isReady]) => isReady && id && getForgeRepo(id) === undefined && void resolveForgeRepo(id),
-    { immediate: true },
-  )
-  return computed(() => !!getForgeRepo(projectId() ?? ''))
+  const origin = useProjectForgeOrigin(projectId)
+  return computed(() => origin.value !== null)
 }

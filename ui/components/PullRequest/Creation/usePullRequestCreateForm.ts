@@ -7,6 +7,7 @@ import { replaceEmojiShortcodes } from '@/model/app/emoji/emoji-short-codes.ts'
 import { branchNameOnRemote } from '@/model/git/branch-rows.ts'
 import { openPullRequestOfBranch } from '@/model/pull-requests/pull-request-of-branch.ts'
 import { type Toast, useToastQueue } from '@/platform/backend-bridge.ts'
+import { useProjectForgeOrigin } from '@/store/forges/forge-repos.ts'
 import { dismissCommandNews } from '@/store/git/command-news.ts'
 import { offerRemoteStop } from '@/store/git/offer-remote-stop.ts'
 import { tellRemoteFirst } from '@/store/git/slow-work.ts'
@@ -48,9 +49,8 @@ export function usePullRequestCreateForm() {
 
   const defaults = computed(() => modal.value.defaults)
   const headDefaults = computed(() => (defaults.value?.headBranch === fields.head ? defaults.value : null))
-  const forge = computed(
-    () => defaults.value ?? app.state.pullRequests.forgeRepoByProjectId[modal.value.projectId ?? ''] ?? {},
-  )
+  const projectForge = useProjectForgeOrigin(() => modal.value.projectId)
+  const forge = computed(() => defaults.value ?? projectForge.value ?? {})
   const missingScopes = computed(() =>
     isDefaultForgeRef(forge.value) ? (app.state.git.clonePicker.githubAuthStatus?.missingScopes ?? []) : [],
   )
