@@ -7,10 +7,10 @@ import type {
   PullRequestDiffVerbs,
   PullRequestReviewVerbs,
 } from '@/commands/shortcuts/pull-request-handles.ts'
-import { useOpenFileRouting } from '@/store/workspace/routing/open-file-routing.ts'
 import { provideDiffCommands } from '@/components/Git/Diff/diff-commands.ts'
 import type { DiffFile, DiffFileEntry } from '@/model/git/diff-types.ts'
 import { attempt } from '@/store/app/attempt.ts'
+import { isLocalDesktopHost, openPathInEditor } from '@/store/app/open-local.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { requirePaneScope } from '@/components/Common/Panes/pane-scope.ts'
 import { type PullRequestAiReview, usePullRequestAiReview } from '../Review/usePullRequestAiReview.ts'
@@ -135,16 +135,12 @@ export function usePullRequestChangesReview(source: {
   const findThread = (id: ForgeItemId) => threads().find(thread => thread.id === id)
   const hasResolved = () => threads().some(({ isResolved }) => isResolved)
 
-  const routing = useOpenFileRouting()
   const activeFile = () => entries().find(({ key }) => key === activeFileKey())?.file ?? null
   function openActiveFileInEditor(): boolean {
     const file = activeFile()
     const folder = binding.value?.cwd
-    if (!file || !folder) return false
-    const path = `${folder}/${file.path}`
-    void attempt(app, () =>
-      routing.openFile({ kind: 'file', text: file.path, path, line: null, column: null }),
-    )
+    if (!file || !folder || !isLocalDesktopHost()) return false
+    void attempt(app, openPathInEditor(`${folder}/${file.path}`))
     return true
   }
   const verbs = createThreadKeyboardActions({
