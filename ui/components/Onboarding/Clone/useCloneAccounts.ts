@@ -26,7 +26,7 @@ export interface CloneAccounts {
   connecting: Ref<boolean>
   /** Increases when repositories have to be searched again. */
   accountRefresh: Ref<number>
-  connectAccount: () => Promise<void>
+  connectAccount: (origin?: ForgeOrigin) => Promise<void>
   useDetectedAccount: (account: CloneAccount) => void
 }
 
@@ -93,11 +93,11 @@ export function useCloneAccounts(): CloneAccounts {
     ),
     connecting,
     accountRefresh,
-    async connectAccount() {
+    async connectAccount(origin) {
       if (isGone || connecting.value || clonePicker.cloning) return
       connecting.value = true
       try {
-        await openAddAccount()
+        await openAddAccount(origin)
         if (!isShown()) return
         await forges.loadCloneForgeAccounts()
         if (isShown()) accountRefresh.value++
