@@ -8,14 +8,19 @@ it.each([
   { upstream: 'origin/fix', first: 'fix' },
   { upstream: null, first: 'main' },
 ])(
-  'on an agent\'s branch that follows $upstream "push" means $first; undoing means that branch, and a commit is found by its hash',
+  'on an agent\'s branch that follows $upstream "push" means $first; undoing means that branch, a commit is found by its hash, and a rebase by its name',
   async given => {
     const { first, upstream } = given
     const backend = new FakeBackend()
     backend.addProject('/shop')
     const fix = { kind: 'local', shortName: 'fix', upstream, gone: false, current: false }
     backend.answers.get_git_repo_snapshot = () => ({
-      summary: { branch: 'main', headSha: 'a', upstream: 'origin/main' },
+      summary: {
+        branch: 'main',
+        headSha: 'a',
+        upstream: 'origin/main',
+        operation: { kind: 'rebase', conflictedPaths: [] },
+      },
       recentCommits: [{ sha: '0123abcdef', shortSha: '0123abc', subject: 'Add shipping', author: 'Kim' }],
       branches: [fix],
     })
@@ -43,6 +48,8 @@ it.each([
     const [item] = searchPaletteItems(items, 'push', { projectId: 'id:/shop' })
     const [commit] = searchPaletteItems(items, 'fullsha0123abcd', { projectId: 'id:/shop' })
     expect(commit?.item).toMatchObject({ label: 'Add shipping' })
+    const [resume] = searchPaletteItems(items, 'continue rebase', { projectId: 'id:/shop' })
+    expect(resume?.item).toMatchObject({ label: 'Continue: Rebasing' })
     const undo = searchPaletteItems(items, 'undo last commit', { projectId: 'id:/shop' })
     expect(undo.slice(0, 2).map(({ item: { suffix } }) => suffix)).toEqual(['/shop · fix', '/shop · main'])
     expect(item?.item).toMatchObject({ label: 'Push repository', suffix: `/shop · ${first}` })

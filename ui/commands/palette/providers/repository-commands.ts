@@ -101,7 +101,7 @@ export function useGitCommandRows(store: Velmora): {
           ? `${count} conflicted file${count === 1 ? ' remains' : 's remain'}`
           : 'Finish the current step',
         'play',
-        'continue operation resume',
+        `continue operation resume ${operation.kind}`,
         () => commits.continueOperation(id, rootPath),
       ],
       [
@@ -109,7 +109,7 @@ export function useGitCommandRows(store: Velmora): {
         `Skip step: ${label}`,
         'Drop the current step and move to the next one',
         'skip-forward',
-        'skip operation step',
+        `skip operation step ${operation.kind}`,
         () => commits.skipOperation(id, rootPath),
         undefined,
         'skip',
@@ -119,7 +119,7 @@ export function useGitCommandRows(store: Velmora): {
         `Abort: ${label}`,
         'Undo the operation and restore where it started',
         'x',
-        'abort operation cancel',
+        `abort operation cancel ${operation.kind}`,
         () => commits.abortOperation(id, rootPath),
         undefined,
         'abort cancel',
