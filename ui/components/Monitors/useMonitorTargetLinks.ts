@@ -2,6 +2,12 @@ import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { formatTaskLabel } from '@/model/tasks/task-display.ts'
 import type { MonitorTarget } from '@/model/ai/monitors/monitor-sources.ts'
 import { resolveAiThreadEntry, threadDisplayTitle } from '@/model/ai/threads/thread-entries.ts'
+import {
+  capitalizeFirst,
+  formatPullRequestNoun,
+  formatPullRequestRef,
+} from '@/model/pull-requests/formatters.ts'
+import { getProjectForgeCapabilities } from '@/store/forges/forge-capabilities.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 export interface TargetDescription {
@@ -52,10 +58,11 @@ export function useMonitorTargetLinks(): {
       }
       case 'pullRequest': {
         const name = projectName(target.projectId)
-        return {
-          title: target.number ? `${name} #${target.number}` : `Pull requests in ${name}`,
-          openable: false,
-        }
+        const forge = target.projectId ? getProjectForgeCapabilities(store.state, target.projectId) : null
+        const title = target.number
+          ? `${name} ${formatPullRequestRef(forge, null, target.number)}`
+          : `${capitalizeFirst(formatPullRequestNoun(forge))}s in ${name}`
+        return { title, openable: false }
       }
       case 'time':
         return { title: 'Timer', openable: false }

@@ -21,4 +21,7 @@ test('suggested prompts depend on the active pane', () => {
   expect(offer({ ...task, taskId: 't' })).toEqual(['@orvo Start #3 Mend it in a new worktree'])
   expect(offer({ ...task, taskId: null })).toEqual([])
   expect(offer({ kind: 'pullRequest', number: 7 })).toEqual(['Summarize unresolved comments on #7'])
+  expect(offer({ kind: 'pullRequest', forge: 'gitlab', number: 7 })).toEqual([
+    'Summarize unresolved comments on !7',
+  ])
 })

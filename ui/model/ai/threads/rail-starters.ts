@@ -1,4 +1,5 @@
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { formatPullRequestNumber } from '@/model/pull-requests/references.ts'
 
 export interface PromptSuggestion {
   icon: string
@@ -29,7 +30,12 @@ export function buildRailStarters(options: {
   switch (binding?.kind) {
     case 'pullRequest':
     case 'pullRequestDiff':
-      return [starter('git-pull-request', `Summarize unresolved comments on #${binding.number}`)]
+      return [
+        starter(
+          'git-pull-request',
+          `Summarize unresolved comments on ${formatPullRequestNumber(binding, binding.number)}`,
+        ),
+      ]
     case 'task':
       return binding.taskId ? [starter('circle-dot', `Start ${binding.label} in a new worktree`, true)] : []
     case 'script':
