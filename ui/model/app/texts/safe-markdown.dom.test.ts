@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { markdownToLine, renderSafeMarkdown } from './safe-markdown.ts'
+import { markdownToExcerpt, markdownToLine, renderSafeMarkdown } from './safe-markdown.ts'
 
 const render = (text: string) => {
   const root = document.createElement('div')
@@ -53,4 +53,11 @@ test('markdownToLine separates words and removes markup', () => {
   const text =
     'Ran it **once**.\nThen:\n\n- see `cart.ts` and [the notes](notes.md)\n- mend __init__ and my_cart'
   expect(markdownToLine(text)).toBe('Ran it once. Then: see cart.ts and the notes mend init and my_cart')
+})
+
+test('markdownToExcerpt removes what a reader of the description does not see as text', () => {
+  const text =
+    'Short.\n\n## Why\n\n<details><summary>Long</summary>\n\nThe `<b>` tag<br>failed.\n\n</details>\n\n- [x] Tried <!-- how? -->'
+  expect(markdownToExcerpt(text)).toBe('Short. Long The <b> tag failed. Tried')
+  expect(markdownToExcerpt(text, 12)).toBe('Short. Long…')
 })

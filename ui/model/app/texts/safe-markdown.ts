@@ -2,6 +2,7 @@ import DOMPurify from 'dompurify'
 import { Marked, type MarkedExtension, Renderer, type TokenizerAndRendererExtension, Tokenizer } from 'marked'
 import { parseAppLink } from '@shared/app-links.ts'
 import { emojiForShortCode, SHORT_CODE } from '../emoji/emoji-short-codes.ts'
+import { truncateAtWord } from './text-excerpts.ts'
 
 /** Base of relative links if the caller has none. */
 export const DEFAULT_BASE_ADDRESS = 'https://github.com/'
@@ -186,11 +187,20 @@ export function buildSafeMarkdown(text: string, mode: MarkdownMode): HTMLElement
   return DOMPurify.sanitize(html, SANITIZER) as HTMLElement | null
 }
 
-/** The text without markup, in a single line. */
-export function markdownToLine(text: string): string {
-  const root = buildSafeMarkdown(text, 'escape')
-  for (const lineBreak of root?.querySelectorAll('br') ?? []) lineBreak.replaceWith(' ')
+function toLine(root: HTMLElement | null, text: string): string {
+  for (const part of root?.querySelectorAll('br, div, p, summary, td, th') ?? []) part.after(' ')
   return (root?.textContent ?? text).replace(/\s+/g, ' ').trim()
+}
+/** The text without markup, in a single line. HTML tags stay, as a person or an agent may have written about them. */
+export const markdownToLine = (text: string): string => toLine(buildSafeMarkdown(text, 'escape'), text)
+
+/** Only this many characters are parsed for the first words. */
+const PARSED_FOR_EXCERPT = 20_000
+/** The first words of a description on a forge, without markup, HTML tags and headings. */
+export function markdownToExcerpt(text: string, maximum = 240): string {
+  const root = buildSafeMarkdown(text.slice(0, PARSED_FOR_EXCERPT), 'allow')
+  for (const heading of root?.querySelectorAll('h1, h2, h3, h4, h5, h6') ?? []) heading.remove()
+  return truncateAtWord(toLine(root, text), maximum)
 }
 
 export function renderSafeMarkdown(text: string | null | undefined, mode: MarkdownMode = 'allow'): string {

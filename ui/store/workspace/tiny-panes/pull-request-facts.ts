@@ -5,7 +5,7 @@ import type { PullRequestBinding, PullRequestDiffBinding } from '@shared/workspa
 import type { AppState } from '@/model/app/app-state.ts'
 import { replaceEmojiShortcodes } from '@/model/app/emoji/emoji-short-codes.ts'
 import { projectScopedKey, pullRequestKey } from '@/model/app/keys.ts'
-import { toPlainExcerpt } from '@/model/app/texts/text-excerpts.ts'
+import { markdownToExcerpt } from '@/model/app/texts/safe-markdown.ts'
 import { REVIEW_COMMENTS, sanitizeReviewDrafts } from '@/model/pull-requests/review/review-drafts.ts'
 import { findPullRequestSummary, unwrapPullRequestSummary } from '@/model/pull-requests/summaries.ts'
 import {
@@ -24,7 +24,6 @@ import {
 
 type PullRequestPane = PullRequestBinding | PullRequestDiffBinding
 type State = Pick<AppState, 'paneDrafts' | 'pullRequests'>
-const EXCERPT_LENGTH = 240
 
 /** Finds the pull request in the loaded lists. The entry there has details such as the checks. */
 function findInLists({ pullRequests }: State, projectId: string, number: number): PullRequestSummary | null {
@@ -83,7 +82,7 @@ export function buildPullRequestTinyPaneFacts(
       : undefined,
     headline: summary ? replaceEmojiShortcodes(summary.title) : undefined,
     headlineLines: 2,
-    excerpt: (detail && toPlainExcerpt(detail.body, EXCERPT_LENGTH)) || undefined,
+    excerpt: (detail && markdownToExcerpt(detail.body)) || undefined,
     pills: [
       ...badgeToPill(getChecksBadge(checksByKey[key]?.status ?? summary?.checks ?? listed?.checks)),
       ...badgeToPill(getReviewDecisionBadge(summary?.reviewDecision ?? listed?.reviewDecision)),
