@@ -2,7 +2,7 @@ import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { expect, test } from 'vitest'
 import { FakeBackend } from './fake-adapter.ts'
 
-test('a link to a project opens its space, and one to a missing project changes nothing', async () => {
+test('a link to a project opens its space, and one to a missing project says so', async () => {
   const backend = new FakeBackend()
   const store = await backend.openPage()
   await store.init()
@@ -11,7 +11,9 @@ test('a link to a project opens its space, and one to a missing project changes 
   await store.refreshFromBackend()
   expect(await handleAppLinkUrl('orvo://project/shop')).toBe(true)
   expect(store.activeSpace.value).toBe('shop')
+  expect(store.state.error).toBe('')
   expect(await handleAppLinkUrl('orvo://project/gone')).toBe(true)
+  expect(store.state.error).toBe('The project that this link leads to doesn’t exist here.')
   expect(store.activeSpace.value).toBe('shop')
   expect(await handleAppLinkUrl('orvo://project/shop/')).toBe(false)
 })

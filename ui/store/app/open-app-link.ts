@@ -18,31 +18,39 @@ type Openers = Pick<TaskLoaders, 'ensureProjectTasks'> &
   Pick<TaskPaneOpeners, 'openTaskPane'> &
   Pick<ProjectSpaces, 'setActiveSpace'> & { state: AppState }
 
-export async function openAppLink(store: Openers, link: AppLink): Promise<void> {
+/** Opens what a link leads to. Returns false if that doesn't exist. */
+async function openTarget(store: Openers, link: AppLink): Promise<boolean> {
   switch (link.kind) {
     case 'settings':
       await store.openSettingsAt(link.field)
-      return
+      return true
     case 'project':
-      if (store.getProjectById(link.projectId)) store.setActiveSpace(link.projectId)
-      return
+      if (!store.getProjectById(link.projectId)) return false
+      store.setActiveSpace(link.projectId)
+      return true
     case 'automation':
+      if (!store.state.data.automations.some(({ id }) => id === link.automationId)) return false
       await store.openAutomationPaneInDedicatedTab(link.automationId)
-      return
+      return true
     case 'thread': {
       const entry = resolveAiThreadEntry(store.state, link.threadId)
       if (entry) await store.openAiThreadFromHistory(entry)
-      return
+      return entry !== null
     }
     case 'task': {
       const { number, projectId } = link
       const find = () =>
         Object.values(store.state.tasks.byProject[projectId]?.byId ?? {}).find(task => task.number === number)
-      if (!store.getProjectById(projectId)) return
+      if (!store.getProjectById(projectId)) return false
       // Waits only if the task isn't loaded. Where a pane opens depends on the click, which is forgotten after an `await`.
       if (!find()) await store.ensureProjectTasks(projectId)
       const task = find()
       if (task) await store.openTaskPane(projectId, task.id, { label: formatTaskLabel(task) })
+      return task !== undefined
     }
   }
+}
+export async function openAppLink(store: Openers, link: AppLink): Promise<void> {
+  if (!(await openTarget(store, link)))
+    store.state.error = `The ${link.kind} that this link leads to doesn’t exist here.`
 }
