@@ -176,7 +176,10 @@ export class PullChanges {
     return { kind: 'review', submission: { ...submission, comments: placed } }
   }
 
-  /** Sends a review or a comment. Answers only after the event that makes the page show it. */
+  /**
+   * Sends a review or a comment to the forge. Resolves once the page has received the threads that contain it: the page then
+   * removes the draft, and the text would be visible nowhere if the threads came later.
+   */
   async review(cwd: string, number: number, wanted: ReviewChange): Promise<null> {
     requirePlainIds(wanted)
     const place = await this.reader.require(cwd)
