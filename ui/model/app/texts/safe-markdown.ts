@@ -196,7 +196,7 @@ export const markdownToLine = (text: string): string => toLine(buildSafeMarkdown
 
 /** Only this many characters are parsed for the first words. */
 const PARSED_FOR_EXCERPT = 20_000
-/** The first words of a description on a forge, without markup, HTML tags and headings. */
+/** The first words of a description, without markup, HTML tags and headings. */
 export function markdownToExcerpt(text: string, maximum = 240): string {
   const root = buildSafeMarkdown(text.slice(0, PARSED_FOR_EXCERPT), 'allow')
   for (const heading of root?.querySelectorAll('h1, h2, h3, h4, h5, h6') ?? []) heading.remove()
