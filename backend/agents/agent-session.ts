@@ -23,6 +23,7 @@ import { DraftConnection } from './draft/draft-connection.ts'
 import { AgentEnded, endedMessage, startFailureMessage } from './agent-failure.ts'
 import { AgentFiles, type ToolFiles, toolFiles } from './agent-files.ts'
 import { agentEnvironment, type AgentLaunch, AgentProcess } from './agent-process.ts'
+import { AgentTurns, type TurnEnd } from './agent-turns.ts'
 import type { RunMark } from './marked-processes.ts'
 import type { AgentSettings } from './config-options.ts'
 import { cleanTalk, namedArguments, SecretFilter } from './hide-secrets.ts'
@@ -34,7 +35,7 @@ import { type RuntimeTool, type TakenTool, toolOfKind } from './definitions/tool
 import { withoutTools } from './definitions/without-tools.ts'
 import { contentText, parentCallOf } from './tool-texts.ts'
 import { UpdateTranslator } from './translate-updates.ts'
-import { readUsage, type TurnUsage } from './turn-usage.ts'
+import { readUsage } from './turn-usage.ts'
 
 const PROTOCOL_VERSION = 1
 /** If an agent hasn't stopped its turn within this time after being asked to, its process is ended. */
@@ -51,6 +52,8 @@ export interface AgentListener {
   allow?(toolId: string): Promise<void> | undefined
   /** Called when the agent has refused a permission mode. It will ask the person instead. */
   refusedLevel?(message: string): void
+  /** Called when the agent works although no turn is open. Its work waits until `follow` or `prompt` is called. */
+  goOn?(): void
 }
 export interface SessionRequest {
   cwd: string
@@ -64,10 +67,6 @@ export interface SessionRequest {
   signal?: AbortSignal
   /** Tools that are forbidden to a custom agent. */
   off?: readonly TakenTool[]
-}
-export interface TurnEnd {
-  reason: StopReason
-  usage: TurnUsage | null
 }
 
 /** Returns the mode to which the agent has changed. Some agents report that as text in their answer. */
@@ -103,7 +102,7 @@ export class AgentSession {
   private hasAnswered = false
   private replaying = false
   private replayedAt = 0
-  private prompting = false
+  private readonly turns: AgentTurns
   /** How many changes of settings the agent hasn't confirmed yet. */
   private settling = 0
   /** How many more rounds of tool calls the agent may make in this turn. */
@@ -150,6 +149,10 @@ export class AgentSession {
       this.tell(event)
     }
     this.pending = new PendingRequests(interject)
+    this.turns = new AgentTurns(
+      listener.goOn && (() => listener.goOn?.()),
+      () => !this.isBetweenSteps || this.pending.isWaiting,
+    )
     this.files = new AgentFiles(cwd, interject, files => listener.files?.(files))
     this.process = new AgentProcess(launch, cwd)
     const Connection = launch.triesDraft ? DraftConnection : AgentConnection
@@ -222,21 +225,31 @@ export class AgentSession {
   }
 
   /** Sends a prompt and waits until the agent has answered. `maxRounds` limits how many rounds of tool calls it may make. */
-  async prompt(prompt: ContentBlock[], maxRounds?: number | null): Promise<TurnEnd> {
-    this.prompting = true
-    this.roundsLeft = maxRounds ?? Infinity
-    this.translator.begin()
-    try {
+  prompt(prompt: ContentBlock[], maxRounds?: number | null): Promise<TurnEnd> {
+    return this.turn(maxRounds, async () => {
       const { sessionId } = this
       const response = await this.request('session/prompt', { sessionId, prompt })
-      const reason = (response.stopReason as StopReason) ?? 'end_turn'
-      return { reason: this.roundsLeft < 0 ? 'max_turn_requests' : reason, usage: readUsage(response) }
+      return { reason: (response.stopReason as StopReason) ?? 'end_turn', usage: readUsage(response) }
+    })
+  }
+  /** True if the agent has begun something by itself that no turn shows yet. */
+  get hasGoneOn(): boolean {
+    return this.turns.isWaiting
+  }
+  /** Lets the agent do what it has begun by itself, and waits until that is done. */
+  follow(maxRounds?: number | null): Promise<TurnEnd> {
+    return this.turn(maxRounds, () => this.turns.follow())
+  }
+  private async turn(maxRounds = Infinity as number | null, work: () => Promise<TurnEnd>): Promise<TurnEnd> {
+    this.roundsLeft = maxRounds ?? Infinity
+    try {
+      const end = await this.turns.run(work)
+      return this.roundsLeft < 0 ? { ...end, reason: 'max_turn_requests' } : end
     } catch (error) {
       // Until the agent's process has ended, it may still write files, and these belong to this turn.
       if (this.ended) await this.process.end()
       throw error
     } finally {
-      this.prompting = false
       clearTimeout(this.stopTimer)
       for (const subagent of this.subagents.values()) subagent.reset()
       this.subagents.clear()
@@ -254,7 +267,7 @@ export class AgentSession {
       await this.options.apply(...given)
     } finally {
       this.settling--
-      if (!this.prompting) clearTimeout(this.stopTimer)
+      if (!this.turns.isOpen) clearTimeout(this.stopTimer)
     }
   }
 
@@ -263,10 +276,11 @@ export class AgentSession {
    * ended.
    */
   cancel(): void {
-    if (!this.prompting && !this.settling) return
-    if (this.prompting) this.connection.notify('session/cancel', { sessionId: this.sessionId })
+    if (!this.turns.isOpen && !this.settling) return
+    if (this.turns.isOpen) this.connection.notify('session/cancel', { sessionId: this.sessionId })
     // Answers the agent's open questions, because it only then handles the cancellation.
     this.pending.cancelAll()
+    this.turns.stop()
     clearTimeout(this.stopTimer)
     const giveUp = () => this.end('did not stop when it was asked to, so it was ended')
     this.stopTimer = setTimeout(giveUp, STOP_MS).unref()
@@ -280,7 +294,7 @@ export class AgentSession {
   /** Ends the agent. Resolves when its process has ended. */
   close(): Promise<void> {
     this.ended ??= new AgentEnded('The agent was closed.')
-    this.connection.close(this.ended)
+    this.disconnect(this.ended)
     return this.process.end()
   }
 
@@ -291,8 +305,12 @@ export class AgentSession {
       ? endedMessage(this.launch, what)
       : startFailureMessage(this.launch, what, errors)
     this.ended = new AgentEnded(message)
-    this.connection.close(this.ended)
+    this.disconnect(this.ended)
     void this.process.end()
+  }
+  private disconnect(reason: Error): void {
+    this.connection.close(reason)
+    this.turns.fail(reason)
   }
   /** Waits for a notification that belongs to no session, such as one about the sign-in. Undefined if none comes in time. */
   async waitForNotice(method: string, ms: number): Promise<unknown> {
@@ -424,16 +442,24 @@ export class AgentSession {
       this.replayedAt = performance.now()
       return
     }
+    const mode = toldMode(update)
+    if (mode !== undefined) return this.options.setMode(mode)
+    if (update.sessionUpdate === 'config_option_update') return this.options.replace(update.configOptions)
+    this.turns.take(update, () => this.take(update))
+  }
+  private take(update: SessionNotification['update']): void {
     if (update.sessionUpdate === 'tool_call' || update.sessionUpdate === 'tool_call_update') {
       this.listener.files?.(toolFiles(update))
       this.watchForbidden(update)
     }
-    const mode = toldMode(update)
-    if (mode !== undefined) return this.options.setMode(mode)
-    if (update.sessionUpdate === 'config_option_update') return this.options.replace(update.configOptions)
-    const subagent = isTalk && parentCallOf(update)
-    if (subagent) return this.prompting ? this.subagentTranslator(subagent).translate(update) : undefined
-    if (!this.prompting) return this.translator.translateLate(update)
+    this.translate(update)
+    this.turns.hear(update)
+  }
+  private translate(update: SessionNotification['update']): void {
+    const { isOpen } = this.turns
+    const subagent = /_chunk$|^tool_call/.test(update.sessionUpdate) && parentCallOf(update)
+    if (subagent) return isOpen ? this.subagentTranslator(subagent).translate(update) : undefined
+    if (!isOpen) return this.translator.translateLate(update)
     const wasBetweenSteps = this.isBetweenSteps
     this.translator.translate(update)
     // Counts rounds of tool calls. Calls that run at the same time are one round.
@@ -462,7 +488,7 @@ export class AgentSession {
 
   private async askPermission(request: RequestPermissionRequest): Promise<unknown> {
     const { options, toolCall } = request
-    if (this.prompting && !parentCallOf(toolCall)) this.translator.announce(toolCall)
+    if (!parentCallOf(toolCall)) this.translator.announce(toolCall)
     const answer = await this.pending.askPermission({
       ...request,
       toolCall: this.translator.withChange(toolCall),
@@ -491,7 +517,7 @@ export class AgentSession {
   }
   /** Asks the person for permission. `kind` is a kind of tool in the protocol, or another that the page knows. */
   async askPerson(title: string, rawInput: unknown, kind = 'other'): Promise<boolean> {
-    if (!this.prompting) return false
+    if (!this.turns.isOpen) return false
     const { outcome } = await this.pending.askPermission({
       sessionId: this.sessionId,
       toolCall: { toolCallId: randomUUID(), title, kind: kind as ToolKind, rawInput },
@@ -502,15 +528,20 @@ export class AgentSession {
     })
     return outcome.outcome === 'selected' && outcome.optionId === 'allow'
   }
+  private withinTurn<Answer>(answer: () => Promise<Answer>): Promise<Answer> {
+    return new Promise(done => this.turns.within(() => done(answer())))
+  }
   private answer(method: string, params: unknown): Promise<unknown> {
     if (!this.isOurs(params)) return Promise.reject(new AgentRefusal(-32602, 'This session is not known.'))
     switch (method) {
       case 'session/request_permission': {
         const asked = params as RequestPermissionRequest
-        const request = { ...asked, toolCall: this.serverCalls.describe(asked.toolCall) }
-        this.listener.files?.({ ...toolFiles(request.toolCall), waits: true })
-        this.asked.add(request.toolCall.toolCallId)
-        return this.askPermission(request)
+        return this.withinTurn(() => {
+          const request = { ...asked, toolCall: this.serverCalls.describe(asked.toolCall) }
+          this.listener.files?.({ ...toolFiles(request.toolCall), waits: true })
+          this.asked.add(request.toolCall.toolCallId)
+          return this.askPermission(request)
+        })
       }
       case 'elicitation/create':
         return this.pending.askQuestion(params as CreateElicitationRequest)
@@ -520,7 +551,7 @@ export class AgentSession {
       case 'fs/write_text_file':
         if (this.off?.includes('edit'))
           return Promise.reject(new AgentRefusal(-32602, 'You may not change files.'))
-        return this.files.write(params as WriteTextFileRequest)
+        return this.withinTurn(() => this.files.write(params as WriteTextFileRequest))
       default:
         return Promise.reject(methodNotFound(method))
     }

@@ -81,6 +81,10 @@ export class PendingRequests {
 
   constructor(private readonly tell: (event: AiSessionEvent) => void) {}
 
+  get isWaiting(): boolean {
+    return this.waiting.size > 0
+  }
+
   /** Gives an answer to the agent. Returns false if the request is no longer open. */
   answer(requestId: string, answer: PendingAnswer): boolean {
     const settle = this.waiting.get(requestId)

@@ -24,8 +24,6 @@ const MAX_ENTRY = 2000
 /** How long a command's output is collected before it is sent, because it comes in small pieces. */
 const PRINT_MS = 150
 const MAX_PRINTED = 200_000
-/** How long text is collected that an agent sends after its turn. */
-const LATE_MS = 250
 
 function exitCodeOf({ rawOutput, content, _meta }: ToolCallUpdate, kind: string | null): number | undefined {
   const { exitCode, exit_code: code = exitCode } = (rawOutput ?? {}) as Record<string, unknown>
@@ -65,8 +63,6 @@ export class UpdateTranslator {
   private readonly tools = new Map<string, Tool>()
   runningTools = 0
   private written = 0
-  private late = ''
-  private lateTimer: NodeJS.Timeout | undefined
 
   constructor(
     private readonly tell: (event: AiSessionEvent) => void,
@@ -82,11 +78,6 @@ export class UpdateTranslator {
   }
   get isOver(): boolean {
     return this.written > this.maxWritten
-  }
-  /** Begins a turn. Text that came after the last one is dropped. */
-  begin(): void {
-    clearTimeout(this.lateTimer)
-    this.late = ''
   }
   /** Ends everything that belongs to the last turn. */
   reset(): void {
@@ -111,21 +102,10 @@ export class UpdateTranslator {
         return this.note(update)
     }
   }
-  /** Collects text that an agent sends between two turns, and adds it to the last answer. */
+  /** Translates what comes between two turns, such as the end of a command that the last one has left running. */
   translateLate(update: SessionUpdate): void {
     switch (update.sessionUpdate) {
-      case 'agent_message_chunk': {
-        const text = contentText(update.content)
-        if (this.late.length > this.maxWritten) return
-        this.late += text
-        clearTimeout(this.lateTimer)
-        this.lateTimer = setTimeout(() => {
-          const said = this.late
-          this.late = ''
-          if (said.trim()) this.tell({ kind: 'text-complete', text: this.secrets.clean(said) })
-        }, LATE_MS).unref()
-        return
-      }
+      case 'agent_message_chunk':
       case 'agent_thought_chunk':
         return
       case 'tool_call':

@@ -183,6 +183,13 @@ export class BackgroundTasks {
     this.timer = undefined
   }
 
+  /** Returns the task that has ended last, if that was after the given time. */
+  async findEnded(afterMs: number): Promise<string | undefined> {
+    await this.follow()
+    const ended = this.record.view.backgroundTasks.filter(({ endedAtMs }) => (endedAtMs ?? 0) > afterMs)
+    return ended.sort((a, b) => b.endedAtMs! - a.endedAtMs!)[0]?.id
+  }
+
   private get(id: string): Running {
     const task = this.running.get(id)
     if (!task) throw new Error('This background task has ended already.')

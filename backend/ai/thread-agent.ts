@@ -5,6 +5,7 @@ import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { describeAgentFailure } from '../agents/agent-failure.ts'
 import type { AgentLaunch } from '../agents/agent-process.ts'
 import { type AgentListener, AgentSession } from '../agents/agent-session.ts'
+import type { TurnEnd } from '../agents/agent-turns.ts'
 import { type AgentRules, takenTools } from '../agents/definitions/tool-rules.ts'
 import { rulesAsEnvironment } from '../agents/definitions/without-tools.ts'
 import { whenAnswering } from '../answering-folders.ts'
@@ -119,6 +120,7 @@ export class ThreadAgent {
       files: files => this.listener.files?.(files),
       allow: toolId => this.listener.allow?.(toolId),
       refusedLevel: message => (refusal = message),
+      goOn: () => this.isRunning && this.listener.goOn?.(),
     })
     this.session = session
     this.record.change(view => (view.backendSessionId = session.id))
@@ -165,6 +167,11 @@ export class ThreadAgent {
     this.listener.event(event)
   }
 
+  /** Lets the agent do what it has begun by itself, and waits until that is done. */
+  follow(maxRounds: number | null): Promise<TurnEnd> {
+    this.endIdle()
+    return this.session!.follow(maxRounds)
+  }
   cancel(): void {
     this.opening?.abort.abort()
     this.session?.cancel()

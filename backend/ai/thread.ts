@@ -16,7 +16,7 @@ import type { AiMode } from '@shared/ai-modes.ts'
 import type { PromptReply } from '@shared/contract/ai.ts'
 import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
 import type { LooseAnswer } from '../ai-usage/note-turn.ts'
-import type { TurnEnd } from '../agents/agent-session.ts'
+import type { TurnEnd } from '../agents/agent-turns.ts'
 import type { TurnUsage } from '../agents/turn-usage.ts'
 import { findPlanOption, isPlanning, offersFullAccess } from '../agents/config-options.ts'
 import type { PendingAnswer } from '../agents/pending-requests.ts'
@@ -46,6 +46,7 @@ import type { ThreadRecord } from './thread-record.ts'
 import { mayDoAll } from './thread-rights.ts'
 import { dropReachedSettings, ThreadSettings } from './thread-settings.ts'
 import {
+  beginOwnTurn,
   beginTurn,
   findCall,
   finishTurnItems,
@@ -121,6 +122,7 @@ export class Thread {
       event: event => this.hear(event),
       files: files => this.files.note(files),
       allow: toolId => this.files.allow(toolId),
+      goOn: () => this.goOn(),
     })
     this.folder = new ThreadFolder(record, this.agent, view => host.prepareFolder(view))
     this.settings = new ThreadSettings(record, this.agent)
@@ -233,15 +235,31 @@ export class Thread {
     const isOwn = isByPerson(prompt) && !start.notes
     this.record.details.unanswered = isOwn ? { turnId, prompt } : undefined
     this.record.answer()
+    this.working = this.run(turnId, () => this.ask(prompt, start.notes ?? null))
+  }
+  /** Begins a turn with what the agent does by itself. If a turn is running, that work belongs to it or to the next one. */
+  private goOn(): void {
+    if (this.working || this.isClosing) return
+    const turnId = beginOwnTurn(this.record)
+    this.record.details.unanswered = undefined
+    void this.noteWaker(turnId)
+    this.working = this.run(turnId, () => this.agent.follow(this.host.maxTurns(this.view.provider)))
+  }
+  /** Names the background command whose end has made the agent go on. */
+  private async noteWaker(turnId: string): Promise<void> {
+    const wokenBy = await this.background.findEnded(this.record.details.lastTurnCompletedAtMs ?? 0)
+    this.record.change(({ turns }) => {
+      const at = turns.findLastIndex(({ id }) => id === turnId)
+      if (wokenBy && at >= 0) turns[at] = { ...turns[at]!, wokenBy }
+    })
+  }
+  private async run(turnId: string, work: () => Promise<TurnEnd>): Promise<void> {
     this.cut = undefined
     this.files.begin(turnId)
-    this.working = this.run(prompt, turnId, start.notes ?? null)
-  }
-  private async run(prompt: QueuedPrompt, turnId: string, notes: string | null): Promise<void> {
     let failure: string | null = null
     let end: TurnEnd = { reason: 'cancelled', usage: null }
     try {
-      end = await this.ask(prompt, notes)
+      end = await work()
       // The turn counts as cancelled even if the agent reports it as complete, as some do.
       if (this.cut) end = { ...end, reason: 'cancelled' }
       failure = ENDINGS[end.reason] ?? null
@@ -265,6 +283,7 @@ export class Thread {
     // A prompt that was written after the failure is sent instead of a retry.
     if (failure && !this.queue.isWaiting) this.goal.retry(failure)
     else this.queue.continue()
+    if (this.agent.session?.hasGoneOn) this.goOn()
     if (!this.working) await this.settings.applyWhenIdle()
   }
   /** Sends a prompt to the agent, and returns how the turn ended. */
@@ -299,7 +318,8 @@ export class Thread {
     this.record.change(view => (view.status = 'streaming'))
     return await session.prompt(blocks, this.host.maxTurns(this.view.provider))
   }
-  private async finish(turnId: string, { reason, usage }: TurnEnd, failure: string | null): Promise<void> {
+  private async finish(turnId: string, end: TurnEnd, failure: string | null): Promise<void> {
+    const { reason, usage } = end
     const event: AiSessionEvent = failure ? { kind: 'error', message: failure } : { kind: 'done', reason }
     const isCut = reason === 'cancelled' && !failure
     const cutBy = isCut ? (this.cut ?? 'stop') : null
@@ -309,7 +329,7 @@ export class Thread {
       else void this.background.noteCommand(call, call.displayName ?? '')
     const { changes: fileChanges, late } = await this.files.summarize(turnId)
     this.subagents.end(isCut)
-    finishTurnItems(this.record, event, { usage, fileChanges, cutBy })
+    finishTurnItems(this.record, event, { ...end, fileChanges, cutBy })
     if (failure) this.queue.hold(FAILED)
     // Record the usage before the next prompt, which may exceed the budget.
     await this.host.noteTurn({ ...this.view, provider: this.agent.account }, turnId, usage)

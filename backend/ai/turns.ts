@@ -10,9 +10,10 @@ import type {
   QueuedPrompt,
   TurnFileChanges,
 } from '@shared/ai/session-records.ts'
+import { hasPendingInput } from '@shared/ai/session-status.ts'
 import type { AutomationChain } from '@shared/automations/chain.ts'
 import { finishTurnTiming, startTurnTiming } from '@shared/ai/turn-timing.ts'
-import type { TurnUsage } from '../agents/turn-usage.ts'
+import type { TurnEnd } from '../agents/agent-turns.ts'
 import { removeBegun } from './prompt-queue.ts'
 import type { ThreadRecord } from './thread-record.ts'
 
@@ -135,25 +136,40 @@ export function beginTurn(record: ThreadRecord, prompt: QueuedPrompt, start: Tur
   record.change(view => {
     view.queuedPrompts = removeBegun(view.queuedPrompts, prompt.id)
     dropCompletedPlanEntries(view)
-    view.turns.push(toUserTurn(prompt, start, prompt.mode ?? view.mode, now), {
-      id,
-      role: 'assistant',
-      streaming: true,
-      items: [],
-    })
+    view.turns.push(toUserTurn(prompt, start, prompt.mode ?? view.mode, now))
     view.status = 'submitted'
-    view.error = null
     view.unreadBadge = null
     view.nextStep = null
     view.recoveredContextMode = 'none'
-    view.turnStartedAtMs = now
-    startTurnTiming(view, now)
-    record.costBeforeTurn = view.totalCostUsd
+    beginAnswer(record, { id }, now)
     if (start.recordHistory !== false) recordHistory(view, said)
   })
   record.details.firstPrompt ??= askedIn(prompt)
   record.details.updatedAtMs = now
   return id
+}
+
+/** Begins a turn that no prompt has asked for. Returns its id. */
+export function beginOwnTurn(record: ThreadRecord): string {
+  const id = newMessageId()
+  const now = Date.now()
+  record.change(view => {
+    const last = view.turns.at(-1)
+    // The agent had only been silent for a while, so this continues what it did before.
+    const isSame = last?.initiatedBy && !last.completionStats && !last.stopped
+    view.status = hasPendingInput(view) ? 'awaiting-input' : 'streaming'
+    beginAnswer(record, { id, initiatedBy: 'agent', ...(isSame && { wokenBy: last.wokenBy }) }, now)
+  })
+  record.details.updatedAtMs = now
+  return id
+}
+function beginAnswer(record: ThreadRecord, turn: Pick<AiTurn, 'id' | 'initiatedBy'>, now: number): void {
+  const { view } = record
+  view.turns.push({ ...turn, role: 'assistant', streaming: true, items: [] })
+  view.error = null
+  view.turnStartedAtMs = now
+  startTurnTiming(view, now)
+  record.costBeforeTurn = view.totalCostUsd
 }
 
 /** Ends the running turn. Records its result, what it has cost and which files it has changed. */
@@ -162,9 +178,10 @@ export function finishTurnItems(
   event: Extract<AiSessionEvent, { kind: 'done' | 'error' }>,
   {
     usage,
+    isGuessed,
     fileChanges,
     cutBy,
-  }: { usage: TurnUsage | null; fileChanges: TurnFileChanges | null; cutBy: 'stop' | 'steer' | null },
+  }: Omit<TurnEnd, 'reason'> & { fileChanges: TurnFileChanges | null; cutBy: 'stop' | 'steer' | null },
 ): void {
   const now = Date.now()
   const isCut = event.kind === 'error' || event.reason === 'cancelled'
@@ -177,18 +194,21 @@ export function finishTurnItems(
     view.totalCachedReadTokens += usage?.cachedReadTokens ?? 0
     view.totalCachedWriteTokens += usage?.cachedWriteTokens ?? 0
     reduceSessionEvent(view, event)
-    reduceSessionEvent(view, {
+    const timing = finishTurnTiming(view, now)
+    // Without stats, the page shows the agent's next turn as the same piece of work.
+    const stats: AiSessionEvent = {
       kind: 'turn-stats',
       durationMs: Math.max(0, now - startedAt),
       inputTokens,
       outputTokens,
       costUsd: Math.max(0, view.totalCostUsd - record.costBeforeTurn),
       completedAtMs: now,
-      ...finishTurnTiming(view, now),
+      ...timing,
       provider: view.provider,
       ...(view.model && { model: view.model }),
       ...(name && { modelName: name }),
-    })
+    }
+    if (!isGuessed) reduceSessionEvent(view, stats)
     const last = view.turns.findLastIndex(({ role }) => role === 'assistant')
     const turn = view.turns[last]!
     view.turns[last] = {

@@ -179,7 +179,7 @@ test("an invalid plan, a late message and a huge title don't break the thread", 
   })
   await thread.send('late')
   await thread.until(view => textOfTurn(view).endsWith('Too late.'))
-  await thread.send('say again')
+  await thread.send('say again', { queuePolicy: 'interrupt' })
   const view = await thread.idle()
   expect(textOfTurn(view)).toBe('again')
   expect(JSON.stringify(view.turns)).not.toContain('"streaming":true')

@@ -3,6 +3,7 @@
 // slows it down; ORVO_SCRIPTED_SIGN_IN names a file without which it requires a sign-in (`--login` creates it).
 import { execFile, spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
+import { once } from 'node:events'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -333,6 +334,24 @@ const scenes = {
       return { content: text('Started') }
     })
     await say('It runs.')
+  },
+  /** `wake ORDER`: leaves a command running until the file `go` exists, and then does what the order says by itself. */
+  async wake(turn, ...order) {
+    const command = 'until [ -e go ]; do sleep 0.05; done'
+    let ended
+    await turn.tool('Build', 'execute', { rawInput: { command } }, async () => {
+      const build = spawn('sh', ['-c', command], { cwd: turn.session.cwd, stdio: 'ignore' })
+      ended = once(build, 'exit')
+      return { content: text('It runs in the background.') }
+    })
+    await turn.say('I wait for the build.')
+    void ended.then(async () => {
+      turn.session.stopped = false
+      await turn.scene(...order).catch(() => {})
+      // This is how Claude Code reports the end of such work.
+      const _meta = { '_claude/origin': { kind: 'task-notification' } }
+      await turn.update({ sessionUpdate: 'usage_update', used: 13_000, size: 200_000, _meta })
+    })
   },
   async picture({ tool }) {
     const content = { type: 'image', data: 'AQID', mimeType: 'image/png' }

@@ -55,7 +55,7 @@ test("messages of an agent that uses the protocol's draft arrive in the current 
   expect(await connection.request('session/prompt', { sessionId: 's' })).toMatchObject({
     stopReason: 'end_turn',
   })
-  expect(heard).toMatchObject([
+  expect(heard.filter(({ sessionUpdate }) => sessionUpdate !== 'state_update')).toMatchObject([
     { sessionUpdate: 'tool_call', toolCallId: 'c', title: 'Run' },
     { toolCallId: 'c', _meta: { terminal_output_delta: { data: 'printed' } } },
     { sessionUpdate: 'agent_message_chunk', content: { text: 'Done' } },

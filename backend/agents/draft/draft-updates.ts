@@ -63,7 +63,6 @@ export class DraftUpdates {
       case 'subagent_update':
         this.parents.set(String(update.sessionId), this.parents.get(sessionId) ?? sessionId)
         return []
-      case 'state_update':
       case 'user_message':
         return []
       default:

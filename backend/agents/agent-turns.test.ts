@@ -1,0 +1,67 @@
+import type { SessionUpdate } from '@agentclientprotocol/sdk'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { AgentTurns } from './agent-turns.ts'
+
+const said = (text: string): SessionUpdate => ({
+  sessionUpdate: 'agent_message_chunk',
+  content: { type: 'text', text },
+})
+const usage = { sessionUpdate: 'usage_update', used: 1, size: 2 }
+
+let isBusy: boolean
+let asked: number
+let turns: AgentTurns
+beforeEach(async () => {
+  vi.useFakeTimers()
+  isBusy = false
+  asked = 0
+  turns = new AgentTurns(
+    () => asked++,
+    () => isBusy,
+  )
+  await turns.run(() => Promise.resolve({ reason: 'end_turn', usage: null }))
+})
+afterEach(() => void vi.useRealTimers())
+
+test.each([
+  ['Claude Code', { ...usage, _meta: { '_claude/origin': { kind: 'task-notification' } } }],
+  ['Codex', { sessionUpdate: 'session_info_update', _meta: { codex: { threadStatus: { type: 'idle' } } } }],
+  ["the protocol's draft", { sessionUpdate: 'state_update', state: 'idle' }],
+])('work that an agent began by itself ends when it says so, as with %s', async (_, rest) => {
+  const end = turns.run(() => turns.follow())
+  turns.hear(usage as SessionUpdate)
+  expect(turns.isOpen).toBe(true)
+  turns.hear(rest as SessionUpdate)
+  expect(await end).toEqual({ reason: 'end_turn', usage: null })
+})
+
+test("without a word about the end, only a silence ends it, but not while a tool runs or a question's open", async () => {
+  const end = turns.run(() => turns.follow())
+  isBusy = true
+  await vi.advanceTimersByTimeAsync(300_000)
+  expect(turns.isOpen).toBe(true)
+  isBusy = false
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(await end).toMatchObject({ isGuessed: true })
+})
+
+test('work between two turns waits for the next one and keeps its order, while a greeting asks for none', async () => {
+  const heard: string[] = []
+  const hear = (text: string) => turns.take(said(text), () => heard.push(text))
+  hear('a')
+  turns.take(usage as SessionUpdate, () => heard.push('usage'))
+  expect([heard, asked]).toEqual([[], 2])
+  const end = turns.run(() => turns.follow())
+  hear('b')
+  expect(heard).toEqual(['a', 'usage', 'b'])
+  turns.stop()
+  await vi.advanceTimersByTimeAsync(300)
+  await end
+
+  const fresh = new AgentTurns(
+    () => asked++,
+    () => false,
+  )
+  fresh.take(said('Welcome!'), () => heard.push('greeting'))
+  expect([heard.at(-1), asked]).toEqual(['greeting', 2])
+})

@@ -1,0 +1,120 @@
+import type { SessionUpdate, StopReason } from '@agentclientprotocol/sdk'
+import { contentText } from './tool-texts.ts'
+import type { TurnUsage } from './turn-usage.ts'
+
+/**
+ * After a silence of this length, work that an agent began by itself counts as done. Only silence can tell that if the agent
+ * doesn't report it. Not while a tool runs or a question is open.
+ */
+const REST_MS = 10_000
+/** The same for agents that usually report it. They may think for long without a word. */
+const LONG_REST_MS = 60_000
+/** The same after the work was stopped. */
+const STOPPED_MS = 300
+
+export interface TurnEnd {
+  reason: StopReason
+  usage: TurnUsage | null
+  /** True if the agent hasn't reported the end, but fell silent. */
+  isGuessed?: true
+}
+
+/** Tells if an update begins new work. Others only add to earlier work, such as the output of a command. */
+function isWork(update: SessionUpdate): boolean {
+  const { sessionUpdate: kind } = update
+  if (kind === 'tool_call') return true
+  return (
+    (kind === 'agent_message_chunk' || kind === 'agent_thought_chunk') && contentText(update.content) !== ''
+  )
+}
+/**
+ * Tells if an agent reports that its work is done. The protocol has no message for that, but Claude Code adds the work's origin to
+ * its cost, and Codex a status to the session's title. In the draft of the next version, it is a state of the session.
+ */
+function isRest({ _meta, ...update }: SessionUpdate & { state?: unknown }): boolean {
+  const { codex } = (_meta ?? {}) as { codex?: { threadStatus?: { type?: unknown } } }
+  return !!_meta?.['_claude/origin'] || codex?.threadStatus?.type === 'idle' || update.state === 'idle'
+}
+
+/**
+ * Divides an agent's work into turns: one for each prompt, and one whenever it goes on by itself, for example when a background
+ * command has ended. Work that comes between two turns waits for the next one.
+ */
+export class AgentTurns {
+  isOpen = false
+  private waiting: (() => void)[] = []
+  /** Ends the turn that the agent has begun by itself. */
+  private own: { end(end: TurnEnd): void; fail(error: Error): void } | undefined
+  private hasBegun = false
+  private reportsRest = false
+  private isStopped = false
+  private silence: NodeJS.Timeout | undefined
+
+  constructor(
+    /** Asks for a turn, because the agent works without one. */
+    private readonly ask: (() => void) | undefined,
+    private readonly isBusy: () => boolean,
+  ) {}
+
+  /** True if the agent has begun something for which there was no turn yet. */
+  get isWaiting(): boolean {
+    return this.waiting.length > 0
+  }
+  /** Handles an update: at once, or as soon as a turn begins to which it can belong. */
+  take(update: SessionUpdate, handle: () => void): void {
+    // What an agent says before its first turn is a greeting.
+    const isGreeting = !this.hasBegun && update.sessionUpdate !== 'tool_call'
+    if (this.isWaiting || (isWork(update) && !isGreeting)) this.within(handle)
+    else handle()
+  }
+  /** Does something that belongs to a turn: at once, or as soon as one begins. */
+  within(work: () => void): void {
+    if (this.isOpen || !this.ask) return work()
+    this.waiting.push(work)
+    this.ask()
+  }
+  async run(work: () => Promise<TurnEnd>): Promise<TurnEnd> {
+    this.isOpen = this.hasBegun = true
+    this.isStopped = false
+    const end = work()
+    for (const begun of this.waiting.splice(0)) begun()
+    try {
+      return await end
+    } finally {
+      this.isOpen = false
+      this.own = undefined
+      clearTimeout(this.silence)
+    }
+  }
+  /** Waits until the agent has done what it began by itself. */
+  follow(): Promise<TurnEnd> {
+    return new Promise((end, fail) => {
+      this.own = { end, fail }
+      this.awaitSilence()
+    })
+  }
+  hear(update: SessionUpdate): void {
+    const rests = isRest(update)
+    this.reportsRest ||= rests
+    if (rests) this.own?.end({ reason: 'end_turn', usage: null })
+    else this.awaitSilence()
+  }
+  stop(): void {
+    this.isStopped = true
+    this.awaitSilence()
+  }
+  /** Called when the agent's process has ended. */
+  fail(error: Error): void {
+    this.own?.fail(error)
+  }
+  private awaitSilence(): void {
+    clearTimeout(this.silence)
+    if (!this.own) return
+    const usual = this.reportsRest ? LONG_REST_MS : REST_MS
+    const rest = () => {
+      if (this.isBusy() && !this.isStopped) this.awaitSilence()
+      else this.own?.end({ reason: 'end_turn', usage: null, isGuessed: true })
+    }
+    this.silence = setTimeout(rest, this.isStopped ? STOPPED_MS : usual)
+  }
+}

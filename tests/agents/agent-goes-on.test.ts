@@ -1,0 +1,76 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { AiSessionView } from '@shared/ai/session-records.ts'
+import { expect, test } from 'vitest'
+import { backend, project, restart } from '../support/agent-project.ts'
+import { textOfTurn, ThreadClient } from '../support/thread-client.ts'
+
+/** Lets the agent leave a command running, ends the command, and returns its id. */
+async function wake(thread: ThreadClient, order: string): Promise<string> {
+  await thread.send(`wake ${order}`)
+  const { backgroundTasks } = await thread.until(
+    view => view.status === 'ready' && view.backgroundTasks.length > 0,
+  )
+  writeFileSync(join(project, 'go'), '')
+  return backgroundTasks[0]!.id
+}
+
+test('an agent that goes on by itself works in a turn of its own, which can be undone', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  const taskId = await wake(thread, 'edit NOTES.md built')
+  const asking = await thread.until(view => view.pendingPermissions.length > 0)
+  expect(asking.status).toBe('awaiting-input')
+  await thread.answer()
+  const { turns, unreadBadge } = await thread.idle()
+  expect(turns).toHaveLength(3)
+  expect(textOfTurn(thread.view!, 1)).toBe('I wait for the build.')
+  const own = turns[2]!
+  expect(own).toMatchObject({ role: 'assistant', initiatedBy: 'agent', wokenBy: taskId, streaming: false })
+  expect(own.items.map(({ kind }) => kind)).toEqual(['reasoning', 'tool', 'tool', 'text', 'plan-snapshot'])
+  expect(own.fileChanges).toMatchObject({ fileList: [{ kind: 'created', additions: 1 }] })
+  expect(own.completionStats).toBeDefined()
+  expect(unreadBadge).toBe('completion')
+  expect(readFileSync(join(project, 'NOTES.md'), 'utf8')).toBe('built\n')
+  await backend.invoke('revert_turn_files', { threadId: thread.threadId, turnId: own.id } as never)
+  expect(existsSync(join(project, 'NOTES.md'))).toBe(false)
+})
+
+const isGoingOn = (view: AiSessionView) =>
+  view.turns.at(-1)!.initiatedBy === 'agent' && textOfTurn(view).includes('Step 3')
+
+test('work that an agent began by itself can be stopped, and a prompt waits for its end', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  await wake(thread, 'long')
+  expect((await thread.until(isGoingOn)).status).toBe('streaming')
+  await thread.send('say first')
+  expect(thread.follow().queuedPrompts).toHaveLength(1)
+  await backend.invoke('stop_ai_session_thread', { threadId: thread.threadId })
+  const stopped = await thread.until(({ status }) => status === 'ready')
+  expect(stopped.turns.at(-1)).toMatchObject({ initiatedBy: 'agent', stopped: true, streaming: false })
+  await thread.send('say second')
+  const { turns } = await thread.idle()
+  expect(
+    turns.flatMap((turn, index) => (turn.role === 'user' ? [textOfTurn(thread.view!, index)] : [])),
+  ).toEqual(['wake long', 'say first', 'say second'])
+})
+
+test('a steering prompt interrupts what an agent does by itself', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  await wake(thread, 'long')
+  await thread.until(isGoingOn)
+  await thread.send('say now', { queuePolicy: 'interrupt' })
+  const { turns } = await thread.idle()
+  expect(turns.at(-3)).toMatchObject({ initiatedBy: 'agent', steered: true })
+  expect(textOfTurn(thread.view!)).toBe('now')
+})
+
+test('work that an agent began by itself is shown as interrupted after a restart', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  await wake(thread, 'long')
+  await thread.until(isGoingOn)
+  await restart()
+  const again = await ThreadClient.open(backend, { cwd: project, threadId: thread.threadId })
+  const { turns, unreadBadge } = await again.idle()
+  expect(turns.at(-1)).toMatchObject({ initiatedBy: 'agent', stoppedByClosing: true, streaming: false })
+  expect(unreadBadge).toBe('completion')
+})
