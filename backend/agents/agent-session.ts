@@ -33,7 +33,8 @@ import { ServerCalls } from './server-calls.ts'
 import { SessionOptions, type SessionStart } from './session-options.ts'
 import { type RuntimeTool, type TakenTool, toolOfKind } from './definitions/tool-rules.ts'
 import { withoutTools } from './definitions/without-tools.ts'
-import { contentText, parentCallOf } from './tool-texts.ts'
+import { contentText } from './tool-texts.ts'
+import { SubagentSessions } from './subagent-sessions.ts'
 import { UpdateTranslator } from './translate-updates.ts'
 import { readUsage } from './turn-usage.ts'
 
@@ -111,7 +112,7 @@ export class AgentSession {
   private readonly process: AgentProcess
   private readonly connection: AgentWire
   private readonly translator: UpdateTranslator
-  private readonly subagents = new Map<string, UpdateTranslator>()
+  private readonly subagents: SubagentSessions
   private readonly serverCalls: ServerCalls
   private readonly pending: PendingRequests
   private readonly files: AgentFiles
@@ -143,6 +144,7 @@ export class AgentSession {
     ])
     this.serverCalls = new ServerCalls(mcpServers.map(({ name }) => name))
     this.translator = new UpdateTranslator(event => this.tell(event), this.secrets, MAX_WRITTEN)
+    this.subagents = new SubagentSessions(event => this.tell(event), this.secrets, MAX_WRITTEN)
     // Ends the text that is being streamed, because any other event ends it.
     const interject = (event: AiSessionEvent) => {
       this.translator.finishText()
@@ -151,7 +153,7 @@ export class AgentSession {
     this.pending = new PendingRequests(interject)
     this.turns = new AgentTurns(
       listener.goOn && (() => listener.goOn?.()),
-      () => !this.isBetweenSteps || this.pending.isWaiting,
+      () => !this.isBetweenSteps || this.pending.isWaiting || this.subagents.isRunning,
     )
     this.files = new AgentFiles(cwd, interject, files => listener.files?.(files))
     this.process = new AgentProcess(launch, cwd)
@@ -251,8 +253,6 @@ export class AgentSession {
       throw error
     } finally {
       clearTimeout(this.stopTimer)
-      for (const subagent of this.subagents.values()) subagent.reset()
-      this.subagents.clear()
       this.serverCalls.forget()
       this.translator.reset()
       this.pending.cancelAll()
@@ -277,13 +277,22 @@ export class AgentSession {
    */
   cancel(): void {
     if (!this.turns.isOpen && !this.settling) return
-    if (this.turns.isOpen) this.connection.notify('session/cancel', { sessionId: this.sessionId })
+    if (this.turns.isOpen)
+      for (const sessionId of [this.sessionId, ...this.subagents.listCancellable()])
+        this.connection.notify('session/cancel', { sessionId })
     // Answers the agent's open questions, because it only then handles the cancellation.
     this.pending.cancelAll()
     this.turns.stop()
     clearTimeout(this.stopTimer)
     const giveUp = () => this.end('did not stop when it was asked to, so it was ended')
     this.stopTimer = setTimeout(giveUp, STOP_MS).unref()
+  }
+
+  /** Cancels only the work of one sub-agent. Returns false if it isn't running. */
+  cancelSubagent(sessionId: string): boolean {
+    const isRunning = this.subagents.listCancellable().includes(sessionId)
+    if (isRunning) this.connection.notify('session/cancel', { sessionId })
+    return isRunning
   }
 
   /** Gives the person's answer to the agent. Returns false if the question is no longer open. */
@@ -342,7 +351,8 @@ export class AgentSession {
         fs: { readTextFile: false, writeTextFile: true },
         elicitation: { form: {}, url: {} },
         auth: { terminal: true },
-        _meta: { 'terminal-auth': true, 'subagent-transcript': true },
+        subagents: {},
+        _meta: { 'terminal-auth': true },
       },
     })
     this.hasAnswered = true
@@ -421,7 +431,12 @@ export class AgentSession {
   /** Tells if a message belongs to this session. Some agents run further sessions of their own, and report these, too. */
   private isOurs(params: unknown): boolean {
     const { sessionId } = (params ?? {}) as { sessionId?: unknown }
-    return !this.sessionId || sessionId === undefined || sessionId === this.sessionId
+    return (
+      !this.sessionId ||
+      sessionId === undefined ||
+      sessionId === this.sessionId ||
+      this.subagents.has(sessionId)
+    )
   }
   private hear(method: string, params: unknown): void {
     if (method === 'elicitation/complete') {
@@ -433,33 +448,40 @@ export class AgentSession {
       return this.onNotice?.()
     }
     if (!this.isOurs(params)) return
-    const { update: told } = params as SessionNotification
+    const { sessionId, update: told } = params as SessionNotification
     const isCall = told.sessionUpdate === 'tool_call' || told.sessionUpdate === 'tool_call_update'
     const update = isCall ? this.serverCalls.name(told) : told
-    const isTalk = /_chunk$|^tool_call|^plan$/.test(update.sessionUpdate)
+    const isTalk = /_chunk$|^tool_call|^plan$|^subagent_|^session_message/.test(update.sessionUpdate)
     // Ignores the conversation that the agent repeats, because the thread has it already.
     if (this.replaying && isTalk) {
       this.replayedAt = performance.now()
+      // The agent may give these sub-agents more work, and doesn't name them again then.
+      if (update.sessionUpdate === 'subagent_update') this.subagents.add(update.sessionId)
       return
     }
+    if (update.sessionUpdate === 'subagent_update') return this.subagents.note(update)
+    if (this.subagents.has(sessionId)) return this.turns.take(update, () => this.takeFrom(sessionId, update))
     const mode = toldMode(update)
     if (mode !== undefined) return this.options.setMode(mode)
     if (update.sessionUpdate === 'config_option_update') return this.options.replace(update.configOptions)
     this.turns.take(update, () => this.take(update))
   }
+  private takeFrom(subagent: string, update: SessionNotification['update']): void {
+    this.watch(update)
+    this.subagents.hear(subagent, update)
+  }
   private take(update: SessionNotification['update']): void {
-    if (update.sessionUpdate === 'tool_call' || update.sessionUpdate === 'tool_call_update') {
-      this.listener.files?.(toolFiles(update))
-      this.watchForbidden(update)
-    }
+    this.watch(update)
     this.translate(update)
     this.turns.hear(update)
   }
+  private watch(update: SessionNotification['update']): void {
+    if (update.sessionUpdate !== 'tool_call' && update.sessionUpdate !== 'tool_call_update') return
+    this.listener.files?.(toolFiles(update))
+    this.watchForbidden(update)
+  }
   private translate(update: SessionNotification['update']): void {
-    const { isOpen } = this.turns
-    const subagent = /_chunk$|^tool_call/.test(update.sessionUpdate) && parentCallOf(update)
-    if (subagent) return isOpen ? this.subagentTranslator(subagent).translate(update) : undefined
-    if (!isOpen) return this.translator.translateLate(update)
+    if (!this.turns.isOpen) return this.translator.translateLate(update)
     const wasBetweenSteps = this.isBetweenSteps
     this.translator.translate(update)
     // Counts rounds of tool calls. Calls that run at the same time are one round.
@@ -477,29 +499,21 @@ export class AgentSession {
     this.forbidden.set(toolCallId, tool)
     if (status === 'completed') this.end(`${DEEDS[tool]}, which is off for it, so it was ended`)
   }
-  private subagentTranslator(sessionId: string): UpdateTranslator {
-    const known = this.subagents.get(sessionId)
-    if (known) return known
-    const tell = (event: AiSessionEvent) => this.tell({ kind: 'subagent-update', sessionId, event })
-    const translator = new UpdateTranslator(tell, this.secrets, MAX_WRITTEN)
-    this.subagents.set(sessionId, translator)
-    return translator
-  }
 
   private async askPermission(request: RequestPermissionRequest): Promise<unknown> {
-    const { options, toolCall } = request
-    if (!parentCallOf(toolCall)) this.translator.announce(toolCall)
-    const answer = await this.pending.askPermission({
-      ...request,
-      toolCall: this.translator.withChange(toolCall),
-    })
+    const { options, sessionId, toolCall } = request
+    const subagent = this.subagents.translator(sessionId)
+    const translator = subagent ?? this.translator
+    translator.announce(toolCall)
+    const asked = { ...request, toolCall: translator.withChange(toolCall) }
+    const answer = await this.pending.askPermission(asked, subagent && sessionId)
     const { outcome } = answer
     const chosen = options.find(
       option => outcome.outcome === 'selected' && option.optionId === outcome.optionId,
     )
     const isAllowed = chosen?.kind.startsWith('allow') === true
     if (isAllowed) await this.listener.allow?.(toolCall.toolCallId)
-    if (!isAllowed) this.translator.drop(toolCall.toolCallId)
+    if (!isAllowed) translator.drop(toolCall.toolCallId)
     // Only titles that name Orvo's own server are remembered. For a command, the title is the command itself and may contain any
     // text, so it never counts.
     else if (toolCall.kind !== 'execute' && toolCall.title?.includes(OWN_SERVER))
@@ -543,8 +557,11 @@ export class AgentSession {
           return this.askPermission(request)
         })
       }
-      case 'elicitation/create':
-        return this.pending.askQuestion(params as CreateElicitationRequest)
+      case 'elicitation/create': {
+        const { sessionId } = params as { sessionId?: string }
+        const subagent = this.subagents.has(sessionId) ? sessionId : undefined
+        return this.pending.askQuestion(params as CreateElicitationRequest, subagent)
+      }
       // Agents are told that they can't read files through Orvo, but some try to.
       case 'fs/read_text_file':
         return this.files.read(params as ReadTextFileRequest)

@@ -13,7 +13,6 @@ import { readPlainFileSync } from '../read-plain-file.ts'
 import { toElicitationContent, toQuestions } from './elicitation.ts'
 import { questionsIn, toPermissionAnswers } from './permission-questions.ts'
 import {
-  parentCallOf,
   shortenOutput,
   shortenTitle,
   shownDiffs,
@@ -121,23 +120,23 @@ export class PendingRequests {
     })
   }
 
-  async askPermission({
-    toolCall,
-    options,
-  }: RequestPermissionRequest): Promise<RequestPermissionResponse & { answers?: Record<string, string> }> {
+  /** Asks for permission. `subagentSessionId` is the sub-agent that wants to do it. */
+  async askPermission(
+    { toolCall, options }: RequestPermissionRequest,
+    subagentSessionId?: string,
+  ): Promise<RequestPermissionResponse & { answers?: Record<string, string> }> {
     const questions = questionsIn(toolCall.rawInput)
     if (questions.length) {
-      const given = await this.askAll(questions)
+      const given = await this.askAll(questions, subagentSessionId)
       return { ...outcomeOf(options, given), answers: toPermissionAnswers(given.answers) }
     }
-    const subagent = parentCallOf(toolCall)
     const toolDisplayTitle = toolInWords(toolCall.title ?? '')
     const answer = await this.wait(
       {
         kind: 'permission-request',
         requestId: randomUUID(),
         toolCallId: toolCall.toolCallId,
-        ...(subagent && { subagentSessionId: subagent }),
+        ...(subagentSessionId && { subagentSessionId }),
         toolTitle: shortenTitle(toolCall.title || 'Use a tool'),
         ...(toolDisplayTitle && { toolDisplayTitle }),
         toolKind: toolCall.kind ?? 'other',
@@ -164,7 +163,11 @@ export class PendingRequests {
     return outcomeOf(options, answer)
   }
 
-  private askAll(questions: AskUserQuestion[], message: string | null = null): Promise<PendingAnswer> {
+  private askAll(
+    questions: AskUserQuestion[],
+    subagentSessionId?: string,
+    message: string | null = null,
+  ): Promise<PendingAnswer> {
     return this.wait(
       {
         kind: 'question-request',
@@ -172,16 +175,20 @@ export class PendingRequests {
         source: 'elicitation',
         message,
         questions,
+        ...(subagentSessionId && { subagentSessionId }),
         createdAtMs: Date.now(),
       },
       given => given.action,
     )
   }
 
-  async askQuestion(request: CreateElicitationRequest): Promise<CreateElicitationResponse> {
+  async askQuestion(
+    request: CreateElicitationRequest,
+    subagentSessionId?: string,
+  ): Promise<CreateElicitationResponse> {
     // If the person has to open a link, the message is the question itself.
     const message = request.mode === 'url' ? null : shortenOutput(String(request.message ?? ''))
-    const { action, answers } = await this.askAll(toQuestions(request), message)
+    const { action, answers } = await this.askAll(toQuestions(request), subagentSessionId, message)
     if (action !== 'accept' || request.mode === 'url') return { action }
     return { action, content: toElicitationContent(answers) as never }
   }

@@ -15,12 +15,6 @@ const MAX_IMAGES = 12
 const MAX_DIFFS = 500_000
 const MAX_DIFF = 16_000
 
-/** Returns the id of the tool call that started a sub-agent, if the update belongs to a sub-agent. */
-export function parentCallOf({ _meta }: { _meta?: Record<string, unknown> | null }): string | null {
-  const { parentToolUseId } = (_meta?.claudeCode ?? {}) as { parentToolUseId?: unknown }
-  return typeof parentToolUseId === 'string' ? parentToolUseId : null
-}
-
 export function shortenOutput(text: string): string {
   if (text.length <= MAX_OUTPUT) return text
   const left = text.length - MAX_OUTPUT

@@ -1,9 +1,9 @@
 import { createAiSession } from '@shared/ai/create-session.ts'
-import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
-import { reduceSessionEvent } from '@shared/ai/reduce-session-event.ts'
+import { newMessageId, newSegmentId } from '@shared/ai/ids.ts'
+import { cutTurn, reduceSessionEvent, withLastAssistantTurn } from '@shared/ai/reduce-session-event.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
-import type { AiSession, AiToolCall, AiTurn } from '@shared/ai/session-records.ts'
-import type { AiSubagent } from '@shared/ai/session-records.ts'
+import type { AiSession, AiSubagent, AiTurnItem } from '@shared/ai/session-records.ts'
+import { turnFileChanges } from '@shared/ai/turn-file-changes.ts'
 import type { ThreadRecord } from './thread-record.ts'
 import { isPrompt } from './turns.ts'
 
@@ -14,6 +14,7 @@ const TELL_MS = 400
 const MAX_OUTPUT = 2000
 const MAX_ITEMS = 200
 
+type Message = Extract<AiSessionEvent, { kind: 'session-message' }>
 interface Child {
   session: AiSession
   record: AiSubagent
@@ -21,22 +22,21 @@ interface Child {
   shown?: AiSubagent
 }
 
-/** Returns the title and the type of a sub-agent, which are in the tool call that started it. */
-function describeCall(call: AiToolCall | undefined): Pick<AiSubagent, 'title' | 'description'> {
-  try {
-    const input = JSON.parse(call?.input ?? '') as Record<string, unknown>
-    const text = (key: string) => (typeof input[key] === 'string' ? input[key] : null)
-    return { title: text('description') ?? call?.displayName ?? null, description: text('subagent_type') }
-  } catch {
-    return { title: call?.displayName ?? call?.name ?? null }
-  }
-}
 const shorten = (event: AiSessionEvent): AiSessionEvent =>
   'output' in event && typeof event.output === 'string' && event.output.length > MAX_OUTPUT
     ? { ...event, output: `${event.output.slice(0, MAX_OUTPUT)}…` }
     : event
+const toItem = ({ messageId, peerSessionId, text }: Omit<Message, 'kind'>): AiTurnItem => ({
+  kind: 'session-message',
+  message: {
+    messageId,
+    peerSessionId,
+    direction: 'received',
+    segment: { id: newSegmentId(), text, streaming: false },
+  },
+})
 
-/** Sub-agents that the thread's agent has started in the running turn. Each has a transcript of its own. */
+/** Sub-agents that the thread's agent has started. Each has a transcript of its own. */
 export class Subagents {
   private readonly children = new Map<string, Child>()
   private timer: NodeJS.Timeout | undefined
@@ -45,64 +45,85 @@ export class Subagents {
 
   hear(sessionId: string, event: AiSessionEvent): void {
     const child = this.children.get(sessionId) ?? this.add(sessionId)
-    reduceSessionEvent(child.session, shorten(event))
-    delete child.shown
-    this.tellLater()
+    if (event.kind === 'session-message') this.receive(child.session, event)
+    else reduceSessionEvent(child.session, shorten(event))
+    this.changed(child)
+  }
+  /** Notes what the agent tells about a sub-agent. */
+  note({ kind: _, state, ...news }: Extract<AiSessionEvent, { kind: 'subagent' }>): void {
+    const child = this.children.get(news.sessionId) ?? this.add(news.sessionId)
+    const { description = child.record.description, title = child.record.title } = news
+    child.record = { ...child.record, ...news, description, title }
+    if (state) this.change(child, state)
+    this.changed(child)
   }
   private add(sessionId: string): Child {
-    const { provider, cwd, turns } = this.record.view
+    const { provider, cwd, subagents } = this.record.view
+    // After a restart, the agent may give more work to a sub-agent from before.
+    const before = subagents.find(known => known.sessionId === sessionId)
     const session = createAiSession(provider, cwd, '', sessionId)
-    const answer: AiTurn = { id: `sub-${sessionId}`, role: 'assistant', streaming: true, items: [] }
-    session.turns = [answer]
-    const items = turns.findLast(({ role }) => role === 'assistant')?.items ?? []
-    const item = items.find(known => known.kind === 'tool' && known.call.id === sessionId)
-    const now = Date.now()
-    const record: AiSubagent = {
-      sessionId,
-      ...describeCall(item?.kind === 'tool' ? item.call : undefined),
-      state: { kind: 'running' },
-      canCancel: true,
-      announcedAtMs: now,
-      stateChangedAtMs: now,
-      anchorTurnId: turns.findLast(isPrompt)?.id,
-    }
-    const child = { session, record }
+    session.turns = [...(before?.transcript?.turns ?? [])]
+    const times = { announcedAtMs: Date.now(), stateChangedAtMs: Date.now() }
+    const child = { session, record: { title: null, canCancel: false, ...times, ...before, sessionId } }
     this.children.set(sessionId, child)
     return child
   }
+  /** Shows what a sub-agent was asked. A message that comes in pieces is replaced by its longer text. */
+  private receive(session: AiSession, message: Message): void {
+    const isSame = (item: AiTurnItem) =>
+      item.kind === 'session-message' && item.message.messageId === message.messageId
+    withLastAssistantTurn(session, turn => {
+      const known = turn.items.findIndex(isSame)
+      return { ...turn, items: turn.items.toSpliced(known < 0 ? Infinity : known, 1, toItem(message)) }
+    })
+  }
 
-  /** Agents can only cancel everything at once. So the step is interrupted, and the agent told to continue without this one. */
-  askToStop(id: string): AiPromptRequest {
-    const running = [...this.children.values()].filter(({ record }) => record.state?.kind === 'running')
-    const stopped = running.find(({ record }) => record.sessionId === id)
-    if (!stopped) throw new Error('This sub-agent has ended already.')
-    const text = `Stop the sub-agent “${stopped.record.title ?? 'sub-agent'}” and go on without it.`
-    const others =
-      ' The other sub-agents had to be interrupted with it: let them go on where you still need them.'
-    const prompt = running.length > 1 ? text + others : text
-    return { prompt, displayText: text, queuePolicy: 'interrupt', recordHistory: false }
-  }
-  /** Marks a sub-agent as ended, because the tool call that started it has ended. */
-  noteEnd(toolId: string, failed: boolean): void {
-    this.settle(toolId, { kind: 'idle', failed })
-  }
-  /** Marks all sub-agents as ended, because the turn that started them is over. */
+  /** Called at the end of a turn. If the agent was stopped or has failed, its sub-agents were stopped, too. */
   end(isCut: boolean): void {
-    for (const id of this.children.keys())
-      this.settle(id, { kind: 'idle', ...(isCut && { stopReason: 'cancelled' }) })
+    if (isCut)
+      for (const child of this.children.values())
+        this.change(child, { kind: 'idle', stopReason: 'cancelled' })
     this.tell()
-    this.children.clear()
   }
-  private settle(id: string, state: NonNullable<AiSubagent['state']>): void {
-    const child = this.children.get(id)
-    if (child?.record.state?.kind !== 'running') return
-    reduceSessionEvent(child.session, { kind: 'turn-complete', inputTokens: 0, outputTokens: 0, costUsd: 0 })
-    child.record = { ...child.record, state, stateChangedAtMs: Date.now() }
-    delete child.shown
-    this.tellLater()
+  private change(child: Child, state: NonNullable<AiSubagent['state']>): void {
+    const { record, session } = child
+    const before = record.state?.kind ?? 'idle'
+    if (before === state.kind) return
+    const now = Date.now()
+    child.record = { ...record, state, stateChangedAtMs: now }
+    this.changed(child)
+    if (before === 'idle') {
+      const anchorTurnId = this.record.view.turns.findLast(isPrompt)?.id
+      child.record = { ...child.record, announcedAtMs: now, anchorTurnId }
+      session.turns.push({ id: newMessageId(), role: 'assistant', streaming: true, items: [] })
+    }
+    if (state.kind !== 'idle') return
+    reduceSessionEvent(session, { kind: 'turn-complete', inputTokens: 0, outputTokens: 0, costUsd: 0 })
+    withLastAssistantTurn(session, turn => {
+      const ended = state.stopReason === 'cancelled' ? cutTurn(turn) : turn
+      return { ...ended, fileChanges: turnFileChanges(ended) }
+    })
+    if (!state.failed && state.stopReason !== 'cancelled') this.report(child)
+  }
+  /** Shows in the thread what a sub-agent has found. That is what it wrote last. */
+  private report({ record: { sessionId }, session }: Child): void {
+    const { id, items } = session.turns.at(-1)!
+    const said = items.findLast(item => item.kind === 'text')
+    if (said?.kind !== 'text' || !said.segment.text.trim()) return
+    const report = toItem({ messageId: `${id}-report`, peerSessionId: sessionId, text: said.segment.text })
+    this.record.change(view =>
+      withLastAssistantTurn(view, turn => {
+        // Stands before the text that the agent is writing just now, and not in the middle of it.
+        const last = turn.items.at(-1)
+        const isWriting = last && 'segment' in last && last.segment.streaming
+        const before = isWriting ? turn.items.findLastIndex(({ kind }) => kind !== last.kind) : Infinity
+        return { ...turn, items: turn.items.toSpliced(before + 1, 0, report) }
+      }),
+    )
   }
 
-  private tellLater(): void {
+  private changed(child: Child): void {
+    delete child.shown
     this.timer ??= setTimeout(() => this.tell(), TELL_MS).unref()
   }
   private describe({ record, session }: Child): AiSubagent {

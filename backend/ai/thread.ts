@@ -328,7 +328,7 @@ export class Thread {
       if (isCut) await this.background.endCommand(call)
       else void this.background.noteCommand(call, call.displayName ?? '')
     const { changes: fileChanges, late } = await this.files.summarize(turnId)
-    this.subagents.end(isCut)
+    this.subagents.end(isCut || failure !== null)
     finishTurnItems(this.record, event, { ...end, fileChanges, cutBy })
     if (failure) this.queue.hold(FAILED)
     // Record the usage before the next prompt, which may exceed the budget.
@@ -349,7 +349,7 @@ export class Thread {
     if (this.working) this.queue.hold(STOPPED)
   }
   stopSubagent(id: string): void {
-    this.send(this.subagents.askToStop(id))
+    if (!this.agent.session?.cancelSubagent(id)) throw new Error('This sub-agent has ended already.')
   }
   private cutTurn(why: 'stop' | 'steer'): void {
     if (!this.working) return
@@ -376,11 +376,11 @@ export class Thread {
   }
   private hear(told: AiSessionEvent): void {
     const event = withKnownChange(this.view, this.storeImages(told))
+    if (event.kind === 'subagent') return this.subagents.note(event)
     if (event.kind === 'subagent-update') return this.subagents.hear(event.sessionId, event.event)
     if (event.kind === 'usage-update' && event.planWindows)
       this.host.noteLimits(this.agent.account, event.planWindows)
     if (event.kind === 'tool-complete') {
-      this.subagents.noteEnd(event.toolId, !event.success)
       const call = findCall(this.view, event.toolId)
       if (call) void this.background.noteCommand(call)
       this.background.noteEnd(event.toolId, event.success, event.exitCode)

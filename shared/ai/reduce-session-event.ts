@@ -485,7 +485,9 @@ export function reduceSessionEvent(session: AiSession, event: AiSessionEvent, jo
     case 'usage-update':
       return applyUsage(session, event)
     // Other code handles these events.
+    case 'subagent':
     case 'subagent-update':
+    case 'session-message':
     case 'agent-notification':
     case 'client-tool-call':
     case 'client-tool-ended':

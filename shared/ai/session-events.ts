@@ -2,6 +2,7 @@ import type { AiUsageWindow } from '../contract/ai-usage.ts'
 import type { AgentConfigOption, AvailableCommand } from './agent-options.ts'
 import type { AiAttachment, AttachmentPayload } from './prompt-records.ts'
 import type {
+  AiSubagent,
   AskUserQuestion,
   FileDiff,
   FileLocation,
@@ -102,7 +103,13 @@ export type AiSessionEvent =
   | { kind: 'mode-update'; modeId: string }
   | { kind: 'config-options-update'; configOptions: AgentConfigOption[] }
   | { kind: 'available-commands-update'; availableCommands: AvailableCommand[] }
+  /** A sub-agent was started, or something about it has changed. */
+  | ({ kind: 'subagent' } & Pick<AiSubagent, 'sessionId' | 'canCancel'> &
+      Partial<Pick<AiSubagent, 'title' | 'description' | 'state'>>)
+  /** An event in a sub-agent's own session. */
   | { kind: 'subagent-update'; sessionId: string; event: AiSessionEvent }
+  /** A message to a sub-agent. `peerSessionId` is the agent that has sent it. */
+  | { kind: 'session-message'; messageId: string; text: string; peerSessionId?: string }
   | ({ kind: 'turn-stats'; turnId?: string } & Partial<TurnCompletionStats>)
   | ({ kind: 'usage-update' } & Usage)
   /** The agent asks the page to do something, or no longer needs the answer. */

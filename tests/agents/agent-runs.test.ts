@@ -393,21 +393,30 @@ test('a custom agent reviews tasks, and can report its result although all other
   expect([view?.agent?.handle, view?.model]).toEqual(['reviewer', 'large'])
 })
 
-test('a sub-agent has its own transcript', async () => {
+test('a sub-agent has its own transcript with what it was asked and changed, and its report is a message', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   await thread.send('delegate')
   const view = await thread.idle()
-  expect([textOfTurn(view), view.turns[1]!.items.length]).toEqual(['It is there.', 2])
   const [child] = view.subagents
+  const { sessionId: peerSessionId } = child!
+  expect(view.turns[1]!.items).toMatchObject([
+    { message: { peerSessionId, direction: 'received', segment: { text: 'I found it.' } } },
+    { segment: { text: 'It is there.' } },
+  ])
+  expect(view.turns[1]!.fileChanges!.filesChanged).toBe(1)
   expect(child).toMatchObject({
     title: 'Look around',
     state: { kind: 'idle' },
     anchorTurnId: view.turns[0]!.id,
   })
-  expect(child!.transcript!.turns[0]!.items).toMatchObject([
-    { call: { displayName: 'Read a.md' } },
-    { segment: { text: 'I found it.' } },
-  ])
+  expect(child!.transcript!.turns[0]).toMatchObject({
+    items: [
+      { message: { direction: 'received', segment: { text: 'Find the cart, and note it in CART.md.' } } },
+      { call: { displayName: 'Write CART.md' } },
+      { segment: { text: 'I found it.' } },
+    ],
+    fileChanges: { fileList: [{ kind: 'created', additions: 1 }] },
+  })
 })
 
 test.each([
@@ -534,10 +543,11 @@ test("the person sees and can stop an agent's background work", async () => {
   await thread.send('team')
   const { subagents } = await thread.until(view => view.subagents.length === 2)
   await backend.invoke('stop_ai_subagent_thread', { threadId, subagentSessionId: subagents[0]!.sessionId })
-  const after = await thread.until(({ turns }) => turns.length > 2)
-  expect(after.subagents.map(({ state }) => state?.kind)).toEqual(['idle', 'idle'])
-  expect(textOfTurn(after, 2)).toBe('Stop the sub-agent “Read the code” and go on without it.')
-  await thread.idle()
+  const states = (view: AiSessionView) => view.subagents.map(({ state }) => state?.kind)
+  const one = await thread.until(view => states(view).includes('idle'))
+  expect([one.status, states(one)]).toEqual(['streaming', ['idle', 'running']])
+  await backend.invoke('stop_ai_session_thread', { threadId })
+  expect(states(await thread.idle())).toEqual(['idle', 'idle'])
   if (process.platform !== 'linux') return
 
   await thread.send('serve')

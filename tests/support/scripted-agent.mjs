@@ -27,6 +27,8 @@ function remember(id, session) {
 }
 /** Maps a session id to its folder, prompts, options, and whether it was stopped. */
 const sessions = new Map()
+/** Functions that stop a running sub-agent, by its session id. */
+const stops = new Map()
 
 const NAMES = { ask: 'Ask', fullAccess: 'Full access', plan: 'Plan', small: 'Small', large: 'Large' }
 const DESCRIPTIONS = { large: 'For hard work · $5/$25 per Mtok' }
@@ -98,6 +100,25 @@ function turnOf(client, sessionId, session) {
     },
   }
   return turn
+}
+
+/** Lets a sub-agent do some work in a session of its own. */
+async function subagent({ client, sessionId: parent, session, update }, title, order, work) {
+  const sessionId = randomUUID()
+  const own = { cwd: session.cwd, stopped: false }
+  stops.set(sessionId, () => (own.stopped = true))
+  const note = news => update({ sessionUpdate: 'subagent_update', sessionId, ...news })
+  await note({ title, description: 'explorer', capabilities: { cancel: {} }, state: { state: 'running' } })
+  const child = turnOf(client, sessionId, own)
+  const content = [{ type: 'text', text: order }]
+  const message = { messageId: randomUUID(), senderSessionId: parent, recipientSessionId: sessionId, content }
+  await child.update({ sessionUpdate: 'session_message', ...message })
+  const stopReason = await work(child).then(
+    () => 'end_turn',
+    () => 'cancelled',
+  )
+  stops.delete(sessionId)
+  await note({ state: { state: 'idle', stopReason } })
 }
 
 const text = value => [{ type: 'content', content: { type: 'text', text: value } }]
@@ -255,31 +276,27 @@ const scenes = {
       await sleep(5)
     }
   },
-  /** Starts a sub-agent that reads a file, reported in the format of some real agents. */
-  async delegate({ say, tool, update }) {
-    const rawInput = { description: 'Look around', subagent_type: 'explorer' }
-    await tool('Task', 'think', { rawInput }, async parentToolUseId => {
-      const _meta = { claudeCode: { parentToolUseId } }
-      const call = { toolCallId: 'inner', title: 'Read a.md', kind: 'read', status: 'completed' }
-      await update({ sessionUpdate: 'tool_call', ...call, _meta })
-      const content = { type: 'text', text: 'I found it.' }
-      await update({ sessionUpdate: 'agent_message_chunk', content, _meta })
-      return {}
+  /** Starts a sub-agent that writes a file and reports. */
+  async delegate(turn) {
+    await subagent(turn, 'Look around', 'Find the cart, and note it in CART.md.', async child => {
+      const path = join(turn.session.cwd, 'CART.md')
+      const content = [{ type: 'diff', path, oldText: null, newText: 'In src\n' }]
+      await child.tool('Write CART.md', 'edit', { content, locations: [{ path }] }, () => {
+        writeFileSync(path, 'In src\n')
+        return { content }
+      })
+      await child.say('I found it.')
     })
-    await say('It is there.')
+    await turn.say('It is there.')
   },
   /** Starts two sub-agents that work until they are stopped. */
-  async team({ pause, tool, update }) {
+  async team(turn) {
     const work = name =>
-      tool('Task', 'think', { rawInput: { description: name } }, async parentToolUseId => {
-        const content = { type: 'text', text: 'Looking. ' }
-        for (;;) {
-          const _meta = { claudeCode: { parentToolUseId } }
-          await update({ sessionUpdate: 'agent_message_chunk', content, _meta })
-          await pause()
-        }
+      subagent(turn, name, `${name}.`, async child => {
+        for (;;) await child.say('Looking. ')
       })
     await Promise.all([work('Read the code'), work('Read the docs')])
+    await turn.say('Both have ended.')
   },
   /** `use TOOL ARGUMENTS`: calls a tool of the application and says its result. */
   async use({ session, say, tool }, name, ...json) {
@@ -577,6 +594,7 @@ void agent({ name: 'scripted-agent' })
   })
   .onRequest('session/prompt', prompt)
   .onNotification('session/cancel', ({ params }) => {
+    stops.get(params.sessionId)?.()
     const session = sessions.get(params.sessionId)
     if (session && !session.deaf) session.stopped = true
   })

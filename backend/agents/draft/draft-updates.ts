@@ -15,13 +15,10 @@ export class DraftUpdates {
   private readonly messages = new Set<string>()
   /** For each terminal, the tool call that shows it, and output that came before that call was known. */
   private readonly terminals = new Map<string, { toolCallId?: string; waiting: Fields[] }>()
-  /** For each sub-agent's session, the session that started it. */
-  private readonly parents = new Map<string, string>()
 
   toOldRequest(method: string, params: Fields): Fields {
-    const sessionId = this.parents.get(String(params.sessionId)) ?? params.sessionId
-    if (method !== 'session/request_permission') return { ...params, sessionId }
-    const { description, options, subject, title } = params
+    if (method !== 'session/request_permission') return params
+    const { description, options, sessionId, subject, title } = params
     const { toolCall } = (subject ?? {}) as { toolCall?: Fields }
     const asked = toolCall
       ? this.toOldCall(toolCall)
@@ -30,9 +27,9 @@ export class DraftUpdates {
   }
 
   toOld(sessionId: string, update: Fields): Fields[] {
-    return this.translate(sessionId, update).map(old => ({ sessionId, update: old }))
+    return this.translate(update).map(old => ({ sessionId, update: old }))
   }
-  private translate(sessionId: string, update: Fields): Fields[] {
+  private translate(update: Fields): Fields[] {
     const { sessionUpdate: kind } = update
     switch (kind) {
       case 'agent_message_chunk':
@@ -60,9 +57,6 @@ export class DraftUpdates {
         return [{ ...update, configOptions: toOldOptions(update.configOptions) }]
       case 'available_commands_update':
         return [{ ...update, availableCommands: toOldCommands(update.availableCommands) }]
-      case 'subagent_update':
-        this.parents.set(String(update.sessionId), this.parents.get(sessionId) ?? sessionId)
-        return []
       case 'user_message':
         return []
       default:
