@@ -47,6 +47,11 @@ export interface MarkedProcess {
   startTicks: number
   command: string
 }
+/** Returns the command that an agent was told to run. Claude Code runs it within a script that prepares the shell. */
+export function withoutScript(command: string): string {
+  const [, told] = / eval '(.*)' < \/dev\/null && pwd /s.exec(command) ?? []
+  return told?.replaceAll(`'"'"'`, "'") ?? command
+}
 /** Reads a process's parent, start time and command. Null if it has ended. */
 export async function readProcess(pid: number): Promise<MarkedProcess | null> {
   const stat = await readFile(`/proc/${pid}/stat`, 'latin1').catch(() => '')
@@ -55,7 +60,7 @@ export async function readProcess(pid: number): Promise<MarkedProcess | null> {
   const [state, parent, ...rest] = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
   if (!state || state === 'Z') return null
   const line = await readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => '')
-  const command = line.split('\0').filter(Boolean).join(' ')
+  const command = withoutScript(line.split('\0').filter(Boolean).join(' '))
   return { pid, parent: Number(parent), startTicks: Number(rest[17]), command }
 }
 export async function listRun({ value }: RunMark): Promise<MarkedProcess[]> {
