@@ -129,7 +129,9 @@ export function createAiService(backend: Backend): Service & {
   const clientCalls = new ClientToolCalls(threads, backend)
   const tools = new ToolServer(
     [
-      ...createThreadTools(threads, backend.emit),
+      ...createThreadTools(threads, backend.emit, definitions, () =>
+        listProjects(backend.database.documents),
+      ),
       ...createThreadActionTools(threads),
       ...createAgentTools(calls),
       ...createPersonTools(threads, () => settings()),

@@ -46,7 +46,10 @@ const options = session => [
 ]
 const commands = {
   sessionUpdate: 'available_commands_update',
-  availableCommands: [{ name: 'long', description: 'Works until it is stopped', input: { hint: 'steps' } }],
+  availableCommands: [
+    { name: 'long', description: 'Works until it is stopped', input: { hint: 'steps' } },
+    { name: 'compact', description: 'Shortens the conversation' },
+  ],
 }
 
 class Stopped extends Error {}
@@ -411,6 +414,10 @@ const scenes = {
         content: { type: 'text', text: `word ${i} ` },
       })
     await turn.say('end')
+  },
+  async '/compact'({ say, update }) {
+    await update({ sessionUpdate: 'usage_update', used: 3000, size: 200_000 })
+    await say('It is shorter now.')
   },
   /** Answers the application's request for a thread's title. */
   async Title(turn, ...words) {

@@ -6,8 +6,10 @@ import type {
   QuestionAnswers,
   QueuedPrompt,
 } from '@shared/ai/session-records.ts'
+import { hasPendingInput } from '@shared/ai/session-status.ts'
 import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
 import { writingThread } from '@shared/ai/turn-origins.ts'
+import { outcomeOf } from '../agent-runs.ts'
 import { fromThread } from '../from-agent.ts'
 import type { Thread } from '../thread.ts'
 import { mayDoAll, mayDoMore } from '../thread-rights.ts'
@@ -206,6 +208,33 @@ export function createThreadActionTools(threads: Threads): AgentTool[] {
         record.answer()
         record.tellSummary()
         return { threadId }
+      },
+    },
+    {
+      name: 'compact_thread',
+      description:
+        'Has the agent of another thread shorten what it remembers, to make room for more. Takes a while.',
+      properties: THREAD,
+      required: ['threadId'],
+      async run(callerId, { threadId }) {
+        const thread = find(callerId, threadId)
+        const { availableCommands } = thread.record.view
+        const command = availableCommands.find(({ name }) => /^(compact|compress)$/.test(name))
+        if (!command) throw new Error('The agent of this thread offers no command for that.')
+        requireRights(callerId, thread, 'have this thread compacted')
+        if (thread.isWorking || hasPendingInput(thread.record.view))
+          throw new Error('This thread is at work, or waits for the person. Try again when it is done.')
+        const request = { prompt: `/${command.name}`, recordHistory: false }
+        const { queuedPromptId: id, queuedPrompts } = thread.send(request, originOf(callerId))
+        const held = queuedPrompts.find(prompt => prompt.id === id)
+        if (held) {
+          thread.queue.change({ kind: 'remove', id: held.id })
+          throw new Error(held.dispatchError)
+        }
+        await thread.whenIdle()
+        const outcome = outcomeOf(thread)
+        if (outcome !== 'done') throw new Error(thread.record.view.error ?? 'The person has stopped it.')
+        return { threadId, contextUsedTokens: thread.record.view.contextUsedTokens }
       },
     },
     {

@@ -1,9 +1,16 @@
 import { randomUUID } from 'node:crypto'
+import { listSelectOptions } from '@shared/ai/agent-options.ts'
+import type { AiAttachment } from '@shared/ai/prompt-records.ts'
 import { pendingQuestionKey } from '@shared/ai/questions.ts'
+import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import { isFullAccessModeValue } from '@shared/ai-modes.ts'
+import type { Project } from '@shared/contract/workspace.ts'
+import { trimmedText } from '@shared/value-coercers.ts'
+import type { AgentDefinitions } from '../../agents/definitions/agent-definitions.ts'
 import type { Backend } from '../../service.ts'
 import { turnText } from '../build-prompt.ts'
+import { specOfDefinition } from '../definitions/definition-spec.ts'
 import { fromThread } from '../from-agent.ts'
 import { summarizeThread } from '../summarize-thread.ts'
 import type { Thread } from '../thread.ts'
@@ -14,9 +21,18 @@ const MAX_THREADS = 50
 const MAX_TURNS = 10
 const MAX_TEXT = 4000
 const MAX_QUEUED_TEXT = 200
+/** How much of a conversation an agent reads at once. */
+const MAX_READ = 40_000
 
 const TEXT = { type: 'string' }
 const THREAD = { threadId: { type: 'string', description: 'As list_threads gives it.' } }
+const PICTURES = {
+  pictures: {
+    type: 'boolean',
+    description:
+      'True to pass on the pictures that came with the latest message in this thread that has any.',
+  },
+}
 
 const rootOf = ({ projectRootPath, cwd }: { projectRootPath: string | null; cwd: string }) =>
   projectRootPath ?? cwd
@@ -43,17 +59,51 @@ export function findOtherThread(threads: Threads, callerId: string, id: unknown)
 }
 
 /** Creates the tools with which an agent reads other threads of its project, and sends them messages. */
-export function createThreadTools(threads: Threads, emit: Backend['emit']): AgentTool[] {
+export function createThreadTools(
+  threads: Threads,
+  emit: Backend['emit'],
+  definitions: AgentDefinitions,
+  listProjects: () => readonly Project[],
+): AgentTool[] {
   const find = (callerId: string, id: unknown) => findOtherThread(threads, callerId, id)
-  function deliver(callerId: string, thread: Thread, text: string) {
+  function deliver(callerId: string, thread: Thread, text: string, attachments: readonly AiAttachment[]) {
     const { delivery, queuedPromptId, queuedPrompts } = thread.send(
-      { prompt: text, recordHistory: false },
+      { prompt: text, recordHistory: false, attachments: [...attachments] },
       fromThread(threads.get(callerId).record),
     )
+    const passed = attachments.length && {
+      attachments: attachments.map(({ name, path }) => ({ name, path })),
+    }
     const reason = queuedPrompts.find(({ id }) => id === queuedPromptId)?.dispatchError
     // Tells the agent that its message waits until the person sends it, so that it doesn't expect an answer.
-    if (reason) return { delivered: 'held', reason }
-    return { delivered: delivery ?? 'newTurn' }
+    if (reason) return { delivered: 'held', reason, ...passed }
+    return { delivered: delivery ?? 'newTurn', ...passed }
+  }
+  function findPictures(callerId: string, areWanted: unknown): AiAttachment[] {
+    if (areWanted !== true) return []
+    const messages = threads.get(callerId).record.view.turns.filter(({ role }) => role === 'user')
+    const pictures = messages.map(({ items }) =>
+      items.flatMap(item =>
+        item.kind === 'attachment' && item.attachment.kind === 'image' ? item.attachment : [],
+      ),
+    )
+    const latest = pictures.findLast(({ length }) => length)
+    if (!latest) throw new Error('No message in this thread has a picture.')
+    return latest
+  }
+  function findProject(wanted: string): Project {
+    const projects = listProjects()
+    const project = projects.find(({ id, name, path }) => [id, name, path].includes(wanted))
+    if (project) return project
+    const names = projects.map(({ name }) => name).join(', ')
+    throw new Error(`There is no project "${wanted}". There are: ${names || 'none'}.`)
+  }
+  function findModel({ configOptions }: AiSessionView, wanted: string): string {
+    const models = listSelectOptions(configOptions.find(({ category }) => category === 'model'))
+    const model = models.find(({ name, value }) => [name, value].includes(wanted))
+    if (model) return model.value
+    const names = models.map(({ value }) => value).join(', ')
+    throw new Error(`This agent has no model "${wanted}". It has: ${names || 'none to choose from'}.`)
   }
 
   return [
@@ -100,39 +150,88 @@ export function createThreadTools(threads: Threads, emit: Backend['emit']): Agen
       },
     },
     {
+      name: 'load_thread',
+      description:
+        'Reads what was said in another thread, such as to go on with its work. The latest comes first.',
+      readOnly: true,
+      properties: {
+        ...THREAD,
+        before: { type: 'string', description: 'To read on: what the last call gave as "earlier".' },
+      },
+      required: ['threadId'],
+      run(callerId, { before, threadId }) {
+        const { view, details } = find(callerId, threadId).record
+        let from = before === undefined ? view.turns.length : view.turns.findIndex(({ id }) => id === before)
+        if (from < 0) throw new Error('This thread has no such turn any more.')
+        const turns: { role: string; text: string }[] = []
+        for (let length = 0; from > 0; from--) {
+          const turn = view.turns[from - 1]!
+          const text = turnText(turn)
+          length += text.length
+          if (length > MAX_READ && turns.length) break
+          if (text) turns.unshift({ role: turn.role, text: text.slice(-MAX_READ) })
+        }
+        const earlier = from > 0 ? view.turns[from]!.id : undefined
+        return { ...toSnapshot(summarizeThread(view, details)), threadId, turns, earlier }
+      },
+    },
+    {
       name: 'message_thread',
       description: 'Sends a message to the agent of another thread; it answers there.',
-      properties: { ...THREAD, text: TEXT },
+      properties: { ...THREAD, text: TEXT, ...PICTURES },
       required: ['threadId', 'text'],
-      run: (callerId, { threadId, text }) => deliver(callerId, find(callerId, threadId), String(text)),
+      run: (callerId, { pictures, threadId, text }) =>
+        deliver(callerId, find(callerId, threadId), String(text), findPictures(callerId, pictures)),
     },
     {
       name: 'create_thread',
-      description:
-        'Begins a new thread in this project, with the same agent, and gives it its first message.',
-      properties: { title: TEXT, message: TEXT },
+      description: 'Begins a new thread with the same agent, and gives it its first message.',
+      properties: {
+        title: TEXT,
+        message: TEXT,
+        projectId: {
+          type: 'string',
+          description: "Id, name or path of another project. You can't read the thread there.",
+        },
+        mode: { enum: ['agent', 'plan'], description: 'Plan: it only looks around and makes a plan.' },
+        model: { type: 'string', description: 'Another model of the same agent.' },
+        ...PICTURES,
+      },
       required: ['message'],
-      async run(callerId, { title, message }) {
-        const { details, view } = threads.get(callerId).record
-        const { agent, provider, projectRootPath, cwd, model, effort, mode, permissionMode } = view
-        const label = typeof title === 'string' && title.trim() ? title.trim() : 'New thread'
+      async run(callerId, args) {
+        const { record } = threads.get(callerId)
+        const { agent, effort, permissionMode, provider, ...view } = record.view
+        const pictures = findPictures(callerId, args.pictures)
+        const project = trimmedText(args.projectId) ? findProject(trimmedText(args.projectId)) : null
+        const isElsewhere = project !== null && project.path !== rootOf(view)
+        const label = trimmedText(args.title) || 'New thread'
+        const mode = args.mode === 'agent' || args.mode === 'plan' ? args.mode : view.mode
+        const model = trimmedText(args.model) ? findModel(record.view, trimmedText(args.model)) : view.model
+        const place = isElsewhere ? { cwd: project.path, projectRootPath: project.path } : view
+        // What the person allows without being asked holds for the folder of this thread, and not while it plans.
+        const asksFirst = isElsewhere || view.mode === 'plan' || isFullAccessModeValue(permissionMode)
+        const known = agent && isElsewhere && definitions.list().agents.find(({ id }) => id === agent.id)
+        // The instructions of a custom agent may name the project.
+        const own = known
+          ? specOfDefinition(definitions, known, { agentId: provider, model }, { root: place.cwd })
+          : null
         const spec = {
           agentId: provider,
-          cwd,
-          projectRootPath,
+          cwd: place.cwd,
+          projectRootPath: place.projectRootPath,
           model,
           effort,
           mode,
-          permissionMode: isFullAccessModeValue(permissionMode) ? null : permissionMode,
-          ...(agent && { systemPrompt: details.systemPrompt }),
+          permissionMode: asksFirst ? null : permissionMode,
+          ...(agent && { systemPrompt: own?.systemPrompt ?? record.details.systemPrompt }),
           label,
           threadId: randomUUID(),
         }
         const thread = await threads.ensure(spec)
         thread.record.change(now => (now.agent = agent))
         if (label !== 'New thread') thread.record.details.generatedTitle = label
-        deliver(callerId, thread, String(message))
-        return { threadId: spec.threadId, settings: { mode, model, effort } }
+        const sent = deliver(callerId, thread, String(args.message), pictures)
+        return { threadId: spec.threadId, settings: { mode, model, effort }, ...sent }
       },
     },
     {
