@@ -1,4 +1,4 @@
-import { DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
+import { baseAgentId, DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
 import { basename } from 'node:path'
 import { setImmediate as nextRound } from 'node:timers/promises'
 import { ARTIFACT_PAGE_TOOLS } from '@shared/assistant/artifact-page-tools.ts'
@@ -11,6 +11,7 @@ import { SecretFilter } from '../agents/hide-secrets.ts'
 import { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
 import { McpServers } from '../agents/mcp/mcp-servers.ts'
 import { createSkillHandlers } from '../agents/skills/skill-handlers.ts'
+import { listEnabledAgents } from '../agents/resolve-agent.ts'
 import { findOwnToolRule } from '../agents/definitions/tool-rules.ts'
 import { toBudgetError } from '../ai-usage/budgets.ts'
 import { isAnswering } from '../answering-folders.ts'
@@ -52,6 +53,7 @@ import {
   isAssistantThread,
   judgeClientTool,
 } from './tools/client-tools.ts'
+import { createDraftTool } from './tools/draft-agent.ts'
 import { createMonitorTools } from './tools/monitor-tools.ts'
 import { createPersonTools } from './tools/person-tools.ts'
 import { createThreadActionTools } from './tools/thread-action-tools.ts'
@@ -134,6 +136,11 @@ export function createAiService(backend: Backend): Service & {
       ),
       ...createThreadActionTools(threads),
       ...createAgentTools(calls),
+      createDraftTool(threads, definitions, () =>
+        listEnabledAgents(settings()).flatMap(({ availability, id }) =>
+          availability || id !== baseAgentId(id) ? [] : id,
+        ),
+      ),
       ...createPersonTools(threads, () => settings()),
       ...createMonitorTools(monitors, targets).map(tool => ({
         ...tool,

@@ -174,6 +174,28 @@ test('the person signs in at a server, and only that server gets the token', asy
   }
 })
 
+test('a drafted agent is only saved by the person, and a draft that could not be saved is refused', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  const draft = async (changes: object) => {
+    const given = { name: 'Bug finder', instructions: 'Find bugs.', ...changes }
+    await thread.send(`use draft_agent ${JSON.stringify(given)}`)
+    return textOfTurn(await thread.idle())
+  }
+  expect(await draft({ handle: 'orvo' })).toContain('reserved')
+  expect(await draft({ skills: ['juggling'] })).toBe('There is no skill "juggling".')
+  expect(await draft({ runtime: 'nobody' })).toContain('Choose from: scripted')
+  expect(await draft({ inProject: true })).toContain('no project')
+  // An agent can't put its draft in place of one that is there.
+  const { id } = await backend.invoke('save_agent_definition', { definition: reviewer })
+  const told = await draft({ id, tools: { edit: 'never', execute: 'please' }, tryTarget: 'the last commit' })
+  const { definition, ...rest } = JSON.parse(told) as { definition: AgentDefinition; savedIn: string }
+  expect(rest).toMatchObject({ callerThreadId: thread.threadId, tryTarget: 'the last commit' })
+  expect(definition).toMatchObject({ handle: 'bug-finder', tools: { edit: 'off', execute: 'ask' } })
+  expect(existsSync(rest.savedIn)).toBe(false)
+  const saved = await backend.invoke('save_agent_definition', { definition })
+  expect([saved.path, saved.id === id]).toEqual([rest.savedIn, false])
+})
+
 test("an agent can't use disabled tools, even if it doesn't ask for permission", async () => {
   const { id, thread, view } = await askAgent(
     { tools: { ...tools, mcp: { '*': 'off', tools: 'ask' } } },

@@ -131,20 +131,29 @@ export function parseDefinition(text: string, path: string, scope: AgentScope): 
   const found = parseFrontMatter(text)
   if (!found) throw new Error('The file has no head with the name of an agent.')
   const { fields, body } = found
-  const handle = basename(path, '.md')
+  const agent = readAgent(fields, body, basename(path, '.md'), scope)
+  return { ...agent, id: agent.id || idOfPath(path), path, version: versionOf(text) }
+}
+/** Reads an agent from the fields of its file. Gives it the usual values for those that are missing or make no sense. */
+export function readAgent(
+  fields: FrontMatter['fields'],
+  instructions: string,
+  handle: string,
+  scope: AgentScope,
+): AgentDefinition {
   const known = new Set<string>(FIELDS)
   const extra = Object.entries(fields).filter(([key]) => !known.has(key))
   const optional = (key: (typeof FIELDS)[number]) =>
     textOf(fields[key]) ? { [key]: textOf(fields[key]) } : {}
   return {
-    id: textOf(fields.id) || idOfPath(path),
+    id: textOf(fields.id),
     scope,
     name: textOf(fields.name) || handle,
     handle,
     description: textOf(fields.description),
     avatar: over({ icon: 'bot', color: 'gray' }, fields.avatar),
     promptMode: fields.promptMode === 'replace' ? 'replace' : 'append',
-    instructions: body.trimEnd(),
+    instructions: instructions.trimEnd(),
     skills: textsOf(fields.skills),
     runtimeSkills: fields.runtimeSkills !== false,
     tools: readPolicy(fields.tools),
@@ -158,8 +167,6 @@ export function parseDefinition(text: string, path: string, scope: AgentScope): 
     ...optional('effort'),
     ...optional('speed'),
     ...optional('account'),
-    path,
-    version: versionOf(text),
   }
 }
 
@@ -226,6 +233,10 @@ export class AgentDefinitions {
   private folderOf(scope: AgentScope): string {
     const root = this.rootOf(scope)
     return root ? join(root, '.orvo', 'agents') : join(homedir(), '.config', 'orvo', 'agents')
+  }
+  /** Returns the file in which an agent is saved. */
+  fileOf({ handle, scope }: Pick<AgentDefinition, 'handle' | 'scope'>): string {
+    return join(this.folderOf(scope), `${handle}.md`)
   }
   private requireOwnFolder(scope: AgentScope): void {
     requireInside(this.rootOf(scope), this.folderOf(scope))
@@ -335,7 +346,7 @@ export class AgentDefinitions {
     const folder = this.folderOf(given.scope)
     for (const { scope } of before ? [given, before] : [given]) this.requireOwnFolder(scope)
     // The file's name consists only of the handle, which was checked.
-    const path = join(folder, `${given.handle}.md`)
+    const path = this.fileOf(given)
     const old: FrontMatter = before ? toFrontMatter(before) : { fields: {}, body: '' }
     // Without an id in the file, the agent's id comes from the file's path. That path changes now, so the id is written into the
     // new file.

@@ -51,7 +51,8 @@ export const takenTools = (rules: AgentRules): TakenTool[] => [
 
 /** Returns the group of rules to which one of Orvo's own tools belongs. Null for tools that only talk to the person. */
 function groupOfOwnTool(name: string): string | null {
-  if (/^(suggest_next_step|notify_user|react_to_message|list_agents|call_agent)$/.test(name)) return null
+  if (/^(suggest_next_step|notify_user|react_to_message|list_agents|call_agent|draft_agent)$/.test(name))
+    return null
   if (/task|slice/.test(name) && !name.includes('background_task')) return 'tasks'
   if (/git|pull_request|branch|commit|worktree|diff/.test(name)) return 'git'
   if (/thread|monitor|message/.test(name)) return 'threads'
