@@ -28,7 +28,7 @@ import type { RunMark } from './marked-processes.ts'
 import type { AgentSettings } from './config-options.ts'
 import { cleanTalk, namedArguments, SecretFilter } from './hide-secrets.ts'
 import { offerAtAddress } from './mcp/program-address.ts'
-import { type PendingAnswer, PendingRequests } from './pending-requests.ts'
+import { type PendingAnswer, PendingRequests, type PersonRequest } from './pending-requests.ts'
 import { ServerCalls } from './server-calls.ts'
 import { SessionOptions, type SessionStart } from './session-options.ts'
 import { type RuntimeTool, type TakenTool, toolOfKind } from './definitions/tool-rules.ts'
@@ -544,6 +544,10 @@ export class AgentSession {
   }
   private withinTurn<Answer>(answer: () => Promise<Answer>): Promise<Answer> {
     return new Promise(done => this.turns.within(() => done(answer())))
+  }
+  /** Passes on to the person what another agent asks them that works for this one. */
+  async relay(request: PersonRequest): Promise<PendingAnswer> {
+    return this.turns.isOpen ? this.pending.wait(request) : { action: 'cancel', answers: {}, by: 'turn' }
   }
   private answer(method: string, params: unknown): Promise<unknown> {
     if (!this.isOurs(params)) return Promise.reject(new AgentRefusal(-32602, 'This session is not known.'))

@@ -30,6 +30,8 @@ export interface PendingAnswer {
   by?: 'turn'
 }
 
+export type PersonRequest = Extract<AiSessionEvent, { kind: 'permission-request' | 'question-request' }>
+
 const REASONS = { accept: 'accepted', decline: 'rejected', cancel: 'cancelled' }
 
 /**
@@ -95,9 +97,9 @@ export class PendingRequests {
   }
 
   /** Shows a request to the person, and waits for the answer. `judge` returns the result that is shown for it. */
-  private wait(
-    event: Extract<AiSessionEvent, { kind: 'permission-request' | 'question-request' }>,
-    judge: (answer: PendingAnswer) => PendingAnswer['action'],
+  wait(
+    event: PersonRequest,
+    judge: (answer: PendingAnswer) => PendingAnswer['action'] = ({ action }) => action,
   ): Promise<PendingAnswer> {
     const { requestId } = event
     const inputKind = event.kind === 'permission-request' ? 'permission' : 'question'
@@ -168,18 +170,15 @@ export class PendingRequests {
     subagentSessionId?: string,
     message: string | null = null,
   ): Promise<PendingAnswer> {
-    return this.wait(
-      {
-        kind: 'question-request',
-        requestId: randomUUID(),
-        source: 'elicitation',
-        message,
-        questions,
-        ...(subagentSessionId && { subagentSessionId }),
-        createdAtMs: Date.now(),
-      },
-      given => given.action,
-    )
+    return this.wait({
+      kind: 'question-request',
+      requestId: randomUUID(),
+      source: 'elicitation',
+      message,
+      questions,
+      ...(subagentSessionId && { subagentSessionId }),
+      createdAtMs: Date.now(),
+    })
   }
 
   async askQuestion(

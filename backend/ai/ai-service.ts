@@ -1,7 +1,9 @@
 import { baseAgentId, DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
 import { basename } from 'node:path'
 import { setImmediate as nextRound } from 'node:timers/promises'
+import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import { ARTIFACT_PAGE_TOOLS } from '@shared/assistant/artifact-page-tools.ts'
+import { CLIENT_TOOLS } from '@shared/assistant/client-tools.ts'
 import type { AiPromptState } from '@shared/ai/session-spec.ts'
 import { threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
@@ -42,9 +44,10 @@ import { resolveNotification } from './runtime-notification.ts'
 import { summarizeThread, threadTitle } from './summarize-thread.ts'
 import type { ThreadRecord } from './thread-record.ts'
 import { normalizeTitle, prepareTitle } from './thread-titles.ts'
-import { mayDoAll } from './thread-rights.ts'
+import { COMPANION, mayDoAll } from './thread-rights.ts'
 import { Threads } from './threads.ts'
 import { createAgentTools } from './tools/agent-tools.ts'
+import { AssistantHelp } from './tools/ask-orvo.ts'
 import { createBrowserTools, judgeBrowserTool } from './tools/browser-tools.ts'
 import { ClientToolCalls } from './tools/client-tool-calls.ts'
 import {
@@ -129,8 +132,10 @@ export function createAiService(backend: Backend): Service & {
   const news = new MonitorNews(monitors, threads)
   const targets = new MonitorTargets(threads, backend)
   const clientCalls = new ClientToolCalls(threads, backend)
+  const help = new AssistantHelp(threads)
   const tools = new ToolServer(
     [
+      help.tool,
       ...createThreadTools(threads, backend.emit, definitions, () =>
         listProjects(backend.database.documents),
       ),
@@ -163,12 +168,17 @@ export function createAiService(backend: Backend): Service & {
     ],
     text => new SecretFilter(listStoredSecrets(backend.database.documents)).clean(text),
   )
+  tools.onChanged = (...use) => help.noteDeed(...use)
   threads.describeTools = threadId => tools.describe(threadId)
   let openBrowser = (_url: string): Promise<unknown> => Promise.reject(new Error('Orvo is still starting.'))
   const mcp = new McpServers(backend, url => openBrowser(url))
   threads.listMcpServers = (projectId, rules) => mcp.listFor(projectId, rules)
+  /** Names of the tools that ordinary agents don't have. */
+  const assistantTools = new Set<string>(CLIENT_TOOLS.map(({ name }) => name))
   /** Returns the rules of a thread's custom agent for the app's own tools. */
-  const ownToolRules = (threadId: string) => {
+  const ownToolRules = (threadId: string): ((name: string) => AgentToolRule) => {
+    // The agent for which the assistant works uses the other tools itself, with its own rights.
+    if (threadId.startsWith(COMPANION)) return name => (assistantTools.has(name) ? 'allow' : 'off')
     const rules = threads.findTools(threads.get(threadId).record.view)
     return (name: string) =>
       rules && !work.handsInBy(threadId, name) ? findOwnToolRule(rules, name) : 'allow'
@@ -187,10 +197,12 @@ export function createAiService(backend: Backend): Service & {
     news.noteThread(summary)
     runs.noteSummary(summary)
     work.noteSummary(summary.threadId, summary.pending.length > 0)
+    help.noteSummary(summary.threadId)
     // The thread's turn has ended, so nobody waits for the answers to its tool calls any more.
     if (summary.busy) return
     calls.drop(summary.threadId)
     clientCalls.drop(summary.threadId)
+    help.drop(summary.threadId)
   }
   const sessions = new PageSessions(threads.host)
   /** The queued prompt that each page has open for editing. */
@@ -264,8 +276,9 @@ export function createAiService(backend: Backend): Service & {
       const thread = threads.get(threadId)
       if (userTurnId && hasMovedOn(thread.record.view, userTurnId)) return null
       thread.stop(pauseGoal !== false)
-      // Drops the calls that wait for the page, because an agent may keep its turn open until they are answered.
+      // Drops the calls that wait for the page or the assistant, because an agent may keep its turn open until they are answered.
       clientCalls.drop(threadId)
+      help.drop(threadId)
       return null
     },
     async clear_ai_session_thread({ threadId }) {
@@ -551,8 +564,10 @@ export function createAiService(backend: Backend): Service & {
     stopThreadsIn: folder => work.stopIn(folder),
     endIdleAgentsIn: folder => work.endIdleIn(folder),
     linkThread: (threadId, link) => void change(threadId, view => (view.link = link)),
-    offerAssistantTools: given =>
-      tools.add(given.map(tool => ({ ...tool, isOffered: id => isAssistantThread(threads, id) }))),
+    offerAssistantTools(given) {
+      for (const { name } of given) assistantTools.add(name)
+      tools.add(given.map(tool => ({ ...tool, isOffered: id => isAssistantThread(threads, id) })))
+    },
     offerTools: given => tools.add(given),
     describeArtifactAsker: threadId => describeArtifactAsker(threads, backend.database, threadId),
     artifactPageTools: createPageTools(ARTIFACT_PAGE_TOOLS, clientCalls),

@@ -15,6 +15,12 @@ export const letsGoOn = (permissionMode: string | null | undefined): boolean =>
 export const isOfAssistant = ({ purpose }: { purpose?: AiSessionPurpose }): boolean =>
   purpose === 'orvo' || purpose === 'orvoCompanion'
 
+/** Begins the id of a thread in which the assistant works for another agent. That agent's thread has the rest as its id. */
+export const COMPANION = 'orvo-companion:'
+/** Returns the thread in which the person sees what an agent asks. For the assistant, it is that of the agent it works for. */
+export const findServed = (threadId: string): string =>
+  threadId.startsWith(COMPANION) ? threadId.slice(COMPANION.length) : threadId
+
 type Rights = Pick<AiSessionView, 'agent' | 'mode' | 'permissionMode' | 'purpose'>
 /** The rights of an agent that asks the person before everything. */
 export const LEAST_RIGHTS: Rights = { agent: null, mode: 'agent', permissionMode: null, purpose: 'default' }

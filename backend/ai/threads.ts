@@ -55,6 +55,10 @@ const MAX_UNREAD = 1024 * 1024
 
 const DEFAULT_GOAL_RETRIES = 20
 
+/** Tells if lists show a thread. It needs a prompt, and the assistant's work for another agent is seen in that agent's thread. */
+const belongsInLists = ({ purpose, turnCount }: AiThreadSummary) =>
+  turnCount > 0 && purpose !== 'orvoCompanion'
+
 type PlaceRequest = Pick<AiSessionSpec, 'cwd' | 'threadId' | 'projectRootPath' | 'target'> &
   Partial<Pick<AiSessionView, 'link'>>
 
@@ -171,11 +175,11 @@ export class Threads {
     if (to.length) this.backend.emit('ai-session-view:changed', { threadId, revision, viewEpoch, view }, to)
   }
 
-  /** Sends a thread's summary to the lists of threads. Threads without a prompt aren't listed. */
+  /** Sends a thread's summary to the lists of threads. */
   private tellSummary(summary: AiThreadSummary): void {
     this.onSummary?.(summary)
     const { threadId } = summary
-    const isListed = summary.turnCount > 0
+    const isListed = belongsInLists(summary)
     if (isListed) this.backend.emit('ai-thread-summary:changed', { summary })
     else if (this.listed.has(threadId)) this.backend.emit('ai-thread-summary:removed', { threadId })
     this.listed[isListed ? 'add' : 'delete'](threadId)
@@ -189,6 +193,11 @@ export class Threads {
       const stored = this.store.load(id)
       if (!stored) continue
       const { view, details, rows } = stored
+      // The agent for which the assistant worked has ended, too.
+      if (view.purpose === 'orvoCompanion') {
+        this.store.delete(id)
+        continue
+      }
       const cut = view.turns.findLastIndex(({ role, streaming }) => role === 'assistant' && streaming)
       requeueUnanswered(view, details)
       settleInterrupted(view)
@@ -447,7 +456,7 @@ export class Threads {
 
   listSummaries(): AiThreadSummary[] {
     this.recover()
-    const summaries = this.store.listSummaries().filter(({ turnCount }) => turnCount > 0)
+    const summaries = this.store.listSummaries().filter(belongsInLists)
     for (const { threadId } of summaries) this.listed.add(threadId)
     return summaries
   }

@@ -37,10 +37,11 @@ function linkedTask({ link }: Thread['record']['view']): ActivityItem['task'] {
   if (link?.kind !== 'task' || !link.taskNumber) return undefined
   return { projectId: String(link.projectId), taskId: String(link.taskId), number: Number(link.taskNumber) }
 }
-/** Describes a thread for the same list. Null if its agent doesn't run. */
+/** Describes a thread for the same list. Null if its agent doesn't run, or belongs to the turn of another one. */
 export function describeThread({ agent, record, isWorking }: Thread): ActivityItem | null {
   const { view, details } = record
-  if (!isWorking && !agent.session) return null
+  // The assistant's work for another agent is part of that agent's turn.
+  if ((!isWorking && !agent.session) || view.purpose === 'orvoCompanion') return null
   const task = linkedTask(view)
   const label = threadTitle(view, details)
   const { cwd, projectRootPath, provider, threadId } = view

@@ -9,7 +9,7 @@ import { mayDoAll } from '../thread-rights.ts'
 import type { Threads } from '../threads.ts'
 
 /** Longest time until an agent gets an answer. After five minutes, the agent itself would stop waiting. */
-const ANSWER_MS = 280_000
+export const ANSWER_MS = 280_000
 
 /** Longest time that a call waits in its thread's queue. */
 const QUEUED_MS = 600_000

@@ -3,9 +3,10 @@ import type { ClientToolSpec } from '@shared/assistant/tool-spec.ts'
 import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { HIDDEN } from '@shared/secret-words.ts'
+import { toolOfKind } from '../../agents/definitions/tool-rules.ts'
 import { findOwnTool } from '../own-tools.ts'
 import type { PermissionRequest } from '../thread.ts'
-import { isOfAssistant } from '../thread-rights.ts'
+import { findServed, isOfAssistant } from '../thread-rights.ts'
 import type { Threads } from '../threads.ts'
 import type { ClientToolCalls } from './client-tool-calls.ts'
 import { type AgentTool, ToolAnswer } from './tool-server.ts'
@@ -23,7 +24,12 @@ export function isAssistantThread(threads: Threads, threadId: string): boolean {
 const NAMES = new Set<string>(CLIENT_TOOLS.map(({ name }) => name))
 /** Allows the assistant to use its own tools without asking. The page itself asks the person before anything is lost. */
 export function judgeClientTool(view: AiSessionView, request: PermissionRequest): AgentToolRule | null {
-  return isOfAssistant(view) && NAMES.has(findOwnTool(view.threadId, request) ?? '') ? 'allow' : null
+  if (!isOfAssistant(view)) return null
+  const own = findOwnTool(view.threadId, request)
+  if (own) return NAMES.has(own) ? 'allow' : null
+  // The agent that has asked for the assistant changes files and runs commands itself, because its thread shows them.
+  const tool = view.purpose === 'orvoCompanion' && toolOfKind(request.toolKind)
+  return tool === 'edit' || tool === 'execute' ? 'off' : null
 }
 
 export function createPageTools(
@@ -40,7 +46,8 @@ export function createPageTools(
       // The placeholder for a hidden secret would be stored in place of the secret.
       if (!KNOWS_HIDDEN.has(name) && JSON.stringify(input).includes(HIDDEN))
         throw new Error(`"${HIDDEN}" stands for a secret that you aren't told. Leave such values out.`)
-      const result = await calls.call(callerId, { name, title: titleOf(name), input, signal, isForAsker })
+      const request = { name, title: titleOf(name), input, signal, isForAsker }
+      const result = await calls.call(findServed(callerId), request)
       if (!result.success) throw new Error(result.error ?? 'The application could not do this.')
       return result.content ? new ToolAnswer(result.output, result.content) : result.output
     },

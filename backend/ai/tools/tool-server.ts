@@ -49,6 +49,7 @@ interface Message {
   params?: Record<string, unknown>
 }
 
+const onlyReads = ({ name, readOnly = READS.test(name) }: AgentTool) => readOnly
 const isOffered = (tool: AgentTool, callerId: string) => tool.isOffered?.(callerId) ?? true
 const digest = (text: string) => createHash('sha256').update(text).digest()
 
@@ -79,6 +80,8 @@ export class ToolServer {
   askFirst:
     | ((callerId: string, tool: AgentTool, args: Record<string, unknown>) => Promise<boolean>)
     | undefined
+  /** Called after a tool has changed something. */
+  onChanged: ((callerId: string, tool: string, args: Record<string, unknown>) => void) | undefined
   private server: Server | undefined
   private ready: Promise<number> | undefined
 
@@ -174,14 +177,12 @@ export class ToolServer {
       case 'tools/list':
         return {
           result: {
-            tools: this.toolsOf(callerId).map(
-              ({ name, description, properties, readOnly = READS.test(name), required = [] }) => ({
-                name,
-                description,
-                inputSchema: { type: 'object', properties, required },
-                ...(this.choosy.has(callerId) && { annotations: { readOnlyHint: readOnly } }),
-              }),
-            ),
+            tools: this.toolsOf(callerId).map(tool => ({
+              name: tool.name,
+              description: tool.description,
+              inputSchema: { type: 'object', properties: tool.properties, required: tool.required ?? [] },
+              ...(this.choosy.has(callerId) && { annotations: { readOnlyHint: onlyReads(tool) } }),
+            })),
           },
         }
       case 'tools/call':
@@ -211,6 +212,7 @@ export class ToolServer {
       if ((await this.askFirst?.(callerId, tool, args)) === false)
         throw new Error('The person did not allow this.')
       const result = (await tool.run(callerId, args, signal)) ?? {}
+      if (!onlyReads(tool)) this.onChanged?.(callerId, tool.name, args)
       const { content, output } = result instanceof ToolAnswer ? result : { content: [], output: result }
       const text = this.clean(JSON.stringify(output))
       const shown = content.map(block =>

@@ -1,15 +1,11 @@
+import { pastTenseFirstWord } from '@shared/assistant/describe-tool-use.ts'
 import { pluralizeCount } from '@shared/count-text.ts'
 import { normalizeMonitorSource } from '@shared/ai/monitors.ts'
 import { formatDateTime, formatDuration } from '../../app/texts/formats.ts'
-import { appToolVerbs } from './app-tool-labels.ts'
 import { monitorSourceLabel } from '../monitors/monitor-sources.ts'
 import { appToolRefs, type ToolRef } from './tool-refs.ts'
 import { type Fields, isRecord, textOf, toolCallArguments, unwrapToolOutput } from '../tool-values.ts'
 
-/** Turns "Create Task" into "Created Task". */
-export function pastTenseFirstWord(label: string): string {
-  return label.replace(/^\S+/, word => appToolVerbs[word] ?? word)
-}
 const withDetail = (text: string, detail: string) => (detail ? `${text} · ${detail}` : text)
 
 const SALIENT = [

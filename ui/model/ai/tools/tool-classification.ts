@@ -1,5 +1,6 @@
+import { pastTenseFirstWord } from '@shared/assistant/describe-tool-use.ts'
 import { appToolLabels } from './app-tool-labels.ts'
-import { appSentence, appToolSummary, pastTenseFirstWord } from './app-tool-summary.ts'
+import { appSentence, appToolSummary } from './app-tool-summary.ts'
 import { artifactToolSummaryOf, type FamilySummary, isBrowserToolName } from './tool-families.ts'
 import {
   type CallToClassify,

@@ -1,6 +1,6 @@
+import { toolVerbs } from '@shared/assistant/describe-tool-use.ts'
 import { pluralizeCount } from '@shared/count-text.ts'
 import { findArtifactType } from '../../library/artifact-types.ts'
-import { appToolVerbs } from './app-tool-labels.ts'
 import { toolServerAndName } from './tool-kinds.ts'
 import { type Fields, isRecord, textOf, toolCallArguments, unwrapToolOutput } from '../tool-values.ts'
 
@@ -32,9 +32,7 @@ const MORE_VERBS: Readonly<Record<string, string>> = {
 /** Turns "Report Progress" into "Reported progress". */
 export function pastTenseLabel(label: string): string {
   const [first = '', ...rest] = label.split(/\s+/)
-  return [MORE_VERBS[first] ?? appToolVerbs[first] ?? first, ...rest.map(word => word.toLowerCase())].join(
-    ' ',
-  )
+  return [MORE_VERBS[first] ?? toolVerbs[first] ?? first, ...rest.map(word => word.toLowerCase())].join(' ')
 }
 
 export function artifactTitleOfOutput(output: unknown): string | null {
