@@ -26,7 +26,9 @@ test.each<[string, Partial<PendingAnswer>, object]>([
 })
 
 test.each([
-  ['mcp__shelf-6a__find_book', 'Find book'],
+  ['mcp__shelf-6a__find_book', 'Find Book'],
+  ['ask_orvo (velmora-thread-0a1b2c MCP Server)', 'Ask Orvo'],
+  ['ask_orvo (shelf MCP Server)', undefined],
   ['npm test', undefined],
   ['Edit', undefined],
 ])('the request "%s" is shown as %s', (title, toolDisplayTitle) => {

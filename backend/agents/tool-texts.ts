@@ -24,9 +24,11 @@ export const shortenTitle = (text: string | null | undefined): string =>
   text && text.length > MAX_TITLE ? `${text.slice(0, MAX_TITLE)}…` : (text ?? '')
 /** Returns a tool's technical name, such as "mcp__shelf__find_book", in words. Null for a title that is made for people. */
 export function toolInWords(title: string): string | null {
-  if (!/^[\w-]+$/.test(title) || !title.includes('_')) return null
-  const words = title.split('__').at(-1)!.replaceAll('_', ' ').trim()
-  return words && words[0]!.toUpperCase() + words.slice(1)
+  // Some agents put the server behind the tool's name. It is only left out for Orvo's own one.
+  const name = title.replace(/ \(velmora-thread-\w+ MCP Server\)$/, '')
+  if (!/^[\w-]+$/.test(name) || !name.includes('_')) return null
+  const words = name.split('__').at(-1)!.replaceAll('_', ' ').trim()
+  return words.replace(/(^| )\w/g, start => start.toUpperCase())
 }
 
 export function contentText(content: ContentBlock | null | undefined): string {

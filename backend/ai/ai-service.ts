@@ -37,6 +37,7 @@ import { createDefinitionHandlers } from './definitions/definition-handlers.ts'
 import { MonitorNews } from './monitors/monitor-news.ts'
 import { MonitorTargets } from './monitors/monitor-targets.ts'
 import { Monitors } from './monitors/monitors.ts'
+import { noteArguments } from './own-tools.ts'
 import { PageSessions } from './page-sessions.ts'
 import { preparePlanContinuation } from './plan-continuation.ts'
 import { react } from './reactions.ts'
@@ -168,7 +169,9 @@ export function createAiService(backend: Backend): Service & {
     ],
     text => new SecretFilter(listStoredSecrets(backend.database.documents)).clean(text),
   )
-  tools.onChanged = (...use) => help.noteDeed(...use)
+  tools.onCall = (threadId, ...call) =>
+    threads.find(threadId)?.record.change(view => noteArguments(view, ...call))
+  tools.onChanged = (...use) => help.noteAction(...use)
   threads.describeTools = threadId => tools.describe(threadId)
   let openBrowser = (_url: string): Promise<unknown> => Promise.reject(new Error('Orvo is still starting.'))
   const mcp = new McpServers(backend, url => openBrowser(url))

@@ -1,5 +1,9 @@
+import { createAiSession } from '@shared/ai/create-session.ts'
+import { createSessionView } from '@shared/ai/create-view.ts'
+import { reduceSessionEvent } from '@shared/ai/reduce-session-event.ts'
 import { expect, test } from 'vitest'
-import { findOwnTool, ownServerName } from './own-tools.ts'
+import { findOwnTool, noteArguments, ownServerName } from './own-tools.ts'
+import { listOpenCalls } from './turns.ts'
 
 test.each([
   ['other', 'mcp__velmora-thread-0a1b2c__commit', 'commit'],
@@ -18,4 +22,19 @@ test.each([
   const title = toolTitle.replace('velmora-thread-0a1b2c', ownServerName('a'))
   const request = { toolKind, toolTitle: title } as Parameters<typeof findOwnTool>[1]
   expect(findOwnTool('a', request)).toBe(name)
+})
+
+test('the transcript has the arguments of each call, also if the agent reports none', () => {
+  const view = createSessionView(createAiSession('scripted', '/shop', 'Thread', 'a', {}))
+  view.turns = [{ id: 'answer', role: 'assistant', streaming: true, items: [] }]
+  const start = (toolId: string, tool: string, input?: string) => {
+    const toolName = `${tool} (${ownServerName('a')} MCP Server)`
+    reduceSessionEvent(view, { kind: 'tool-start', toolId, toolName, input })
+  }
+  start('1', 'get_thread')
+  start('2', 'ask_orvo', '{"request":"its own"}')
+  start('3', 'ask_orvo')
+  noteArguments(view, 'ask_orvo', '{"request":"Open it"}')
+  const inputs = listOpenCalls(view).map(({ input }) => input)
+  expect(inputs).toEqual(['', '{"request":"its own"}', '{"request":"Open it"}'])
 })

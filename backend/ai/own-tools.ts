@@ -1,5 +1,8 @@
 import { createHash } from 'node:crypto'
+import { reduceSessionEvent } from '@shared/ai/reduce-session-event.ts'
+import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { PermissionRequest } from './thread.ts'
+import { listOpenCalls } from './turns.ts'
 
 const hashOf = (threadId: string) => createHash('sha256').update(threadId).digest('hex')
 export const ownServerName = (threadId: string): string => `velmora-thread-${hashOf(threadId).slice(0, 6)}`
@@ -31,4 +34,17 @@ export function findOwnTool(
   const found = named(server).exec(toolTitle)
   if (!found || (isCommand && (!found[1] || /\S/.test(toolTitle.slice(found[0].length))))) return undefined
   return found[3]
+}
+
+/**
+ * Adds the arguments of a call to one of the app's tools to the transcript, where its card shows them. Some agents report the call
+ * without them.
+ */
+export function noteArguments(view: AiSessionView, tool: string, args: string): void {
+  const call = listOpenCalls(view).find(
+    ({ input, kind, name }) =>
+      !input && findOwnTool(view.threadId, { toolKind: kind ?? 'other', toolTitle: name }) === tool,
+  )
+  if (!call) return
+  reduceSessionEvent(view, { kind: 'tool-start', toolId: call.id, toolName: call.name, input: args })
 }

@@ -15,7 +15,7 @@ export const letsGoOn = (permissionMode: string | null | undefined): boolean =>
 export const isOfAssistant = ({ purpose }: { purpose?: AiSessionPurpose }): boolean =>
   purpose === 'orvo' || purpose === 'orvoCompanion'
 
-/** Begins the id of a thread in which the assistant works for another agent. That agent's thread has the rest as its id. */
+/** Prefix of the ids of threads in which the assistant works for another agent. The rest is the id of that agent's thread. */
 export const COMPANION = 'orvo-companion:'
 /** Returns the thread in which the person sees what an agent asks. For the assistant, it is that of the agent it works for. */
 export const findServed = (threadId: string): string =>

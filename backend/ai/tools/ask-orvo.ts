@@ -24,7 +24,7 @@ interface Help {
   /** Missing while its thread is being created. */
   assistant?: Thread
   /** What the assistant has done in the application, each in a few words. */
-  deeds: string[]
+  actions: string[]
   /** The assistant's requests to the person that are shown in the agent's thread. */
   asked: Set<string>
   end: AbortController
@@ -35,7 +35,7 @@ interface Help {
  * asks the person, they see and answer in the agent's thread.
  */
 export class AssistantHelp {
-  /** By the thread that the assistant works for. */
+  /** Requests that the assistant works on, by the id of the agent's thread. */
   private readonly running = new Map<string, Help>()
 
   constructor(private readonly threads: Threads) {}
@@ -61,7 +61,7 @@ export class AssistantHelp {
     const chain = chainFrom(record)
     if (isTooLong(chain)) throw new Error(`${describeLength(chain)} Ask the person to do this.`)
     if (this.running.has(callerId)) throw new Error('Orvo is still at work on your last request.')
-    const help: Help = { deeds: [], asked: new Set(), end: new AbortController() }
+    const help: Help = { actions: [], asked: new Set(), end: new AbortController() }
     this.running.set(callerId, help)
     const limit = AbortSignal.timeout(ANSWER_MS)
     const end = AbortSignal.any([limit, help.end.signal, ...(signal ? [signal] : [])])
@@ -75,12 +75,12 @@ export class AssistantHelp {
         assistant.send({ prompt: request }, { source: { kind: 'agentBrief', callerTitle, chain } })
       await assistant.whenIdle()
       const { error, turns } = assistant.record.view
-      const { deeds } = help
+      const { actions } = help
       const outcome = end.aborted ? 'stopped' : outcomeOf(assistant)
-      if (outcome === 'done') return { text: turnText(turns.at(-1)!), appActions: deeds }
+      if (outcome === 'done') return { text: turnText(turns.at(-1)!), appActions: actions }
       const why = limit.aborted ? LATE : outcome === 'stopped' ? 'Orvo was stopped.' : error
       throw new Error(
-        [why, deeds.length && `Done until then: ${deeds.join(', ')}.`].filter(Boolean).join(' '),
+        [why, actions.length && `Done until then: ${actions.join(', ')}.`].filter(Boolean).join(' '),
       )
     } finally {
       this.running.delete(callerId)
@@ -104,9 +104,9 @@ export class AssistantHelp {
   }
 
   /** Called for each of Orvo's tools that has changed something. */
-  noteDeed(threadId: string, tool: string, args: Record<string, unknown>): void {
+  noteAction(threadId: string, tool: string, args: Record<string, unknown>): void {
     if (threadId.startsWith(COMPANION))
-      this.running.get(findServed(threadId))?.deeds.push(describeToolUse(tool, args))
+      this.running.get(findServed(threadId))?.actions.push(describeToolUse(tool, args))
   }
   /** Called whenever a thread's summary has changed. Shows the assistant's requests in the thread that it works for. */
   noteSummary(threadId: string): void {

@@ -80,6 +80,8 @@ export class ToolServer {
   askFirst:
     | ((callerId: string, tool: AgentTool, args: Record<string, unknown>) => Promise<boolean>)
     | undefined
+  /** Called before a tool runs, with its arguments as JSON without secrets. */
+  onCall: ((callerId: string, tool: string, args: string) => void) | undefined
   /** Called after a tool has changed something. */
   onChanged: ((callerId: string, tool: string, args: Record<string, unknown>) => void) | undefined
   private server: Server | undefined
@@ -209,6 +211,7 @@ export class ToolServer {
       const args = (params.arguments ?? {}) as Record<string, unknown>
       const missing = tool.required?.find(name => args[name] === undefined)
       if (missing) throw new Error(`"${missing}" is missing.`)
+      this.onCall?.(callerId, tool.name, this.clean(JSON.stringify(args)))
       if ((await this.askFirst?.(callerId, tool, args)) === false)
         throw new Error('The person did not allow this.')
       const result = (await tool.run(callerId, args, signal)) ?? {}
