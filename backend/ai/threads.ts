@@ -376,13 +376,11 @@ export class Threads {
   private async makeWorktree(
     request: Pick<NewWorktree, 'cwd' | 'inPlaceOf' | 'allowLowDisk'> & { threadId: string },
   ): Promise<ThreadPlace> {
-    const parentDir = this.settings.gitWorktreeParentDirectory ?? null
     const { details, view } = this.find(request.threadId)?.record ?? {}
     const { path, branch, folder } = await this.worktrees.create({
       ...request,
       threadTitle: view && details && threadTitle(view, details),
       nameHint: null,
-      parentDir,
     })
     this.onWorktree?.(request.threadId, { path, branch: branch ?? basename(path) })
     return { cwd: folder, projectRootPath: request.cwd, target: 'newWorktree' }

@@ -61,7 +61,8 @@ export interface NewWorktree {
   threadTitle?: string | null
   nameHint: string | null
   targetBranch?: string | null
-  parentDir: string | null
+  /** The folder for new worktrees. By default, that of the settings. */
+  parentDir?: string | null
   /**
    * The folder in which the thread worked, in a worktree that is gone. The new worktree gets the same path if possible, because
    * the conversation names files by it.
@@ -191,14 +192,15 @@ export class LinkedWorktrees {
   }
 
   async create(request: NewWorktree): Promise<GitLinkedWorktree> {
-    const { cwd, threadId, threadTitle, nameHint, targetBranch, parentDir } = request
+    const { cwd, threadId, threadTitle, nameHint, targetBranch } = request
+    const settings = readSettings(this.backend.database.documents)
+    const parentDir = request.parentDir || settings.gitWorktreeParentDirectory
     // A relative path would depend on the folder in which Orvo was started.
     if (parentDir && !isAbsolute(parentDir))
       throw new Error(`Choose a folder with its whole path for new worktrees, not ${parentDir}.`)
     const project = `${slugify(basename(cwd)) || 'project'}-${createHash('sha1').update(cwd).digest('hex').slice(0, 8)}`
     const parent = join(parentDir || join(this.backend.folder, 'git-worktrees', 'roots'), project)
     const name = shortSlug(nameHint ?? '', MAX_NAME)
-    const settings = readSettings(this.backend.database.documents)
     await requireSpace(parent, settings, request.allowLowDisk)
     const { inPlaceOf } = request
     const [former] = (inPlaceOf && getRelativePath(inPlaceOf, parent)?.split('/')) || []

@@ -4,7 +4,6 @@ import { gitClient } from '../../git/git-client.ts'
 import { findTargetBranch, LinkedWorktrees, TERMINAL_IS_USED } from '../../git/worktrees/linked-worktrees.ts'
 import { isBegun } from '@shared/tasks/workflow-rules.ts'
 import type { Backend } from '../../service.ts'
-import { readSettings } from '../../settings/settings-service.ts'
 import { findProject } from '../../workspace/app-data.ts'
 import type { TaskRecords } from '../task-records.ts'
 import { isOpen, nearestEnv, takeOverWorktree, wholeOf } from '../task-relations.ts'
@@ -59,12 +58,10 @@ export class TaskPlaces {
     return last.from.slice(WORKTREE.length)
   }
   async create(task: Task, allowLowDisk = false, inPlaceOf = this.findFormer(task)) {
-    const { documents } = this.backend.database
     return await this.worktrees.create({
       cwd: this.rootOf(task.projectId),
       threadId: null,
       nameHint: `${task.number} ${task.title}`,
-      parentDir: readSettings(documents).gitWorktreeParentDirectory || null,
       inPlaceOf,
       allowLowDisk,
     })
