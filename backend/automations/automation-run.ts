@@ -174,7 +174,7 @@ export class AutomationRun {
     this.add(step)
     try {
       const result = await this.orGivenUp(this.work(node, step, place))
-      if (result?.output !== undefined) step.output = { value: result.output, truncated: false }
+      if (result?.output !== undefined) step.output = this.show(result.output)
       // A step that was stopped may still return a result, but it counts as cancelled.
       step.status = this.ending.signal.aborted ? 'canceled' : 'succeeded'
       if (result?.way) step.outHandle = result.way
@@ -187,7 +187,6 @@ export class AutomationRun {
       throw new Error(`${node.data.label}: ${reason}`, { cause: error })
     } finally {
       this.kills.delete(step.stepId)
-      if (step.output) step.output = this.show(step.output.value)
       const changes = Object.entries(place.variables).filter(([name, value]) => before[name] !== value)
       step.variablesAfter = changes.length ? this.show(place.variables) : step.variablesBefore
       step.variableChanges = this.show(Object.fromEntries(changes))
@@ -241,7 +240,7 @@ export class AutomationRun {
       now: new Date().toISOString(),
     })
     if (node.type === 'forEachAction') return await this.loop(node, step, place, scope())
-    const { askPage, backend, chain, commentOnTask, environment, invoke, runShell, taskStep, work } =
+    const { askPage, backend, chain, commentOnTask, environment, focus, invoke, runShell, taskStep, work } =
       this.surroundings
     // The fields are listed one by one, because copying the whole object for each step would be the slowest part of a run.
     const context: NodeContext = {
@@ -250,6 +249,7 @@ export class AutomationRun {
       chain,
       commentOnTask,
       environment,
+      focus,
       invoke,
       runShell,
       taskStep,
@@ -257,7 +257,12 @@ export class AutomationRun {
       automation,
       node,
       executionId: this.record.executionId,
-      step,
+      stepId: step.stepId,
+      note: ({ output, runtimeTarget }) => {
+        if (output !== undefined) step.output = this.show(output)
+        if (runtimeTarget) step.runtimeTarget = runtimeTarget
+        this.changed(this.record)
+      },
       signal: this.ending.signal,
       scope,
       set: (name, value) => {

@@ -181,7 +181,7 @@ export function createAutomationsService(
     noteCause(given.automation.id, chain)
     return runs.begin(
       { ...given, globals: globals(), system },
-      { backend, askPage, environment, ...around, ...own },
+      { backend, askPage, environment, focus: false, ...around, ...own },
       subject,
     )
   }

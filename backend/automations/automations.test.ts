@@ -11,6 +11,7 @@ import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
 import { normalizeAutomationGraph } from '@shared/automations/normalize.ts'
 import type { Automation, AutomationDebugRun, AutomationGraph } from '@shared/automations/records.ts'
 import type { AutomationChain } from '@shared/automations/chain.ts'
+import type { AutomationActionRequest } from '@shared/contract/automations.ts'
 import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
 import type { AppData } from '@shared/contract/workspace.ts'
 import type { AgentWork, ThreadWork, WorkEnd } from '../ai/work-threads.ts'
@@ -65,7 +66,7 @@ async function runThrough(steps: readonly Step[], edges: string): Promise<Automa
   const graph = { nodes, edges: links, viewport: null }
   const automation: Automation = { id: 'a', projectId: 'p', name: 'A', enabled: true, graph, updatedAt: '' }
   run('add_automation', { automation })
-  run('fire_automation_trigger', { automationId: 'a', triggerNodeId: 'start', focus: null })
+  run('fire_automation_trigger', { automationId: 'a', triggerNodeId: 'start', focus: true })
   await vi.waitFor(() => expect(run('list_running_automation_executions', null)).toEqual([]), 10_000)
   const [newest] = run('list_automation_debug_runs', { automationId: 'a', limit: 50 })
   return run('get_automation_debug_run', { executionId: newest!.executionId })!
@@ -471,6 +472,24 @@ it.each([
   await vi.waitFor(() => expect(run('list_running_automation_executions', null)).toEqual([]))
   expect(script.log).toEqual(log)
   service = own
+})
+
+it('gives the focus to a terminal that was asked for by hand, and tells the page about it while it runs', async () => {
+  const asked = vi.fn<(request: AutomationActionRequest) => void>()
+  const told: unknown[] = []
+  backend.onEvent('automation:action:request', asked)
+  backend.onEvent('automation:debug:run-updated', ({ run: { steps } }) =>
+    told.push(steps[0]?.runtimeTarget?.key),
+  )
+  manual([['dev', 'runShellCommandAction', { command: 'npm test', openPane: true }]], 'start>dev')
+  // The page hears of the step before its terminal is open.
+  await vi.waitFor(() => expect([told.length > 0, asked.mock.lastCall]).toMatchObject([true, [{}]]))
+  const { actionId, payload } = asked.mock.lastCall![0]
+  expect(payload).toMatchObject({ focus: true })
+  run('complete_automation_action', { actionId, result: { key: 'terminal', sessionId: 's' } })
+  await vi.waitFor(() => expect(told.at(-1)).toBe('terminal'))
+  backend.emit('session:exit', { sessionId: 's', code: 0, success: true })
+  await vi.waitFor(() => expect(run('list_running_automation_executions', null)).toEqual([]))
 })
 
 it('starts no agent for a run that was stopped while its worktree was being created', async () => {

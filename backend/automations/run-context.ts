@@ -46,8 +46,8 @@ export interface Surroundings {
   taskStep?: TaskStepDesk
   /** The automations that led to this run. Its own is the last. */
   chain: AutomationChain
-  /** Set if the person has started the automation and waits for it. Panes that it opens then get the focus. */
-  focus?: boolean
+  /** Whether the person has started the automation and waits for it. Panes that it opens then get the focus. */
+  focus: boolean
 }
 
 /** Context of a running node: its values and the services it can use. An error ends the run, or the current pass of a loop. */
@@ -56,7 +56,9 @@ export interface NodeContext<Fields extends string = string> extends Surrounding
   /** The node, with only those fields that its type has. */
   node: Omit<AutomationNode, 'data'> & { data: Readonly<{ label: string } & Record<Fields, unknown>> }
   executionId: string
-  step: AutomationDebugStep
+  stepId: string
+  /** Records what a step knows before it ends, such as the terminal in which its program runs. The page shows that at once. */
+  note: (known: { output?: unknown; runtimeTarget?: AutomationDebugStep['runtimeTarget'] }) => void
   /** Aborted when the run ends. If a step needs more than five seconds after that, the run no longer waits for it. */
   signal: AbortSignal
   scope: () => Scope

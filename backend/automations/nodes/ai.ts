@@ -135,7 +135,7 @@ const runPrompt: Steps['runAiPromptAction'] = async context => {
     prompt,
   )
   const session = { threadId }
-  context.step.output = { value: { session }, truncated: false }
+  context.note({ output: { session } })
   context.set(node.data.sessionVariable, session)
   if (node.data.waitForCompletion === true) return await waitFor(context, threadId, () => done)
   // The automation doesn't wait for the agent. If it fails, its thread shows that.
@@ -146,7 +146,7 @@ const continueThread: Steps['continueAiThreadAction'] = async context => {
   const { node, work } = context
   const threadId = findThread(context, 'sessionVariable')
   const done = work.say(threadId, filledProse(context, 'prompt'), sourceOf(context), findPictureIds(context))
-  context.step.output = { value: { session: { threadId } }, truncated: false }
+  context.note({ output: { session: { threadId } } })
   if (node.data.waitForCompletion !== false) return await waitFor(context, threadId, () => done)
   done.catch(() => {})
   return { output: { session: { threadId } } }

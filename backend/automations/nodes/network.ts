@@ -76,7 +76,7 @@ async function ask(
     const reason = (cause as Error | undefined)?.message ?? message
     answer = { ok: false, status: 0, headers: {}, body: '', json: null, error: reason }
   }
-  context.step.output = { value: answer, truncated: false }
+  context.note({ output: answer })
   if (!answer.ok && context.node.data.failOnError === true)
     throw new Error(answer.error ?? `The server answered ${answer.status}.`)
   return keep(context, answer)

@@ -15,18 +15,18 @@ const runInTerminal = (context: NodeContext, binding: PaneBinding, command: Comm
   )
 async function runNow(context: NodeContext, binding: PaneBinding, command: Command): Promise<NodeResult> {
   const { invoke, node } = context
-  const paneId = `automation-step:${context.step.stepId}`
+  const paneId = `automation-step:${context.stepId}`
   const { key, sessionId: formerId } = await invoke('ensure_terminal_pane', { request: { paneId, binding } })
   try {
     const start = async () => {
       const [state] = await invoke(command, { paneIds: [paneId] })
       if (state?.health.state === 'error')
         throw new Error(state.health.lastError ?? 'It could not be started.')
-      return state?.sessionId ?? null
+      return { key, sessionId: state?.sessionId ?? null }
     }
-    const exitCode = await waitForSession(context, key, start, formerId)
+    const exitCode = await waitForSession(context, start, formerId)
     const output = { exitCode, terminalLog: await readLog(context, key), scriptId: node.data.scriptId }
-    context.step.output = { value: output, truncated: false }
+    context.note({ output })
     if (exitCode !== 0) throw new Error(describeExit('The script', exitCode))
     return { output }
   } finally {
@@ -48,7 +48,7 @@ const runScript: Steps['runScriptAction'] = context => {
 
 const stopScript: Steps['stopScriptAction'] = async context => {
   const key = getBindingRuntimeKey(scriptBinding(context), '')
-  const paneId = `automation-step:${context.step.stepId}`
+  const paneId = `automation-step:${context.stepId}`
   await context.invoke('ensure_terminal_pane', { request: { paneId, binding: scriptBinding(context) } })
   try {
     await context.invoke('stop_terminal_panes', { paneIds: [paneId] })

@@ -45,7 +45,7 @@ const open: Steps['openAction'] = async context => {
 const runPaletteCommand: Steps['runCommandPaletteCommandAction'] = async context => {
   const { commandId } = context.node.data
   if (typeof commandId !== 'string') throw new Error('No command is chosen.')
-  await context.askPage('runCommandPalette', { commandId, focus: context.focus === true })
+  await context.askPage('runCommandPalette', { commandId, focus: context.focus })
 }
 
 const runShellCommand: Steps['runShellCommandAction'] = async context => {
@@ -53,20 +53,19 @@ const runShellCommand: Steps['runShellCommandAction'] = async context => {
   if (!filled.command.trim()) throw new Error('There is no command to run.')
   if (context.node.data.openPane !== true) {
     const output = await runCommand(context, filled)
-    context.step.output = { value: output, truncated: false }
+    context.note({ output })
     requireSuccess(output)
     return { output }
   }
   const { label } = context.node.data
-  const request = { name: label, cwd: projectOf(context).path, focus: context.focus === true }
+  const request = { name: label, cwd: projectOf(context).path, focus: context.focus }
   const opened: { key?: string } = {}
   const exitCode = await withShortCommand(filled, short =>
-    waitForSession(context, '', async () => {
+    waitForSession(context, async () => {
       const asked = { ...request, command: withOwnVariables(short) }
       const pane = (await context.askPage('openShellPane', asked)) as { key: string; sessionId: string }
       opened.key = pane.key
-      context.step.runtimeTarget = { kind: 'terminalSession', key: pane.key }
-      return pane.sessionId
+      return pane
     }),
   )
   const output = { ...opened, exitCode }

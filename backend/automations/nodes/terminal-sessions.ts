@@ -63,15 +63,14 @@ export async function inTurn<T>(
  */
 export async function waitForSession(
   context: NodeContext,
-  key: string,
-  start: () => Promise<string | null>,
+  start: () => Promise<{ key: string; sessionId: string | null }>,
   formerId: string | null = null,
 ): Promise<number | null> {
   const exits = listenForExits(context)
   try {
-    const sessionId = await start()
+    const { key, sessionId } = await start()
     if (!sessionId) throw new Error('It could not be started.')
-    context.step.runtimeTarget ??= { kind: 'terminalSession', key }
+    context.note({ runtimeTarget: { kind: 'terminalSession', key } })
     const left = new Promise<null>(resolve =>
       context.onKill(() => {
         if (context.signal.aborted && sessionId === formerId) resolve(null)
