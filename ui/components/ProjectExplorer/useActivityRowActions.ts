@@ -1,4 +1,6 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
+import { LOCAL_ENV_ID } from '@shared/project-envs.ts'
+import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
 import { useAiThreadMenuItems } from '@/components/AiPane/Threads/useAiThreadMenuItems.ts'
 import { useAutomationActions } from '@/components/Automations/useAutomationActions.ts'
 import { useMenuItems } from '@/components/Common/Keyboard/useMenuItems.ts'
@@ -39,6 +41,14 @@ export function useActivityRowActions(): ActivityRowActions {
     else if (binding)
       await store.openPane({ binding, placement: { mode: 'dedicated' }, reuse: { anyOpenPane: true } })
   }
+  /**
+   * Opens another pane for a running script or terminal. Names the project's own folder, too, because the pane would open in the
+   * active tab's worktree otherwise.
+   */
+  const openAgain = ({ binding }: ActivityItemNode['item'], mode: 'newTab' | 'activeTab') =>
+    binding &&
+    isTerminalBinding(binding) &&
+    store.openPane({ binding: { envId: LOCAL_ENV_ID, ...binding }, placement: { mode } })
   const threadMenu = useAiThreadMenuItems(({ threadId }) => {
     const thread = resolveAiThreadEntry(state, threadId)
     return thread && store.openAiThreadFromHistory(thread)
@@ -63,9 +73,20 @@ export function useActivityRowActions(): ActivityRowActions {
     if (twin)
       return toMenuItems(
         scriptTreeMenu(twin, { canManageScripts: canManageScripts(state.settings) }),
-        action =>
-          // If a pane shows the item already, switch to that pane.
-          action.type === 'openScript' || action.type === 'openShell' ? open(item) : runInTree(action),
+        action => {
+          switch (action.type) {
+            case 'openScript':
+            case 'openShell':
+              return open(item)
+            case 'openScriptInNewTab':
+            case 'openShellInNewTab':
+              return openAgain(item, 'newTab')
+            case 'addScriptToDashboard':
+              return openAgain(item, 'activeTab')
+            default:
+              return runInTree(action)
+          }
+        },
       )
     if (threadId) {
       const thread = resolveAiThreadEntry(state, threadId)

@@ -54,6 +54,7 @@ test('packages are sorted, and shortened lists keep the status and the path of h
     '- Show 2 more',
   ])
   expect(nodes[0]!.statusKeys).toEqual(['dev', 'c', 'a', 'b', 'test', 'deploy'])
+  expect(nodes[0]!.children!.at(-1)!.statusKeys).toEqual(['test', 'deploy'])
   expect(findTreePath(nodes, 'deploy')).toMatchObject({ ancestors: ['mine', 'shop'], lists: ['shop'] })
   expect(build({ projects: [shop], explorer, spaceProjectId: 'shop' }).labels[0]).toBe('web')
 })

@@ -65,6 +65,7 @@ export function collapsedListToggle<N extends ExplorerTreeNode>(
       projectId,
       listId,
       hidden,
+      statusKeys: hidden.flatMap(({ statusKeys = [] }) => statusKeys),
     },
   ]
 }
