@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { sharedCargoTarget } from './cargo-target.ts'
+import { newTargetMode, sharedCargoTarget } from './cargo-target.ts'
 
 test('all checkouts of a Rust project build into the folder that the person chose', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-test-'))
@@ -30,4 +30,17 @@ test('all checkouts of a Rust project build into the folder that the person chos
     ['engine', own],
   ] as const)
     expect(await findIn(name, settings)).toBeUndefined()
+})
+
+const copies = (...allProjects: string[]) => ({
+  gitWorktreeCopyPatterns: { allProjects, projectOverrides: {} },
+})
+test.each([
+  ['empty', {}],
+  ['seed', copies('.env', 'target/debug')],
+  ['empty', copies('target', '!/target')],
+  ['empty', { ...copies('target'), diskSpaceSharedCargoTarget: 'perTask' }],
+  [undefined, { diskSpaceSharedCargoTarget: 'perProject' }],
+] as const)('a new worktree begins with a build folder that is: %s', (mode, settings) => {
+  expect(newTargetMode(settings, 'engine')).toBe(mode)
 })

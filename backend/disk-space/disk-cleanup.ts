@@ -13,6 +13,7 @@ import type {
   DiskWorktree,
 } from '@shared/contract/disk-space.ts'
 import { toErrorMessage } from '@shared/errors.ts'
+import { isOwnBranch } from '@shared/project-envs.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import { findTargetBranch } from '../git/worktrees/linked-worktrees.ts'
 import { describeUnsavedWork } from '../git/worktrees/unsaved-work.ts'
@@ -89,9 +90,12 @@ export class DiskCleanup {
       fileCount += files
       const isWhole = item.kind === 'wholeWorktree'
       const bytes = item.uniqueBytes
+      const { branch } = worktree
       const action: DiskCleanupAction = holder
         ? skip(path, bytes, holder)
-        : { kind: isWhole ? 'removeWorktree' : 'removeOutput', path, bytes }
+        : isWhole
+          ? { kind: 'removeWorktree', path, bytes, ...(!isOwnBranch(branch) && { branchKept: branch }) }
+          : { kind: 'removeOutput', path, bytes }
       steps.push({ action, worktree, relativePath, item, isUnasked })
     }
     const plan = this.keepPlan(steps, fileCount)

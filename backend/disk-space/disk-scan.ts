@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type {
   DiskEcosystem,
@@ -16,6 +16,7 @@ import type { Project } from '@shared/contract/workspace.ts'
 import { PROJECT_BUILD_FOLDER_KINDS } from '@shared/disk-space/project-build-folders.ts'
 import { isPathInside } from '@shared/paths.ts'
 import type { Invoke } from '../automations/run-context.ts'
+import { isOurs } from '../git/worktrees/linked-worktrees.ts'
 import { describeUnsavedWork } from '../git/worktrees/unsaved-work.ts'
 import type { Backend } from '../service.ts'
 import { listProjects } from '../workspace/app-data.ts'
@@ -33,6 +34,10 @@ const KIND = 'disk'
 const DAY = 86_400_000
 /** Files that are never deleted, as long as the person hasn't changed that setting. */
 const NEVER_TOUCH = ['**/.env*']
+const OWN_PACKAGES = {
+  reason: 'Packages that you installed by hand are only here',
+  consequence: 'No build brings them back.',
+}
 const LABELS = new Map<string, string>(PROJECT_BUILD_FOLDER_KINDS.map(({ key, label }) => [key, label]))
 /** Name under which folders outside of projects are listed that the person has allowed to clean. */
 const ALLOWED = 'Allowed folders'
@@ -158,7 +163,7 @@ export class DiskScan {
     const found = await Promise.all(
       projects.map(async (project): Promise<Place[]> => {
         const worktrees = await this.invoke('list_git_worktrees', { cwd: project.path }).catch(() => [])
-        const managed = worktrees.filter(({ appManaged, prunable }) => appManaged && !prunable)
+        const managed = worktrees.filter(worktree => isOurs(worktree) && !worktree.prunable)
         return [
           { project, worktree: null, path: project.path },
           ...managed.map(worktree => ({ project, worktree, path: worktree.path })),
@@ -194,6 +199,8 @@ export class DiskScan {
           path,
           label: LABELS.get('cargoTarget')!,
           externalKind: 'cargoTarget',
+          // Only folders in which Cargo has built are ever listed, so this allows no others.
+          suggestedPattern: join(dirname(path), '*'),
           ...this.describeProtection(path),
           ...sizes,
         })),
@@ -261,10 +268,9 @@ export class DiskScan {
     const outside = (isOutside && (await this.measureOutside().catch(failed))) || before.outside
     const isCancelled = this.cancelled !== own
     // If the scan was cancelled, folders that it didn't reach keep their old values.
+    const isGone = (path: string) => paths?.includes(path) && !existsSync(path)
     const kept = ({ path, projectId }: DiskUnattributedEntry) =>
-      projectId
-        ? ![...measured].some(folder => isPathInside(path, folder))
-        : !isWhole && !(paths?.includes(path) && !existsSync(path))
+      !isGone(path) && !(projectId ? [...measured].some(folder => isPathInside(path, folder)) : isWhole)
     const left = before.worktrees.filter(
       ({ path }) => known.has(path) && !worktrees.some(worktree => worktree.path === path),
     )
@@ -307,6 +313,7 @@ export class DiskScan {
             projectName: name,
             label: LABELS.get(folderKind)!,
             externalKind: folderKind,
+            ...(folderKind === 'pythonVenv' && { sensitivity: OWN_PACKAGES }),
             ...(!isInGit && { deletable: false }),
             ...this.describeProtection(folder),
             ...sizes,

@@ -16,6 +16,7 @@ import { type Client, OWN_WINDOW } from '../clients.ts'
 import type { Backend, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { findProject, listProjects } from '../workspace/app-data.ts'
+import { newTargetMode } from './cargo-target.ts'
 import { diskClient, measureClients } from './disk-client.ts'
 import { DiskCleanup } from './disk-cleanup.ts'
 import { DiskScan } from './disk-scan.ts'
@@ -149,6 +150,7 @@ export function createDiskSpaceService(
     const projects = listProjects(backend.database.documents)
     const { path } = findProject(backend.database.documents, projectId)
     await whenAnswering(path)
+    const cargoProject = existsSync(join(path, 'Cargo.toml'))
     const tasks = await Promise.all(projects.map(({ id }) => invoke('list_tasks', { projectId: id })))
     return {
       tier,
@@ -159,7 +161,8 @@ export function createDiskSpaceService(
         typicalWorktreeBytes: Math.round(sizes.reduce((sum, size) => sum + size, 0) / sizes.length),
       }),
       runningTasks: tasks.flat().filter(isAtWork).length,
-      cargoProject: existsSync(join(path, 'Cargo.toml')),
+      cargoProject,
+      ...(cargoProject && { targetMode: newTargetMode(rest, projectId) }),
       itemIds,
     }
   }

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { realpath } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
 import type {
   DiskExternalAck,
   DiskExternalDeleteItem,
@@ -25,6 +26,8 @@ interface Known {
   sensitive?: DiskSensitivity
   blocked?: string
 }
+
+const resolveLinks = (path: string): Promise<string> => realpath(path).catch(() => path)
 
 function describeBlock(holder: DiskHolder): string {
   if (holder.kind === 'guard') return holder.error
@@ -55,7 +58,7 @@ export class ExternalCleanup {
       const place: OutputPlace = project
         ? {
             ...seen,
-            root: project.path,
+            root: await resolveLinks(project.path),
             relativePath: getRelativePath(path, project.path) ?? '',
             mayLieDeeper: true,
             // Folder into which the build output is moved first. Beside the project, the person would see it there, and so would
@@ -83,7 +86,12 @@ export class ExternalCleanup {
       kind,
       ...(label && { label }),
       bytes,
-      place: { root: path, relativePath: '', protect: this.scan.protect },
+      // A link that stands for the cache itself isn't followed, because it would be left over.
+      place: {
+        root: join(await resolveLinks(dirname(path)), basename(path)),
+        relativePath: '',
+        protect: this.scan.protect,
+      },
       ...(run?.sensitive && { sensitive: { reason: run.sensitive, consequence: '' } }),
     }
   }
@@ -124,10 +132,11 @@ export class ExternalCleanup {
     const ready =
       !!ack?.needsToken && ack.sensitive === !!known.sensitive && isSameList(ack.inUseReasons, inUse)
     const needs = { inUse, ...(known.sensitive && { sensitive: known.sensitive }) }
+    const resolvedPath = join(known.place.root, known.place.relativePath)
     return {
-      item: { ...base, entries, needsToken: true, needs, ready },
+      item: { ...base, resolvedPath, entries, needsToken: true, needs, ready },
       step: {
-        action: { kind: 'removeOutput', path, bytes: known.bytes },
+        action: { kind: 'removeOutput', path: resolvedPath, bytes: known.bytes },
         worktree: null,
         relativePath: '',
         place: { ...known.place, agreed: inUse },

@@ -259,7 +259,8 @@ export interface DiskPreflight {
   typicalWorktreeBytes?: number
   runningTasks: number
   cargoProject: boolean
-  targetMode?: string
+  /** Whether a new worktree gets a copy of Cargo's build output. Missing if it doesn't build in a folder of its own. */
+  targetMode?: 'seed' | 'empty'
   itemIds: string[]
 }
 

@@ -1,6 +1,6 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -40,6 +40,7 @@ test('build output of worktrees is measured and deleted; folders in use or with 
     return path
   }
   const [idle, fresh] = [await make('idle'), await make('fresh')]
+  shell('git switch -qc feature', idle)
   put(join(fresh, 'node_modules/new'), 'x')
   put(join(fresh, 'work'), 'x')
 
@@ -67,8 +68,9 @@ test('build output of worktrees is measured and deleted; folders in use or with 
   )
 
   const whole = await backend.invoke('plan_disk_cleanup', { itemIds: [idle], logAsDryRun: false })
+  expect(whole.actions).toMatchObject([{ kind: 'removeWorktree', branchKept: 'feature' }])
   expect(await backend.invoke('run_disk_cleanup', { planId: whole.id })).toMatchObject({ removed: 1 })
-  expect(existsSync(idle)).toBe(false)
+  expect([existsSync(idle), shell('git branch --list feature', shop).trim()]).toEqual([false, 'feature'])
   const { entries, totals } = await backend.invoke('get_disk_cleanup_log', { fromMs: null, limit: null })
   expect([entries.length, totals.manual, totals.automatic]).toEqual([3, totals.freed, 0])
   expect(await backend.invoke('get_disk_status', null)).toMatchObject({ mountPoint: expect.any(String) })
@@ -185,14 +187,17 @@ test("nothing is deleted automatically while disk space isn't watched, and finis
 })
 
 test('unused build output of a project is deleted after the person has confirmed the findings', async () => {
-  await backend.invoke('add_project', { path: shop })
+  // Projects are often opened through a link to another disk.
+  symlinkSync(folder, join(folder, 'link'))
+  await backend.invoke('add_project', { path: join(folder, 'link/shop') })
   fillOutput()
   shell("find . -depth -exec touch -h -d '40 days ago' {} +", shop)
-  const path = join(shop, 'node_modules')
+  const path = join(folder, 'link/shop/node_modules')
   const { unattributed } = await backend.invoke('scan_disk', { worktreePaths: null })
   expect(unattributed.find(entry => entry.path === path)).toMatchObject({ externalKind: 'nodeModules' })
   const asked = await backend.invoke('plan_disk_external_delete', { paths: [path, folder], acks: [] })
   expect([asked.plan, asked.items.map(({ refusal }) => !!refusal)]).toEqual([null, [false, true]])
+  expect(asked.items[0]!.resolvedPath).toBe(join(shop, 'node_modules'))
   const acks = [{ path, inUseReasons: [], sensitive: false, needsToken: true }]
   const { plan } = await backend.invoke('plan_disk_external_delete', { paths: [path], acks })
   expect(await backend.invoke('run_disk_cleanup', { planId: plan!.id })).toMatchObject({ removed: 1 })

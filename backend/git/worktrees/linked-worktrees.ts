@@ -81,6 +81,10 @@ export async function whenStaying(folder: string): Promise<void> {
   await removal?.catch(() => {})
 }
 
+/** Tells if Orvo created a worktree. One for a pull request is on a branch that isn't Orvo's, and others may be by now. */
+export const isOurs = ({ appManaged, targetBranch }: GitLinkedWorktree): boolean =>
+  appManaged || targetBranch !== null
+
 export class LinkedWorktrees {
   private readonly removals: RemovalNotes
 
@@ -116,10 +120,9 @@ export class LinkedWorktrees {
     return this.backend.database.documents.get<Details>(KIND, path)?.threadId ?? null
   }
 
-  /** Tells if Orvo created the worktree, even if another branch is checked out there by now. */
   async isOurs(cwd: string, path: string): Promise<boolean> {
     const worktree = (await this.list(cwd)).find(known => known.path === path)
-    return !!worktree && (worktree.appManaged || worktree.targetBranch !== null)
+    return !!worktree && isOurs(worktree)
   }
 
   async list(cwd: string): Promise<GitLinkedWorktree[]> {
