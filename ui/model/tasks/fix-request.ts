@@ -14,6 +14,13 @@ export interface FixPick {
 export type FixPicks = Readonly<Record<string, FixPick>>
 export const fixPickKey = (reportId: string, index: number) => `${reportId}:${index}`
 
+/** Returns the place of a draft about a review. It contains the ids of the reports, so that the next review begins with new drafts. */
+export const fixDraftPath = (
+  field: 'fix-picks' | 'fix-instructions',
+  { id, projectId }: Task,
+  reports: readonly TaskReviewRecord[],
+): string[] => ['task', id, projectId, field, reports.map(report => report.id).join(' ')]
+
 export function initialFixPicks(reports: readonly TaskReviewRecord[]): FixPicks {
   return Object.fromEntries(
     reports.flatMap(({ id, data }) =>

@@ -298,7 +298,10 @@ test('moving a task to its agent asks first if there is unsaved text on it', asy
     value,
   })
   const comment = write(['new-comment', 'body'], 'Mind the cents')
-  store.state.paneDrafts = [write(['plan', 'text'], 'New'), comment, write(['title'], 'A')]
+  const reviews = ['r1', 'r2'].map(id => ({ id, runId: id, data: { findings: [] } }))
+  store.state.tasks.timelines.a = { entries: [], loaded: true, reviews: reviews as never }
+  const old = write(['fix-instructions', 'r1'], 'Shorter')
+  store.state.paneDrafts = [write(['plan', 'text'], 'New'), comment, write(['title'], 'A'), old]
   expect(await store.moveTaskWithConfirmation('a', 'todo')).toBeNull()
   expect(asked).toEqual(['Start on #1 without your new plan and comment?'])
   expect(await store.moveTaskWithConfirmation('a', 'done')).toMatchObject({ status: 'done' })

@@ -1,5 +1,7 @@
 import type { Task } from '@shared/contract/task-records.ts'
 import type { AppState } from '@/model/app/app-state.ts'
+import { fixDraftPath } from '@/model/tasks/fix-request.ts'
+import { groupReviewRounds } from '@/model/tasks/review-rounds.ts'
 import { listWords } from '@/model/app/texts/formats.ts'
 import type { StoredPaneDraft } from '@/model/workspace/pane-drafts.ts'
 import { useSharedDrafts } from '../workspace/drafts/shared-drafts.ts'
@@ -10,7 +12,7 @@ const FIELDS: readonly (readonly [field: RegExp, words: string])[] = [
   [/^body\.text$/, 'new description'],
   [/^plan\.text$/, 'new plan'],
   [/^(new-comment\.body|comment\..+\.text)$/, 'comment'],
-  [/^fix-instructions$/, 'instructions'],
+  [/^fix-instructions\./, 'instructions'],
 ]
 
 const textsOf = ({ body, plan, title }: Task): Record<string, string> => ({
@@ -18,12 +20,16 @@ const textsOf = ({ body, plan, title }: Task): Record<string, string> => ({
   'body.text': body,
   'plan.text': plan?.markdown ?? '',
 })
-function findUnsaved({ paneDrafts }: AppState, task: Task) {
+function findUnsaved({ paneDrafts, tasks }: AppState, task: Task) {
   const saved = textsOf(task)
+  const latest = groupReviewRounds(tasks.timelines[task.id]?.reviews ?? []).at(-1)
+  const current = latest && fixDraftPath('fix-instructions', task, latest.reports).at(-1)
   return paneDrafts.flatMap(draft => {
     const [kind, id, , ...rest] = draft.path
     const field = rest.join('.')
     if (kind !== 'task' || id !== task.id || draft.value === saved[field]) return []
+    // Instructions for an earlier review aren't shown any more.
+    if (current && rest[0] === 'fix-instructions' && rest[1] !== current) return []
     const words = FIELDS.find(([pattern]) => pattern.test(field))?.[1]
     return words ? { draft, field, words } : []
   })

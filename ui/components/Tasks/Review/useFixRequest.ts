@@ -6,6 +6,7 @@ import { useKeyedPendingGate } from '@/components/Git/useKeyedPendingGate.ts'
 import {
   buildFixFindings,
   canRequestTaskFixes,
+  fixDraftPath,
   type FixPick,
   fixPickKey,
   type FixPicks,
@@ -33,18 +34,13 @@ export const injectTaskFixRequest = (): FixRequest | null => inject(KEY, null)
 export function useFixRequest(task: () => Task, reports: () => readonly TaskReviewRecord[]): FixRequest {
   const store = useVelmora()
   const access = useTaskActionAccessForTask(task)
-  // Store the selection together with the IDs of the reports, so that each review begins with a new one.
-  const path = computed(() => {
-    const { id, projectId } = task()
-    const ids = reports().map(report => report.id)
-    return ['task', id, projectId, 'fix-picks', ids.join(' ')]
-  })
+  const path = computed(() => fixDraftPath('fix-picks', task(), reports()))
   const picksDraft = useWorkspaceDraft<FixPicks>(
     () => path.value,
     () => initialFixPicks(reports()),
   )
   const instructionsDraft = useWorkspaceDraft<string>(
-    () => ['task', task().id, task().projectId, 'fix-instructions'],
+    () => fixDraftPath('fix-instructions', task(), reports()),
     () => '',
   )
   const [picks, instructions] = [picksDraft.value, instructionsDraft.value]
