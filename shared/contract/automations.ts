@@ -26,7 +26,7 @@ export interface GraphModificationRequest {
   graph: AutomationGraph
   currentName: string
   cwd: string
-  /** The person's wish for the automation. */
+  /** The change to the graph that the person has asked for, in their own words. */
   prompt: string
   allowRename: boolean
   /** Current problems of the graph. */
