@@ -10,10 +10,10 @@ export interface AiUsageWindow {
   usedPercent: number
   resetsAtMs: number | null
 }
-export type AiUsageSourceState =
-  | { kind: 'ok' | 'signedOut' | 'expired' | 'unsupported' }
-  | { kind: 'rateLimited'; retryAtMs: number }
-  | { kind: 'error'; message: string }
+/** Whether the limits of an agent's subscription are known. Agents report them with their answers. */
+export interface AiUsageSourceState {
+  kind: 'ok' | 'signedOut' | 'unsupported'
+}
 export interface AiUsageProviderLimits {
   providerId: string
   windows: AiUsageWindow[]

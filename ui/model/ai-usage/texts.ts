@@ -1,5 +1,5 @@
 import type { AiUsageBilling, AiUsageProviderLimits, AiUsageTotals } from '@shared/contract/ai-usage.ts'
-import { formatClockTime, formatCompactCount } from '../app/texts/formats.ts'
+import { formatCompactCount } from '../app/texts/formats.ts'
 import { formatRelativeTime } from '../app/texts/relative-time.ts'
 
 export function usageSourceStateText({ sourceState, windows }: AiUsageProviderLimits, name: string): string {
@@ -8,14 +8,8 @@ export function usageSourceStateText({ sourceState, windows }: AiUsageProviderLi
       return windows.length ? '' : 'No limits yet'
     case 'signedOut':
       return `Sign in to ${name} to see limits`
-    case 'expired':
-      return `Sign in again to ${name} to see limits`
     case 'unsupported':
       return 'Plan limits unavailable'
-    case 'rateLimited':
-      return `Limits paused until ${formatClockTime(sourceState.retryAtMs)}`
-    case 'error':
-      return sourceState.message || 'Limits unavailable'
   }
 }
 export function formatUsageUpdated(atMs: number | null | undefined, nowMs: number): string {
