@@ -3,6 +3,7 @@ import { readdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
 import type { OnboardingCandidate, ProjectCandidateTooling } from '@shared/contract/workspace.ts'
+import type { Client } from '../clients.ts'
 import { readPlainFile } from '../read-plain-file.ts'
 import type { Backend, Handlers } from '../service.ts'
 import { listProjects } from './app-data.ts'
@@ -74,25 +75,32 @@ async function countScripts(path: string): Promise<ProjectCandidateTooling[]> {
 
 /** Finds repositories on the computer, so that the person can add many projects at once. */
 export function createProjectCandidates(backend: Backend): Handlers {
-  /** Sends what takes longer to find out, such as the number of scripts. It follows as events, one repository after the other. */
-  async function tellDetails(scanId: string, candidates: readonly OnboardingCandidate[]): Promise<void> {
+  /**
+   * Sends what takes longer to find out, such as the number of scripts, to the page that has asked. It follows as events, one
+   * repository after the other.
+   */
+  async function tellDetails(
+    scanId: string,
+    candidates: readonly OnboardingCandidate[],
+    to: readonly Client[] | undefined,
+  ): Promise<void> {
     for (const { path } of candidates) {
       const tooling = await countScripts(path).catch(() => [])
-      backend.emit('onboarding:candidate-tooling', { scanId, path, tooling })
+      backend.emit('onboarding:candidate-tooling', { scanId, path, tooling }, to)
       const logo = await detectLogo(path).catch(() => undefined)
       const image = logo ? { mime: logo.mimeType, dataBase64: logo.dataBase64 } : null
-      backend.emit('onboarding:candidate-logo', { scanId, path, logo: image })
+      backend.emit('onboarding:candidate-logo', { scanId, path, logo: image }, to)
     }
   }
   return {
-    async discover_project_candidates({ roots = [homedir()] }) {
+    async discover_project_candidates({ roots = [homedir()] }, from) {
       const scanId = randomUUID()
       const added = new Set(listProjects(backend.database.documents).map(({ path }) => path))
       const paths = [...new Set((await Promise.all(roots.map(findRepositories))).flat())]
       const candidates = await inBatches(paths, path => describe(path, added))
       candidates.sort((a, b) => (b.lastCommitAtMs ?? 0) - (a.lastCommitAtMs ?? 0))
       // The events must come after the answer, because the page wouldn't know yet what they belong to.
-      setTimeout(() => void tellDetails(scanId, candidates), 0)
+      setTimeout(() => void tellDetails(scanId, candidates, from && [from]), 0)
       return { scanId, roots, candidates }
     },
   }

@@ -663,8 +663,8 @@ export const EVENT_RIGHTS = {
   'scan:completed': 'read',
   'scan:problem': 'read',
   'project-logo:changed': 'read',
-  'onboarding:candidate-tooling': 'desktop',
-  'onboarding:candidate-logo': 'desktop',
+  'onboarding:candidate-tooling': 'allowProjectManagement',
+  'onboarding:candidate-logo': 'allowProjectManagement',
 } as const satisfies Record<EventName, Right>
 
 type Judged<Table> = { [N in keyof Table]: Table[N] extends 'payload' ? N : never }[keyof Table]

@@ -3,6 +3,8 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
+import type { CommandResult } from '@shared/contract/index.ts'
+import type { RemoteControlPermissions } from '@shared/settings/agent-settings.ts'
 import { findBrowser } from '@system/browsers.ts'
 import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
@@ -14,6 +16,17 @@ afterEach(async () => {
   await app.quit()
   await removeFolder(app.folder)
 })
+async function openPhone(link: string): Promise<Page> {
+  browser = await chromium.launch({ executablePath: findBrowser().path })
+  const phone = await browser.newPage({
+    ignoreHTTPSErrors: true,
+    viewport: { width: 390, height: 844 },
+    hasTouch: true,
+    isMobile: true,
+  })
+  await phone.goto(link)
+  return phone
+}
 const terminalText = (page: Page) =>
   page.evaluate(() => (document.querySelector('.xterm-rows') as HTMLElement | null)?.innerText ?? '')
 
@@ -58,16 +71,9 @@ test('a phone is paired, works within its permissions, reconnects automatically,
   const readClipboard = () => desk.evaluate(() => window.sidecar!.clipboard.readText())
   await expect.poll(readClipboard).toContain('#pair=')
 
-  browser = await chromium.launch({ executablePath: findBrowser().path })
-  const phone = await browser.newPage({
-    ignoreHTTPSErrors: true,
-    viewport: { width: 390, height: 844 },
-    hasTouch: true,
-    isMobile: true,
-  })
+  const phone = await openPhone(await readClipboard())
   const errors: string[] = []
   phone.on('pageerror', error => errors.push(error.message))
-  await phone.goto(await readClipboard())
   const tab = (name: string) => phone.getByRole('button', { name, exact: true })
   await tab('More').waitFor()
   expect(phone.url()).not.toContain('pair')
@@ -167,4 +173,47 @@ test('a phone is paired, works within its permissions, reconnects automatically,
   await phone.getByText("This device isn't paired any more").waitFor()
   expect(await phone.locator('.xterm').count()).toBe(0)
   expect(errors).toEqual([])
+})
+
+test('a phone adds projects from the folder that is open to it, and can close the settings', async () => {
+  const folder = makeTestFolder()
+  const at = (name: string) => join(folder, 'home', name)
+  for (const name of ['shop', 'open/warehouse', 'private']) {
+    mkdirSync(at(name), { recursive: true })
+    execFileSync('git', ['init', '-q'], { cwd: at(name) })
+  }
+  execFileSync('git', ['remote', 'add', 'origin', 'https://github.com/acme/shop.git'], { cwd: at('shop') })
+  const remoteControlPermissions = { allowProjectManagement: true } as RemoteControlPermissions
+  app = await openApp({
+    folder,
+    env: { ORVO_TEST_ADDRESS: '127.0.0.1' },
+    settings: { remoteControlBaseDirectory: at('open'), remoteControlPermissions },
+    projects: [at('shop')],
+  })
+  const { url } = (await app.page.evaluate(() =>
+    window.sidecar!.invoke('create_remote_pairing_link'),
+  )) as CommandResult<'create_remote_pairing_link'>
+  const phone = await openPhone(url)
+  const press = (name: string | RegExp) => phone.getByRole('button', { name }).tap()
+
+  await press('More')
+  await press('Pull requests')
+  const settings = phone.getByRole('dialog', { name: 'Settings' })
+  await press('Connect')
+  await press('Close settings')
+  await settings.waitFor({ state: 'detached' })
+  await press('Connect')
+  await settings.waitFor()
+  await phone.evaluate(() => history.back())
+  await settings.waitFor({ state: 'detached' })
+
+  await press('Back to More')
+  await press('Scripts')
+  await press('Add project')
+  expect(await phone.getByRole('button', { name: 'Open folder' }).count()).toBe(0)
+  await press('Scan folders')
+  await phone.getByText('1 of 1 selected').waitFor()
+  expect((await phone.getByText('warehouse', { exact: true }).boundingBox())!.width).toBeGreaterThan(60)
+  await press('Add 1 project')
+  await phone.getByRole('treeitem', { name: 'warehouse' }).first().waitFor()
 })

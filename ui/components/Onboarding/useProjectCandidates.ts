@@ -2,6 +2,7 @@ import type { OnboardingCandidate } from '@shared/contract/workspace.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { computed, type ComputedRef, onScopeDispose, type Ref, ref, watch } from 'vue'
 import { candidateOf, isFreshCandidate, isPathInFolder } from '@/model/onboarding/project-candidates.ts'
+import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { pickFolder } from '@/store/workspace/projects/project-folders.ts'
 import {
@@ -54,7 +55,9 @@ export function useProjectCandidates(): ProjectCandidates {
     selected.value = [...new Set([...selected.value, ...wanted])]
   })
   const { roots } = discovery
-  void discovery.discover()
+  const { remoteControlBaseDirectory: opened } = state.settings
+  // A paired device may only search the folder that the person has opened to it.
+  void discovery.discover(isRemoteControlClient() && opened ? [opened] : undefined)
 
   /** IDs of the projects that existed at the beginning. Projects that are added elsewhere meanwhile appear in the list, too. */
   const former = new Set(state.data.projects.map(({ id }) => id))

@@ -2,7 +2,7 @@ import { cloneFolderName } from '@shared/clone-url.ts'
 import { reasonOf, toErrorMessage } from '@shared/errors.ts'
 import { watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
-import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'
 import type { ProjectSpacesSlice } from '../explorer/project-spaces-slice.ts'
 import type { ProjectsSlice } from '../workspace/projects/projects-slice.ts'
@@ -19,6 +19,12 @@ export interface RepositoryClone {
   cloneGitRepository: (url: string) => Promise<void>
   pickGitCloneParentDirectory: () => Promise<string | null>
 }
+
+/** The folder for clones. A paired device can't choose one: it may only use the folder that the person has opened to it. */
+export const cloneParentOf = ({ settings, settingsDraft }: AppState): string | null | undefined =>
+  isRemoteControlClient()
+    ? settings.remoteControlBaseDirectory
+    : settingsDraft.gitCloneParentDirectory?.trim()
 
 export function createRepositoryClone(
   state: AppState,
@@ -74,7 +80,7 @@ export function createRepositoryClone(
       const isAwaited = () => isShown() && visit === begun
       Object.assign(git.clonePicker, { cloning: true, cloneError: null, url })
       try {
-        const parentDir = state.settingsDraft.gitCloneParentDirectory?.trim() || (await pickParent())
+        const parentDir = cloneParentOf(state) || (await pickParent())
         if (!parentDir) return
         const isOpened = !isInSetup && !store.isAtWorkInAll()
         const projectId = await cloneInto(parentDir, url, isOpened)
