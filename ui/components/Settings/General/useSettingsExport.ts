@@ -1,6 +1,12 @@
 import { useOverlay } from '@nuxt/ui/composables'
 import { toErrorMessage } from '@shared/errors.ts'
-import { getActivePlatformAdapter, invokeBackend, useToastQueue } from '@/platform/backend-bridge.ts'
+import {
+  getActivePlatformAdapter,
+  invokeBackend,
+  isRemoteControlClient,
+  useToastQueue,
+} from '@/platform/backend-bridge.ts'
+import { downloadTextFile } from '@/platform/remote/browser-files.ts'
 import { buildSettingsFile, serializeSettingsFile, SETTINGS_FILE_NAME } from '@/settings/settings-file.ts'
 import { cloneSettings } from '@/settings/settings-snapshots.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -8,6 +14,10 @@ import SettingsExportModal from './SettingsExportModal.vue'
 
 /** Asks for a file and writes the text to it. Resolves to the file's name; null if the person cancels. */
 async function saveSettingsFile(contents: string): Promise<string | null> {
+  if (isRemoteControlClient()) {
+    downloadTextFile(SETTINGS_FILE_NAME, contents)
+    return SETTINGS_FILE_NAME
+  }
   const path = await getActivePlatformAdapter().dialog.saveFile({
     defaultPath: SETTINGS_FILE_NAME,
     filters: [{ name: 'JSON', extensions: ['json'] }],

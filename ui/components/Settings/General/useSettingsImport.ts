@@ -2,13 +2,20 @@ import { pluralizeCount } from '@shared/count-text.ts'
 import { useOverlay } from '@nuxt/ui/composables'
 import { toErrorMessage } from '@shared/errors.ts'
 import { invokeBackend, isRemoteControlClient, useToastQueue } from '@/platform/backend-bridge.ts'
+import { chooseFile } from '@/platform/remote/browser-files.ts'
 import { buildSettingsImportPlan, settingsImportPatch } from '@/settings/settings-import.ts'
 import { cloneSettings } from '@/settings/settings-snapshots.ts'
 import { pickFile } from '@/store/workspace/projects/project-folders.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import SettingsImportModal from './SettingsImportModal.vue'
 
+const MAX_BYTES = 1024 * 1024
 async function readSettingsFile(): Promise<string | null> {
+  if (isRemoteControlClient()) {
+    const file = await chooseFile('.json,application/json')
+    if (file && file.size > MAX_BYTES) throw new Error('Settings file is larger than 1 MB')
+    return file && file.text()
+  }
   const path = await pickFile([{ name: 'JSON', extensions: ['json'] }])
   return path ? invokeBackend('read_settings_file', { path }) : null
 }
