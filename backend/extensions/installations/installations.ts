@@ -193,7 +193,7 @@ export class Installations {
     const old = names.filter(name => !kept.includes(name))
     await Promise.all(old.map(name => rm(join(own, name), { recursive: true, force: true })))
   }
-  /** Runs one change after the other, because a linked folder may change while the person looks at the package. */
+  /** Runs one change after another. If two overlapped, one could delete files that the other has just stored. */
   private inTurn<T>(work: () => Promise<T>): Promise<T> {
     const done = this.last.then(work, work)
     this.last = done.catch(() => {})
