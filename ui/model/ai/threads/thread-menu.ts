@@ -5,8 +5,11 @@ export interface AiThreadMenuState {
   title: string
   /** Null for a thread without turns, which can't be pinned. */
   pinned: boolean | null
-  /** The place where the menu opens: on a tab of a pane, a row of the explorer, or in the assistant's list. */
-  surface: 'tab' | 'explorer' | 'rail'
+  /**
+   * The place where the menu opens: on a tab of a pane, a row of the explorer, or in the assistant's list. On phones, this list
+   * has no panes beside it in which a thread could open.
+   */
+  surface: 'tab' | 'explorer' | 'rail' | 'phoneList'
   canClose?: boolean
   hasOthers?: boolean
   hasRight?: boolean
@@ -32,14 +35,16 @@ export function buildAiThreadMenuItems(state: AiThreadMenuState): MenuGroups<AiT
           action: { type: 'close', threadId },
         },
       ]
-    : [
-        {
-          label: surface === 'rail' ? 'Open in a workspace pane' : 'Open',
-          icon: 'i-lucide-square-arrow-out-up-right',
-          opensPane: true,
-          action: { type: 'open', threadId },
-        },
-      ]
+    : surface === 'phoneList'
+      ? []
+      : [
+          {
+            label: surface === 'rail' ? 'Open in a workspace pane' : 'Open',
+            icon: 'i-lucide-square-arrow-out-up-right',
+            opensPane: true,
+            action: { type: 'open', threadId },
+          },
+        ]
   if (isTab && hasOthers) first.push({ label: 'Close other tabs', action: { type: 'closeOthers', threadId } })
   if (isTab && hasRight)
     first.push({ label: 'Close tabs to the right', action: { type: 'closeToRight', threadId } })

@@ -38,6 +38,7 @@ export interface ProjectActionState {
   canViewTasks: boolean
   canCreateTask: boolean
   canConfigureTasks: boolean
+  canConfigureNotifications: boolean
   canApplyDefaultTemplate: boolean
   hasGitSnapshot: boolean
   canInitGitRepository: boolean
@@ -243,7 +244,7 @@ const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
       type: 'openProjectNotifications',
       label: 'Project notification settings',
       icon: 'i-lucide-settings-2',
-      isOffered: () => true,
+      isOffered: ({ canConfigureNotifications }) => canConfigureNotifications,
       run: ({ id }, { store }) => store.openProjectNotifications(id),
     },
     {

@@ -55,6 +55,8 @@ export function useProjectActions(): ProjectActions {
     canViewTasks: tasks.canRead.value && !isMobile.value,
     canCreateTask: tasks.canWrite.value && !isMobile.value,
     canConfigureTasks: tasks.allows('projectSettings', { statuses: [] }),
+    // Notifications appear on the computer, and not on phones.
+    canConfigureNotifications: !isMobile.value,
     canApplyDefaultTemplate: store.canApplyDefaultTemplateToProject(id),
     hasGitSnapshot: !!store.getGitRepoSnapshot(id),
     canInitGitRepository: canInitGitRepository(store.state, id),
