@@ -7,7 +7,7 @@ import { toErrorMessage } from '@shared/errors.ts'
 import { shallowReactive } from 'vue'
 import { isOmpAgentId } from '@/model/agents/agents.ts'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
-import { getActivePlatformAdapter, invokeBackend } from '@/platform/backend-bridge.ts'
+import { getActivePlatformAdapter, invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { frameDrawn } from '@/platform/frame-drawn.ts'
 import { useVelmora } from '../useVelmora.ts'
@@ -94,8 +94,8 @@ function attachToSession(key: string, session: PageAiSession, drafts: readonly S
 }
 
 function open(next: Target, ofAnother = false): void {
-  // While a screenshot is being annotated, another one isn't started: it would replace the first.
-  if (screenshots.annotationOpen) return
+  // While a screenshot is being annotated, another one isn't started: it would replace the first. Paired devices can't take any.
+  if (screenshots.annotationOpen || isRemoteControlClient()) return
   latest++
   target = next
   isOfAnother = ofAnother
