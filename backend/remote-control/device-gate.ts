@@ -30,11 +30,12 @@ import { KnownPlaces } from './known-places.ts'
 import { hasHooks } from './project-hooks.ts'
 
 /**
- * Commands whose paths aren't checked here. Some of these paths are only stored, some come from the backend itself, and the rest
- * is checked by the command's own judge.
+ * Commands whose paths aren't checked here. Some of these paths are only stored, some come from the backend itself, `read_skill`
+ * reads nothing but skills, and the rest is checked by the command's own judge.
  */
 const WITHOUT_PLACES: ReadonlySet<string> = new Set<CommandName>([
   'ensure_ai_session_view',
+  'read_skill',
   'resolve_ai_runtime_notification',
   'respond_ai_client_tool',
   'save_settings',

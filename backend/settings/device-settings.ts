@@ -1,5 +1,5 @@
 import { isPermissionGranted } from '@shared/remote-control/permissions.ts'
-import { PROGRAM_SETTINGS, settingRight } from '@shared/remote-control/setting-rights.ts'
+import { mayDeviceChange, PROGRAM_SETTINGS } from '@shared/remote-control/setting-rights.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 
 type Settings = Partial<AppSettings>
@@ -15,10 +15,7 @@ export function hideFromDevices<T extends Settings>(settings: T): T {
 /** Takes over settings that a device has sent. Those that it may not change stay as they are. */
 export function mergeFromDevice(stored: Settings, sent: Settings): Settings {
   const granted = stored.remoteControlPermissions
-  const isKept = (key: string) => {
-    const right = settingRight(key as keyof AppSettings)
-    return right !== null && (right === 'desktop' || !isPermissionGranted(granted, right))
-  }
+  const isKept = (key: string) => !mayDeviceChange(key as keyof AppSettings, granted)
   return Object.fromEntries([
     ...Object.entries(sent).filter(([key]) => !isKept(key)),
     ...Object.entries(stored).filter(([key]) => isKept(key)),

@@ -32,7 +32,7 @@ export const COMMAND_RIGHTS = {
 
   // agent tools
   list_skills: 'read',
-  read_skill: 'desktop',
+  read_skill: 'read',
   save_skill: 'desktop',
   delete_skill: 'desktop',
   get_mcp_statuses: 'read',

@@ -1,5 +1,5 @@
 import type { AppSettings } from '../settings/app-settings.ts'
-import type { RemoteControlPermission } from './permissions.ts'
+import { isPermissionGranted, type RemoteControlPermission } from './permissions.ts'
 
 type Key = keyof AppSettings
 /** Settings with programs or their arguments. Changing them is like running commands, and they may contain secrets. */
@@ -26,6 +26,14 @@ export function settingRight(key: Key): RemoteControlPermission | 'desktop' | nu
   if (key === 'terminalCommandHistoryMaxEntries') return 'allowTerminals'
   if (DESKTOP_SETTINGS.has(key) || key.startsWith('diskSpace')) return 'desktop'
   return GRANTING.has(key) ? 'allowAiGrantPermissions' : null
+}
+/** Tells if a paired device with these permissions may change a setting. */
+export function mayDeviceChange(
+  key: Key,
+  granted: AppSettings['remoteControlPermissions'] | undefined,
+): boolean {
+  const right = settingRight(key)
+  return right === null || (right !== 'desktop' && isPermissionGranted(granted, right))
 }
 /** With these settings agents may work without asking, get permanent instructions or spend more. */
 const GRANTING: ReadonlySet<Key> = new Set<Key>([

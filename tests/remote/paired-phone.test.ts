@@ -175,7 +175,7 @@ test('a phone is paired, works within its permissions, reconnects automatically,
   expect(errors).toEqual([])
 })
 
-test('a phone adds projects from the folder that is open to it, and can close the settings', async () => {
+test('a phone adds projects from the folder that is open to it, and can close, export and read the settings', async () => {
   const folder = makeTestFolder()
   const at = (name: string) => join(folder, 'home', name)
   for (const name of ['shop', 'open/warehouse', 'private']) {
@@ -200,6 +200,11 @@ test('a phone adds projects from the folder that is open to it, and can close th
   await press('Pull requests')
   const settings = phone.getByRole('dialog', { name: 'Settings' })
   await press('Connect')
+  await press('More settings actions')
+  await phone.getByRole('menuitem', { name: 'Export settings…' }).tap()
+  const download = phone.waitForEvent('download')
+  await press('Export')
+  expect((await download).suggestedFilename()).toBe('orvo-settings.json')
   await press('Close settings')
   await settings.waitFor({ state: 'detached' })
   await press('Connect')
@@ -216,4 +221,12 @@ test('a phone adds projects from the folder that is open to it, and can close th
   expect((await phone.getByText('warehouse', { exact: true }).boundingBox())!.width).toBeGreaterThan(60)
   await press('Add 1 project')
   await phone.getByRole('treeitem', { name: 'warehouse' }).first().waitFor()
+
+  await press('Back to More')
+  await press('Settings')
+  await press('Agents')
+  await phone.getByText('This can only be changed on the computer.').waitFor()
+  await phone.getByText('No agents found').waitFor()
+  expect(await phone.getByRole('alert').count()).toBe(0)
+  expect(await phone.getByRole('button', { name: 'New agent' }).isDisabled()).toBe(true)
 })

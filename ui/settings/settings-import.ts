@@ -1,3 +1,4 @@
+import { mayDeviceChange } from '@shared/remote-control/setting-rights.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import {
@@ -100,7 +101,8 @@ export function buildSettingsImportPlan(
     const key = name as SettingsKey
     const isSecret = entry?.portability === 'secret' && !entry.importValue
     if (!entry || isSecret) plan.ignoredKeys.push(name)
-    else if (isRemoteControlClient && entry.remoteWritable === false) plan.localOnlyKeys.push(key)
+    else if (isRemoteControlClient && !mayDeviceChange(key, draft.remoteControlPermissions))
+      plan.localOnlyKeys.push(key)
     else {
       keys.push(key)
       merged[key] = entry.importValue

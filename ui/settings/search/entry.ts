@@ -1,3 +1,4 @@
+import { mayDeviceChange } from '@shared/remote-control/setting-rights.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { supportsInterfaceZoom } from '../interface-zoom.ts'
@@ -128,9 +129,13 @@ export function settingsEntryResetPatch(
   const fresh = createDefaultSettings()
   return reset ? reset(settings, fresh) : Object.fromEntries(keys.map(key => [key, fresh[key]]))
 }
-/** Whether this device may change the settings in the row. Some can't be changed on a paired device. */
-export function isSettingsEntryWritable({ keys = [] }: SettingsSearchEntry, isRemote: boolean): boolean {
-  return !isRemote || keys.every(key => settingsSchema.entries[key].remoteWritable !== false)
+/** Whether this device may change the settings in the row. On a paired device, some need a permission or can't be changed. */
+export function isSettingsEntryWritable(
+  { keys = [] }: SettingsSearchEntry,
+  { remoteControlPermissions }: AppSettings,
+  isRemote: boolean,
+): boolean {
+  return !isRemote || keys.every(key => mayDeviceChange(key, remoteControlPermissions))
 }
 export function listResettableSettingsEntries(
   entries: readonly SettingsSearchEntry[],
@@ -138,7 +143,7 @@ export function listResettableSettingsEntries(
   isRemote: boolean,
 ): SettingsSearchEntry[] {
   return entries.filter(
-    entry => isSettingsEntryWritable(entry, isRemote) && isSettingsEntryModified(entry, settings),
+    entry => isSettingsEntryWritable(entry, settings, isRemote) && isSettingsEntryModified(entry, settings),
   )
 }
 /**

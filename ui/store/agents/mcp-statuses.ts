@@ -2,7 +2,8 @@ import type { McpStatuses, McpStatusRecord } from '@shared/contract/agent-tools.
 import { toErrorMessage } from '@shared/errors.ts'
 import type { McpServer } from '@shared/settings/agent-settings.ts'
 import { effectScope, shallowReactive, watch } from 'vue'
-import { hasBackend, invokeBackend, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
+import { invokeBackend, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
+import { isLocalDesktopHost } from '../app/open-local.ts'
 import { onAppStateReset } from '../app/state-reset.ts'
 import { state } from '../app/state.ts'
 
@@ -68,7 +69,7 @@ function createMcpStatuses(): McpStatusesStore {
   )
 
   async function check(ids: readonly string[]): Promise<void> {
-    if (!ids.length || !hasBackend()) return
+    if (!ids.length || !isLocalDesktopHost()) return
     const own = generation
     const token = Symbol('check')
     const isOurs = (id: string) => inFlight.get(id) === token

@@ -3,7 +3,7 @@ import { effectScope, nextTick } from 'vue'
 import type { Project } from '@shared/contract/workspace.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { mergeSettings } from '@shared/settings/merge-settings.ts'
-import { setActivePlatformAdapter } from '@/platform/backend-bridge.ts'
+import { getActivePlatformAdapter, setActivePlatformAdapter } from '@/platform/backend-bridge.ts'
 import type { PlatformAdapter } from '@/platform/platform-adapter.ts'
 import { offerCommands } from '@/settings/offered.ts'
 import { buildSettingsUndoPatch, cloneSettings, normalizeAppSettings } from '@/settings/settings-snapshots.ts'
@@ -212,6 +212,17 @@ test('leaving the settings only drops the edits that block saving', async () => 
   expect(requests).toHaveLength(1)
   expect(requests[0]!.changed.toSorted()).toEqual(['keyboardShortcuts', 'tabRailCollapsed'])
   expect(requests[0]!.settings.keyboardShortcuts).toEqual({ renameWorkspaceTab: 'Mod+Shift+A' })
+})
+
+test('a paired device takes back what only the computer may change, says so, and saves the rest', async () => {
+  Object.assign(getActivePlatformAdapter().app, { isRemoteControlClient: true })
+  const { state, slice, draft } = open()
+  Object.assign(draft(), { acpV2: true, aiMaxTurns: 9, interfaceZoom: 1.5 })
+  await slice.flushSettingsAutosave()
+  expect(draft()).toMatchObject({ acpV2: false, aiMaxTurns: null, interfaceZoom: 1.5 })
+  expect(requests.map(({ changed }) => changed)).toEqual([['interfaceZoom']])
+  expect(state.error).toContain('only be changed on the computer')
+  expect(slice.settingsSaveStatus.value).toBe('saved')
 })
 
 test('undo reverts the last edit even before it was saved, and redo applies it again', async () => {

@@ -1,10 +1,11 @@
 import { toErrorMessage } from '@shared/errors.ts'
 import type { ExplorerTreeLayout } from '@shared/explorer-trees.ts'
 import { mergeChanges } from '@shared/merge-changes.ts'
+import { mayDeviceChange } from '@shared/remote-control/setting-rights.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { computed, type ComputedRef, ref, shallowRef, toRaw, watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
-import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import { hasBackend, invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { changedSettingsKeys, settingsForSubmit, settingValuesEqual } from '@/settings/schema-engine.ts'
 import {
   createSettingsHistory,
@@ -177,10 +178,21 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
 
   const isSavable = () => state.ready && !blocked.value
 
+  /** Reverts what a paired device may not change. The backend would ignore it, and it would always seem to be unsaved. */
+  function revertFixed(): void {
+    if (!isRemoteControlClient()) return
+    const { remoteControlPermissions } = state.settings
+    const keys = changedSettingsKeys(settingsSchema, stored.value, submitted.value)
+    const fixed = keys.filter(key => !mayDeviceChange(key, remoteControlPermissions))
+    if (!fixed.length) return
+    Object.assign(state.settingsDraft, pickSettings(cloneSettings(state.settings), fixed))
+    recordError(state, 'settings', new Error('This setting can only be changed on the computer.'))
+  }
   let autosave: ReturnType<typeof setTimeout> | undefined
   async function flushSettingsAutosave({ source = 'user' as SettingsChangeSource } = {}): Promise<void> {
     clearTimeout(autosave)
     if (!isSavable()) return
+    revertFixed()
     if (!dirty.value && !queue.pending.value) {
       failure.value = ''
       return

@@ -2,7 +2,7 @@ import type { AgentScope } from '@shared/agents/agent-definition.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { getParentPath } from '@shared/paths.ts'
 import { computed, type ComputedRef, onScopeDispose, type Ref, ref, shallowRef } from 'vue'
-import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
 
 interface ClaudeAgentCandidate {
   path: string
@@ -43,7 +43,8 @@ export function useClaudeAgentDetection(): {
       return [...groups.values()]
     }),
     async refresh() {
-      if (isDisposed) return
+      // Paired devices can't import agents.
+      if (isDisposed || isRemoteControlClient()) return
       const own = ++latest
       try {
         const found = await invokeBackend('detect_claude_agents')

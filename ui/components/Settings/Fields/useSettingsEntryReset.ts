@@ -1,6 +1,10 @@
 import { computed, type ComputedRef } from 'vue'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
-import { listResettableSettingsEntries, type SettingsSearchEntry } from '@/settings/search/entry.ts'
+import {
+  isSettingsEntryWritable,
+  listResettableSettingsEntries,
+  type SettingsSearchEntry,
+} from '@/settings/search/entry.ts'
 import { buildSettingsResetPatch, settingsEntriesById } from '@/store/settings/settings-entries.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
@@ -28,4 +32,13 @@ export function useSettingsEntryReset(id: () => string | null | undefined): {
       if (entry.value) void applySettingsEntryResets([entry.value])
     },
   }
+}
+
+/** Whether this device can't change the settings of a row or section. */
+export function useFixedSettings(id: () => string | null | undefined): ComputedRef<boolean> {
+  const { state } = useVelmora()
+  return computed(() => {
+    const entry = settingsEntriesById.value.get(id() ?? '')
+    return !!entry && !isSettingsEntryWritable(entry, state.settings, isRemoteControlClient())
+  })
 }
