@@ -35,8 +35,8 @@ const DAY = 86_400_000
 /** Files that are never deleted, as long as the person hasn't changed that setting. */
 const NEVER_TOUCH = ['**/.env*']
 const OWN_PACKAGES = {
-  reason: 'Packages that you installed by hand are only here',
-  consequence: 'No build brings them back.',
+  reason: 'The project may not list all of its packages',
+  consequence: 'Packages that you installed by hand are lost.',
 }
 const LABELS = new Map<string, string>(PROJECT_BUILD_FOLDER_KINDS.map(({ key, label }) => [key, label]))
 /** Name under which folders outside of projects are listed that the person has allowed to clean. */
