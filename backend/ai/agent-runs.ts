@@ -12,10 +12,10 @@ import { BUDGET_SPENT, requireBudget as requireOwnBudget } from '../ai-usage/bud
 import { afterReport } from '../automations/chains.ts'
 import { turnText } from './build-prompt.ts'
 import { toQueuedPrompt } from './prompt-queue.ts'
-import { threadTitle } from './summarize-thread.ts'
+import { threadTitle, isPrompt } from './read-view.ts'
 import { programOf, specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
 import type { Thread } from './thread.ts'
-import { addPrompt, isPrompt } from './turns.ts'
+import { addPrompt } from './turns.ts'
 import type { Threads } from './threads.ts'
 
 const RUN_THREAD = 'run-'

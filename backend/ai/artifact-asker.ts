@@ -1,7 +1,7 @@
 import type { ArtifactAsker } from '../library/artifact-tools.ts'
 import type { Database } from '../storage/database.ts'
 import { listProjects } from '../workspace/app-data.ts'
-import { threadTitle } from './summarize-thread.ts'
+import { threadTitle } from './read-view.ts'
 import type { Threads } from './threads.ts'
 
 /** Returns the project whose artifacts a thread's agent may use, and the origin that is recorded with artifacts it creates. */

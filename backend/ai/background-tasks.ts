@@ -10,7 +10,7 @@ import {
   sendSignal,
 } from '../agents/marked-processes.ts'
 import type { ThreadRecord } from './thread-record.ts'
-import { isPrompt } from './turns.ts'
+import { isPrompt } from './read-view.ts'
 
 const LOOK_MS = 1000
 const GRACE_MS = 2000

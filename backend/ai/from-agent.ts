@@ -1,15 +1,11 @@
 import { FROM_LONG_CHAIN } from '@shared/ai/held-prompts.ts'
-import type { QueuedPrompt } from '@shared/ai/session-records.ts'
 import type { TurnAuthor } from '@shared/ai/turn-origins.ts'
 import type { AutomationChain } from '@shared/automations/chain.ts'
 import { isTooLong, lengthen } from '../automations/chains.ts'
-import { threadTitle } from './summarize-thread.ts'
+import type { Origin } from './prompt-queue.ts'
+import { chainOf, threadTitle } from './read-view.ts'
 import type { ThreadRecord } from './thread-record.ts'
 import { isOfAssistant } from './thread-rights.ts'
-import { chainOf } from './turns.ts'
-
-/** Tells who wrote a prompt, and why it waits for the person. Without an author, the person wrote it. */
-export type Origin = Pick<QueuedPrompt, 'author' | 'dispatchError'>
 
 /** Returns the chain for everything that a thread's agent starts now. */
 export const chainFrom = ({ details, view }: ThreadRecord): AutomationChain =>

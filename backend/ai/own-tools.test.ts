@@ -3,7 +3,7 @@ import { createSessionView } from '@shared/ai/create-view.ts'
 import { reduceSessionEvent } from '@shared/ai/reduce-session-event.ts'
 import { expect, test } from 'vitest'
 import { findOwnTool, noteArguments, ownServerName } from './own-tools.ts'
-import { listOpenCalls } from './turns.ts'
+import { listOpenCalls } from './read-view.ts'
 
 test.each([
   ['other', 'mcp__velmora-thread-0a1b2c__commit', 'commit'],

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { reduceSessionEvent } from '@shared/ai/reduce-session-event.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { PermissionRequest } from './thread.ts'
-import { listOpenCalls } from './turns.ts'
+import { listOpenCalls } from './read-view.ts'
 
 const hashOf = (threadId: string) => createHash('sha256').update(threadId).digest('hex')
 export const ownServerName = (threadId: string): string => `velmora-thread-${hashOf(threadId).slice(0, 6)}`

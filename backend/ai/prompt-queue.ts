@@ -4,8 +4,9 @@ import type { AiPromptRequest, AttachmentPayload, PromptDisplaySegment } from '@
 import type { QueuedPrompt } from '@shared/ai/session-records.ts'
 import { isByPerson } from '@shared/ai/turn-origins.ts'
 import type { QueueAction } from '@shared/contract/ai.ts'
-import type { Origin } from './from-agent.ts'
 
+/** Tells who wrote a prompt, and why it waits for the person. Without an author, the person wrote it. */
+export type Origin = Pick<QueuedPrompt, 'author' | 'dispatchError'>
 export type StoreFiles = (attachments: readonly AttachmentPayload[]) => AttachmentPayload[]
 
 export function toQueuedPrompt(request: AiPromptRequest, storeFiles: StoreFiles): QueuedPrompt {

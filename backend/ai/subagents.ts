@@ -5,7 +5,7 @@ import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { AiSession, AiSubagent, AiTurnItem } from '@shared/ai/session-records.ts'
 import { turnFileChanges } from '@shared/ai/turn-file-changes.ts'
 import type { ThreadRecord } from './thread-record.ts'
-import { isPrompt } from './turns.ts'
+import { isPrompt } from './read-view.ts'
 
 /**
  * How long changes of sub-agents are collected before they are sent, because each time a sub-agent's whole transcript is sent.

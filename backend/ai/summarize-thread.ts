@@ -20,7 +20,7 @@ import type {
   SubagentCell,
 } from '@shared/ai/thread-summary.ts'
 import type { ThreadDetails } from './thread-store.ts'
-import { isPrompt } from './turns.ts'
+import { isPrompt, threadTitle } from './read-view.ts'
 
 const SNIPPET = 200
 /**
@@ -233,15 +233,6 @@ function listSubagents({ subagents, agentRuns, ...view }: AiSessionView): Subage
       return { id, status: outcome === 'done' ? 'done' : 'failed' }
     }),
   ]
-}
-
-export function threadTitle(
-  { label }: AiSessionView,
-  { generatedTitle, firstPrompt }: ThreadDetails,
-): string {
-  // Leaves out "@orvo" at the beginning of the prompt.
-  const asked = firstPrompt?.trim().replace(/^@orvo\s+/i, '')
-  return generatedTitle?.trim() || asked?.split('\n')[0]!.slice(0, 80) || label
 }
 
 /** Summarises a thread for lists. Reads only the thread's end, so that long threads take no longer. */

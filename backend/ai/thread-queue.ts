@@ -5,7 +5,6 @@ import { writingThread } from '@shared/ai/turn-origins.ts'
 import type { AiUsageBudgetBlock } from '@shared/ai-usage/budget-block.ts'
 import type { QueueAction } from '@shared/contract/ai.ts'
 import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
-import type { Origin } from './from-agent.ts'
 import { dropPendingInput } from './pending-input.ts'
 import {
   changeQueue,
@@ -19,6 +18,7 @@ import {
   releaseAfterEdit,
   releaseHeld,
   type StoreFiles,
+  type Origin,
 } from './prompt-queue.ts'
 import type { ThreadRecord } from './thread-record.ts'
 import { LEAST_RIGHTS, mayDoMore } from './thread-rights.ts'

@@ -25,9 +25,8 @@ import type { Database } from '../storage/database.ts'
 import { BackgroundTasks } from './background-tasks.ts'
 import { buildPrompt } from './build-prompt.ts'
 import { decideDelivery } from './decide-delivery.ts'
-import type { Origin } from './from-agent.ts'
 import { GoalKeeper } from './goal-keeper.ts'
-import { toQueuedPrompt } from './prompt-queue.ts'
+import { type Origin, toQueuedPrompt } from './prompt-queue.ts'
 import {
   answerRecovered,
   dropPendingInput,
@@ -45,15 +44,8 @@ import { type QueueHost, ThreadQueue } from './thread-queue.ts'
 import type { ThreadRecord } from './thread-record.ts'
 import { mayDoAll } from './thread-rights.ts'
 import { dropReachedSettings, ThreadSettings } from './thread-settings.ts'
-import {
-  beginOwnTurn,
-  beginTurn,
-  findCall,
-  finishTurnItems,
-  listOpenCalls,
-  recordHistory,
-  type TurnStart,
-} from './turns.ts'
+import { findCall, listOpenCalls } from './read-view.ts'
+import { beginOwnTurn, beginTurn, finishTurnItems, recordHistory, type TurnStart } from './turns.ts'
 
 export type PermissionRequest = Extract<AiSessionEvent, { kind: 'permission-request' }>
 

@@ -3,56 +3,14 @@ import { newAttachmentId, newMessageId, newSegmentId } from '@shared/ai/ids.ts'
 import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
 import { cutTurn, dropCompletedPlanEntries, reduceSessionEvent } from '@shared/ai/reduce-session-event.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
-import type {
-  AiSessionView,
-  AiToolCall,
-  AiTurn,
-  QueuedPrompt,
-  TurnFileChanges,
-} from '@shared/ai/session-records.ts'
+import type { AiSessionView, AiTurn, QueuedPrompt, TurnFileChanges } from '@shared/ai/session-records.ts'
 import { hasPendingInput } from '@shared/ai/session-status.ts'
-import type { AutomationChain } from '@shared/automations/chain.ts'
 import { finishTurnTiming, startTurnTiming } from '@shared/ai/turn-timing.ts'
 import type { TurnEnd } from '../agents/agent-turns.ts'
 import { removeBegun } from './prompt-queue.ts'
 import type { ThreadRecord } from './thread-record.ts'
 
 const MAX_PROMPT_HISTORY = 100
-
-/**
- * Tells if a turn is a prompt. The report of a called agent isn't, although it is sent like one: it belongs to the prompt that
- * led to the call.
- */
-export const isPrompt = ({ author, role }: AiTurn): boolean => role === 'user' && author?.kind !== 'agent'
-/** Whether another prompt is being answered by now. A goal's turns and the reports of called agents belong to the prompt before. */
-export function hasMovedOn({ goal, turns }: AiSessionView, userTurnId: string): boolean {
-  const at = turns.findIndex(({ id }) => id === userTurnId)
-  return at >= 0 && goal?.status !== 'active' && turns.slice(at + 1).some(isPrompt)
-}
-
-/** A tool call of the thread's last turn. */
-export function findCall({ turns }: AiSessionView, id: string | undefined): AiToolCall | undefined {
-  const item = turns.at(-1)?.items.findLast(known => known.kind === 'tool' && known.call.id === id)
-  return item?.kind === 'tool' ? item.call : undefined
-}
-
-/** The tool calls of the thread's last turn whose end the agent hasn't reported. */
-export const listOpenCalls = ({ turns }: AiSessionView): AiToolCall[] =>
-  (turns.at(-1)?.items ?? []).flatMap(item =>
-    item.kind === 'tool' && item.call.success === null ? [item.call] : [],
-  )
-
-/** Returns the automations and agents that led to a prompt. Undefined if the person did. */
-export function chainBehind({
-  author,
-  source,
-}: Pick<QueuedPrompt, 'author' | 'source'>): AutomationChain | undefined {
-  const origin = source ?? author
-  return origin && 'chain' in origin ? origin.chain : undefined
-}
-/** Returns the automations and agents that led to a thread's latest turn. Undefined if the person did. */
-export const chainOf = ({ turns }: Pick<AiSessionView, 'turns'>): AutomationChain | undefined =>
-  chainBehind(turns.findLast(({ role }) => role === 'user') ?? {})
 
 export type TurnStart = Pick<
   AiPromptRequest,

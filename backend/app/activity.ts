@@ -3,7 +3,7 @@ import type { ProjectScript } from '@shared/contract/workspace.ts'
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { getBindingTitle } from '@shared/workspace/pane-bindings.ts'
 import type { Thread } from '../ai/thread.ts'
-import { threadTitle } from '../ai/summarize-thread.ts'
+import { threadTitle } from '../ai/read-view.ts'
 import type { TerminalSession } from '../terminals/terminal-session.ts'
 
 type FindScript = (scriptId: string) => ProjectScript | null

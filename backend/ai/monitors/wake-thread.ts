@@ -7,7 +7,7 @@ import { chainFrom, fromAgent } from '../from-agent.ts'
 import { enqueue, toQueuedPrompt } from '../prompt-queue.ts'
 import type { Thread } from '../thread.ts'
 import type { Threads } from '../threads.ts'
-import { chainBehind, chainOf } from '../turns.ts'
+import { chainBehind, chainOf } from '../read-view.ts'
 
 const WHAT: Record<MonitorWake['kind'], string> = {
   fired: 'Your monitor fired',

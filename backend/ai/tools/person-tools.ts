@@ -4,7 +4,7 @@ import { parseAppLink } from '@shared/app-links.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { MAX_LENGTH, notifyFromThread } from '../notify-from-thread.ts'
 import { react } from '../reactions.ts'
-import { threadTitle } from '../summarize-thread.ts'
+import { threadTitle } from '../read-view.ts'
 import type { Threads } from '../threads.ts'
 import type { AgentTool } from './tool-server.ts'
 
