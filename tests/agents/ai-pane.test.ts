@@ -4,6 +4,8 @@ import { expect, test } from 'vitest'
 import { errors, page, project, prompt, reopen, said } from '../support/ai-pane.ts'
 
 test('a prompt with a file is sent, the agent asks before it writes, and its edit can be undone', async () => {
+  // The agent tells its commands only after its start, when its first thread is already open.
+  await page.getByRole('button', { name: '/long' }).waitFor()
   await prompt().click()
   await page.keyboard.type('edit notes.md about @main')
   await page.getByRole('option', { name: 'main.ts' }).waitFor()

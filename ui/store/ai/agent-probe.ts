@@ -9,7 +9,8 @@ import { saveAgentAvailableCommands, saveAgentConfigOptions } from './ai-storage
 import { holdSession } from './sessions/held-sessions.ts'
 
 const FRESH_MS = 3_600_000
-const OPTIONS_TIMEOUT_MS = 5000
+/** How long an agent may take after its start to tell its options and commands. Some have none, and say nothing. */
+const TOLD_MS = 5000
 /** How many agents are probed at the same time. Each probe starts a process, and a page may probe all agents. */
 const MAX_AT_ONCE = 2
 /**
@@ -62,21 +63,17 @@ export function createAgentProbe({ state, leases }: AiContext): AgentProbe {
       console.warn('[ai-session] failed to read back probe slash commands:', error)
     }
   }
-  /** Waits until the agent reports its options, which some agents do only after their start. */
-  function waitForOptions(agentId: string, before: string): Promise<void> {
+  /** Waits for what some agents tell only after their start. */
+  function waitUntil(isTold: () => boolean): Promise<void> {
     return new Promise(resolve => {
-      const hasOptions = () => {
-        const options = state.agentConfigOptions[agentId]
-        return !!options?.length && JSON.stringify(options) !== before
-      }
       const done = () => {
         clearTimeout(timer)
         stop()
         resolve()
       }
-      const timer = setTimeout(done, OPTIONS_TIMEOUT_MS)
-      const stop = watch(hasOptions, has => has && done(), { flush: 'sync' })
-      if (hasOptions()) done()
+      const timer = setTimeout(done, TOLD_MS)
+      const stop = watch(isTold, is => is && done(), { flush: 'sync' })
+      if (isTold()) done()
     })
   }
 
@@ -104,10 +101,16 @@ export function createAgentProbe({ state, leases }: AiContext): AgentProbe {
       const before = JSON.stringify(state.agentConfigOptions[agentId] ?? [])
       await invokeBackend('init_ai_session', { sessionId })
       const isRead = await readOptions(agentId, sessionId)
-      if (!isRead) await waitForOptions(agentId, before)
-      if (force || !state.agentAvailableCommands[agentId]) await readCommands(agentId, sessionId)
-      const now = state.agentConfigOptions[agentId] ?? []
-      if (isRead || (now.length && JSON.stringify(now) !== before)) probedAtMs.set(agentId, Date.now())
+      const areOptionsNew = () => {
+        const options = state.agentConfigOptions[agentId]
+        return !!options?.length && JSON.stringify(options) !== before
+      }
+      if (!isRead) await waitUntil(areOptionsNew)
+      if (force || !state.agentAvailableCommands[agentId]?.length) {
+        await waitUntil(() => session.availableCommands.length > 0)
+        await readCommands(agentId, sessionId)
+      }
+      if (isRead || areOptionsNew()) probedAtMs.set(agentId, Date.now())
     } catch (error) {
       console.warn('[ai-session] probeAgentConfigOptions failed:', error)
       state.agentProbeErrors[agentId] = plainFailure(toErrorMessage(error))
