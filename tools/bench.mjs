@@ -6,6 +6,8 @@ import { installPackages } from './install.mjs'
 
 await installPackages()
 await build()
+// What the network brings would change the figures.
+process.env.ORVO_AGENT_REGISTRY = 'data:application/json,{"agents":[]}'
 const only = process.argv[2]
 const folder = new URL('./bench/', import.meta.url)
 for (const file of readdirSync(folder).toSorted()) {

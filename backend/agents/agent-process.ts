@@ -15,6 +15,8 @@ export interface AgentLaunch {
   startMs: number
   /** True if the agent may know the draft of the protocol's next version. That is tried first then. */
   triesDraft?: boolean
+  /** Fetches the agent's program before its first start. */
+  fetch?: (signal?: AbortSignal) => Promise<void>
 }
 
 const GRACE_MS = 1000

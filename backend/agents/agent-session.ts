@@ -184,6 +184,7 @@ export class AgentSession {
     request: SessionRequest,
     listener: AgentListener,
   ): Promise<AgentSession> {
+    await launch.fetch?.(request.signal)
     const session = new AgentSession(launch, request.cwd, listener, request.mcpServers, request.off)
     const stop = () => session.end('was stopped while it started')
     if (request.signal?.aborted) stop()
@@ -199,6 +200,7 @@ export class AgentSession {
     cwd: string,
     look: (session: AgentSession, info: InitializeResponse) => Promise<Found>,
   ): Promise<Found> {
+    await launch.fetch?.()
     const session = new AgentSession({ ...launch, triesDraft: false }, cwd, { event() {} })
     try {
       return await session.within(launch.startMs, async () => look(session, await session.initialize()))

@@ -1,32 +1,68 @@
+import { baseAgentId } from '@shared/agent-ids.ts'
 import type { AgentAuthStatus } from '@shared/contract/agents.ts'
+import { enabledRegistryAgentsOf } from '@shared/settings/agent-settings.ts'
 import { findProgram } from '@system/programs.ts'
 import type { Backend, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
-import { KNOWN_AGENTS } from './catalogue.ts'
+import { isKnownAgent, KNOWN_AGENTS, listCatalogue } from './catalogue.ts'
 import { learnNodeVersion } from './node-packages.ts'
 import { endLeftOvers } from './marked-processes.ts'
-import { listEnabledAgents, listKnownAgents, missingNode } from './resolve-agent.ts'
+import { removeOtherPrograms } from './registry/agent-programs.ts'
+import {
+  keepVersions,
+  openRegistry,
+  refreshRegistry,
+  registryStatus,
+  takenAgents,
+  takeVersion,
+} from './registry/registry.ts'
+import { listEnabledAgents, listOfferedAgents, missingNode } from './resolve-agent.ts'
 import { AUTH_KIND, prepareSignIn, probeSignIn } from './sign-in.ts'
 
-/** State of the list of agents. The list is part of the app, so it is always up to date. */
-const REGISTRY = { state: 'fresh' } as const
-const LEFT_OVERS_MS = 2000
+/** How long after the start the backend does what can wait. It would slow down the start of the window. */
+const LATER_MS = 2000
 
 export function createAgentsService(backend: Backend): Service {
   const settings = () => readSettings(backend.database.documents)
-  // Ends agents that were left running when the backend was killed. Done a little later, because looking through all processes
-  // would slow down the start of the window.
-  setTimeout(() => void endLeftOvers(), LEFT_OVERS_MS).unref()
-  const known = () => ({ agents: listKnownAgents(), registry: REGISTRY })
+  openRegistry(backend)
+  const listAll = () => ({ agents: listOfferedAgents(), registry: registryStatus() })
+  function noteUsedAgents(): void {
+    const used = enabledRegistryAgentsOf(settings()).map(({ id }) => baseAgentId(id))
+    keepVersions(id => used.includes(id), isKnownAgent)
+  }
+  async function refresh(): Promise<void> {
+    await refreshRegistry()
+    noteUsedAgents()
+  }
+  backend.onEvent('settings:changed', noteUsedAgents)
+  async function readLater(): Promise<void> {
+    await removeOtherPrograms(takenAgents())
+    await refresh()
+    backend.emit('ai-agents:registry-refreshed', listAll())
+  }
+  setTimeout(() => {
+    // Ends agents that were left running when the backend was killed.
+    void endLeftOvers()
+    readLater().catch((error: unknown) => console.error('The list of agents could not be read:', error))
+  }, LATER_MS).unref()
 
   return {
     handlers: {
       async get_available_agents() {
         await learnNodeVersion()
-        return { agents: listEnabledAgents(settings()), registry: REGISTRY }
+        return { agents: listEnabledAgents(settings()), registry: registryStatus() }
       },
-      get_registry_agents: known,
-      refresh_registry: known,
+      get_registry_agents: listAll,
+      async refresh_registry() {
+        await refresh()
+        return listAll()
+      },
+      update_registry_agent({ agentId }) {
+        const next = listCatalogue().find(({ id }) => id === agentId)?.next
+        if (next) takeVersion(next)
+        backend.emit('ai-agents:registry-refreshed', listAll())
+        return null
+      },
       get_agent_auth_statuses() {
         const { documents } = backend.database
         return documents.get<Record<string, AgentAuthStatus>>(AUTH_KIND, 'statuses') ?? {}

@@ -1,3 +1,6 @@
+import { listedAgents, takenAgents } from './registry/registry.ts'
+import type { ListedAgent, Way } from './registry/read-list.ts'
+
 /** An agent program that Orvo knows without asking a network. */
 export interface KnownAgent {
   id: string
@@ -81,3 +84,59 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
     command: 'omp',
   },
 ]
+
+/** An agent that can be added: a known one, or one of the public list. */
+export interface CatalogueAgent
+  extends Omit<KnownAgent, 'args' | 'command' | 'npmPackage'>, Partial<Pick<KnownAgent, 'args' | 'command'>> {
+  authors?: string[]
+  iconSvg?: string | null
+  /** The ways to start the agent here. Missing if the person has to install `command`, empty if it can't run on this system. */
+  ways?: Way[]
+  /** The agent as the public list has it now, if that is a newer version. */
+  next?: ListedAgent
+}
+
+const isNewer = (one: ListedAgent | undefined, { version }: { version: string }): one is ListedAgent =>
+  !!one && one.version.localeCompare(version, 'en', { numeric: true }) > 0
+
+/**
+ * Returns the list's entry for a known agent, if it names the same package. Otherwise, what is known about the agent would not be
+ * true for it.
+ */
+function sameAgent({ npmPackage }: KnownAgent, listed: ListedAgent | undefined): ListedAgent | undefined {
+  const ways = listed?.ways.filter(way => way.kind === 'npx' && way.package.startsWith(`${npmPackage}@`))
+  return ways?.length ? { ...listed!, ways } : undefined
+}
+function describeKnown(
+  known: KnownAgent,
+  listed: ListedAgent | undefined,
+  taken: ListedAgent | undefined,
+): CatalogueAgent {
+  const { args, npmPackage, version } = known
+  const own: Way[] | undefined = npmPackage
+    ? [{ kind: 'npx', package: `${npmPackage}@${version}`, args, env: {} }]
+    : undefined
+  const [now, next] = [sameAgent(known, taken), sameAgent(known, listed)]
+  // A newer Orvo may know a newer version than the one that the person once took.
+  const agent = isNewer(now, known)
+    ? { ...known, version: now.version, ways: now.ways }
+    : { ...known, ways: own }
+  const { authors, iconSvg } = listed ?? {}
+  return { ...agent, authors, iconSvg, next: isNewer(next, agent) ? next : undefined }
+}
+
+export const isKnownAgent = (id: string): boolean => KNOWN_AGENTS.some(known => known.id === id)
+
+/** Lists the known agents, and after them those of the public list. Agents in use stay even if the list drops them. */
+export function listCatalogue(): CatalogueAgent[] {
+  const byId = (agents: readonly ListedAgent[]) => new Map(agents.map(agent => [agent.id, agent]))
+  const [listed, taken] = [byId(listedAgents()), byId(takenAgents())]
+  const others = [...new Map([...listed, ...taken]).values()].filter(({ id }) => !isKnownAgent(id))
+  return [
+    ...KNOWN_AGENTS.map(known => describeKnown(known, listed.get(known.id), taken.get(known.id))),
+    ...others.map((agent): CatalogueAgent => {
+      const now = listed.get(agent.id)
+      return { ...agent, iconSvg: (now ?? agent).iconSvg, next: isNewer(now, agent) ? now : undefined }
+    }),
+  ]
+}

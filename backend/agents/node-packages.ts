@@ -19,14 +19,16 @@ export async function learnNodeVersion(): Promise<void> {
 export const hasNode = (major: number): boolean =>
   findProgram('node') !== null && (nodeVersion === undefined || nodeVersion >= major)
 
-/** Tells if a package was downloaded already, so that `npx` can start it without a network. */
-export function isFetched(npmPackage: string, version: string): boolean {
+/** Tells if a package, named with its version, was downloaded already, so that `npx` can start it without a network. */
+export function isFetched(npmPackage: string): boolean {
+  const at = npmPackage.lastIndexOf('@')
+  const [name, version] = [npmPackage.slice(0, at), npmPackage.slice(at + 1)]
   const { npm_config_cache: named, LOCALAPPDATA: local } = process.env
   const usual = process.platform === 'win32' && local ? join(local, 'npm-cache') : join(homedir(), '.npm')
   const store = join(named || usual, '_npx')
   try {
     return readdirSync(store).some(folder => {
-      const path = join(store, folder, 'node_modules', npmPackage, 'package.json')
+      const path = join(store, folder, 'node_modules', name, 'package.json')
       return existsSync(path) && readFileSync(path, 'utf8').includes(`"version": "${version}"`)
     })
   } catch {

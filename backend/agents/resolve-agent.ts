@@ -3,11 +3,15 @@ import { baseAgentId, BUILTIN_AGENTS, parseAgentProfileId } from '@shared/agent-
 import type { AgentInfo } from '@shared/contract/agents.ts'
 import { enabledRegistryAgentsOf } from '@shared/settings/agent-settings.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { missingUnpacker } from '@system/archives.ts'
 import { findProgram } from '@system/programs.ts'
 import { unavailableMessage } from './agent-failure.ts'
 import type { AgentLaunch } from './agent-process.ts'
-import { KNOWN_AGENTS, type KnownAgent } from './catalogue.ts'
+import { type CatalogueAgent, type KnownAgent, listCatalogue } from './catalogue.ts'
 import { hasNode, isFetched } from './node-packages.ts'
+import { fetchProgram, programPath } from './registry/agent-programs.ts'
+import type { Way } from './registry/read-list.ts'
+import { registryStatus } from './registry/registry.ts'
 
 type Settings = Partial<AppSettings>
 
@@ -29,44 +33,67 @@ const scriptedEnvironment = () =>
     ),
   )
 
-/** The Node.js that has to be installed before an agent can run; null if the computer has it. */
-export function missingNode({ npmPackage, minNode = 20 }: KnownAgent): string | null {
-  if (!npmPackage || (findProgram('npx') && hasNode(minNode))) return null
-  return `Node.js ${minNode} or later`
+const missingNpx = (minNode = 20): string | null =>
+  findProgram('npx') && hasNode(minNode) ? null : `Node.js ${minNode} or later`
+/** The Node.js that has to be installed before a known agent can run; null if the computer has it. */
+export const missingNode = ({ npmPackage, minNode }: KnownAgent): string | null =>
+  npmPackage ? missingNpx(minNode) : null
+/** What has to be installed before an agent can be started in this way; null if nothing is missing. */
+function missingFor(way: Way, minNode: number | undefined): string | null {
+  if (way.kind === 'archive') return missingUnpacker(new URL(way.address).pathname)
+  if (way.kind === 'npx') return missingNpx(minNode)
+  return findProgram('uvx') ? null : 'uv'
 }
 
-function launchKnown(agent: KnownAgent, { ompExecutablePath }: Settings): Omit<AgentLaunch, 'env'> {
-  const { id, name, args, npmPackage, version } = agent
-  if (npmPackage) {
-    const missing = missingNode(agent)
-    if (missing)
+/** Chooses how to start an agent. Throws with the reason if that isn't possible on this computer. */
+function chooseWay({ minNode, name }: CatalogueAgent, ways: readonly Way[]): Way {
+  const way = ways.find(one => !missingFor(one, minNode)) ?? ways[0]
+  if (!way) throw new Error(unavailableMessage('unsupported-platform', name, 'can’t run on this system.'))
+  const missing = missingFor(way, minNode)
+  if (!missing) return way
+  throw new Error(
+    unavailableMessage('binary-missing', name, `needs ${missing}. Install it, then start Orvo again.`),
+  )
+}
+function launchCatalogue(agent: CatalogueAgent, { ompExecutablePath }: Settings): AgentLaunch {
+  const { id, name, ways } = agent
+  if (!ways) {
+    const program = findProgram((id === 'omp' && ompExecutablePath) || agent.command!)
+    if (!program)
       throw new Error(
-        unavailableMessage('binary-missing', name, `needs ${missing}. Install it, then start Orvo again.`),
+        unavailableMessage(
+          'binary-missing',
+          name,
+          'is not installed. Install it or set its path in Settings › Runtimes.',
+        ),
       )
-    const program = findProgram('npx')!
-    const startMs = isFetched(npmPackage, version) ? START_MS * 2 : FETCH_MS
-    return { id, name, program, args: [...NPX, `${npmPackage}@${version}`, ...args], startMs }
+    return { id, name, program, args: agent.args!, env: {}, startMs: START_MS }
   }
-  const program = findProgram((id === 'omp' && ompExecutablePath) || agent.command)
-  if (!program)
-    throw new Error(
-      unavailableMessage(
-        'binary-missing',
-        name,
-        'is not installed. Install it or set its path in Settings › Runtimes.',
-      ),
-    )
-  return { id, name, program, args, startMs: START_MS }
+  const way = chooseWay(agent, ways)
+  const { args, env } = way
+  if (way.kind === 'archive') {
+    const fetch = (signal?: AbortSignal) => fetchProgram(agent, way, signal)
+    return { id, name, program: programPath(agent, way), args, env, startMs: START_MS, fetch }
+  }
+  const isHere = way.kind === 'npx' && isFetched(way.package)
+  return {
+    id,
+    name,
+    program: findProgram(way.kind)!,
+    args: [...(way.kind === 'npx' ? NPX : []), way.package, ...args],
+    env,
+    startMs: isHere ? START_MS * 2 : FETCH_MS,
+  }
 }
 
 /** Returns the command by which the person signs in to an agent. Null if the agent has none for this method. */
 export function findSignInCommand(agentId: string, methodId: string): string[] | null {
-  const known = KNOWN_AGENTS.find(({ id }) => id === baseAgentId(agentId))
-  const args = known?.signIn?.args[methodId]
-  if (!args || !known.npmPackage) return null
-  const spec = `${known.npmPackage}@${known.version}`
-  const { program } = known.signIn!
-  return [...NPX, ...(program ? ['-p', spec, program] : [spec]), ...args]
+  const agent = listCatalogue().find(({ id }) => id === baseAgentId(agentId))
+  const args = agent?.signIn?.args[methodId]
+  const way = agent?.ways?.[0]
+  if (!args || way?.kind !== 'npx') return null
+  const { program } = agent!.signIn!
+  return [...NPX, ...(program ? ['-p', way.package, program] : [way.package]), ...args]
 }
 
 /** Returns how to start an agent. Throws with the reason if it can't run or is turned off. */
@@ -81,9 +108,18 @@ export function resolveAgent(settings: Settings, agentId: string): AgentLaunch {
   }
 
   const custom = customAgents.find(({ id }) => id === base)
-  const known = KNOWN_AGENTS.find(({ id }) => id === base)
+  const known = listCatalogue().find(({ id }) => id === base)
   const name = custom?.name ?? known?.name ?? agentId
-  if (!custom && !known) throw new Error(unavailableMessage('unknown-agent', name, 'is not known.'))
+  if (!custom && !known)
+    throw new Error(
+      registryStatus().state === 'fresh'
+        ? unavailableMessage('unknown-agent', name, 'is not known.')
+        : unavailableMessage(
+            'registry-unreachable',
+            name,
+            'is not known yet, because the list of agents could not be read. Check the network, then try again.',
+          ),
+    )
   const enabled = enabledRegistryAgentsOf(settings).find(({ id }) => id === base)
   const isBuiltin = BUILTIN_AGENTS.some(({ id }) => id === base)
   if (disabledAgents.includes(base) || (!custom && !enabled && !isBuiltin))
@@ -94,15 +130,32 @@ export function resolveAgent(settings: Settings, agentId: string): AgentLaunch {
     const all = { ...env, ...profileEnv }
     return { id: agentId, name, program: command, args, env: all, startMs: START_MS, triesDraft }
   }
-  const env = { ...enabled?.env, ...profileEnv }
-  return { ...launchKnown(known!, settings), id: agentId, env, triesDraft }
+  const launch = launchCatalogue(known!, settings)
+  return { ...launch, id: agentId, env: { ...launch.env, ...enabled?.env, ...profileEnv }, triesDraft }
 }
 
-const describe = ({ id, name, description, version, runtimeSkillsSupported }: KnownAgent): AgentInfo => ({
+/** Returns why an agent can't run, for the page. */
+function explain(error: unknown): AgentInfo['availability'] {
+  const [, reason, ...detail] = (error as Error).message.split(':')
+  return { state: 'unavailable', reason: reason!, detail: detail.join(':') }
+}
+const describe = ({
+  authors,
+  description,
+  iconSvg,
+  id,
+  name,
+  next,
+  runtimeSkillsSupported,
+  version,
+}: CatalogueAgent): AgentInfo => ({
   id,
   name,
   description,
+  authors,
+  iconSvg,
   version,
+  newVersion: next?.version,
   runtimeSkillsSupported,
 })
 const scripted = (): AgentInfo[] =>
@@ -110,30 +163,44 @@ const scripted = (): AgentInfo[] =>
     ? [{ id: SCRIPTED_ID, name: 'Scripted agent', description: 'Plays an agent without a model' }]
     : []
 
-export const listKnownAgents = (): AgentInfo[] => [...KNOWN_AGENTS.map(describe), ...scripted()]
+/** Lists all agents that can be added. Those that can't run here have the reason with them. */
+export const listOfferedAgents = (): AgentInfo[] => [
+  ...listCatalogue().map(agent => {
+    try {
+      if (agent.ways) chooseWay(agent, agent.ways)
+      return describe(agent)
+    } catch (error) {
+      return { ...describe(agent), availability: explain(error) }
+    }
+  }),
+  ...scripted(),
+]
 
 /** Lists the agents that the person uses. Those that can't run have the reason with them. */
 export function listEnabledAgents(settings: Settings): AgentInfo[] {
   const { customAgents = [], disabledAgents = [], agentProfiles = [] } = settings
-  const enabled = new Set(enabledRegistryAgentsOf(settings).map(({ id }) => id))
-  const agents = [
+  const enabled = enabledRegistryAgentsOf(settings).map(({ id }) => baseAgentId(id))
+  const found = [
     ...scripted(),
-    ...KNOWN_AGENTS.filter(({ id }) => enabled.has(id) || BUILTIN_AGENTS.some(agent => agent.id === id)).map(
-      describe,
-    ),
+    ...listCatalogue()
+      .filter(({ id }) => enabled.includes(id) || BUILTIN_AGENTS.some(agent => agent.id === id))
+      .map(describe),
     ...customAgents.map(({ id, name, icon }): AgentInfo => ({ id, name, icon })),
-  ].filter(({ id }) => !disabledAgents.includes(id))
+  ]
+  // Without the public list, an agent may not be known yet although the person uses it.
+  const unknown = enabled.filter(id => !found.some(agent => agent.id === id)).map(id => ({ id, name: id }))
+  const agents = [...found, ...unknown].filter(({ id }) => !disabledAgents.includes(id))
   const profiles = agentProfiles.flatMap(({ id, name }) => {
     const agent = agents.find(known => known.id === parseAgentProfileId(id).base)
     return agent ? [{ ...agent, id, name: `${agent.name} (${name})` }] : []
   })
   return [...agents, ...profiles].map(agent => {
     try {
-      const { env, name, program } = resolveAgent(settings, agent.id)
+      const { env, fetch, name, program } = resolveAgent(settings, agent.id)
       // Checks if the agent's program exists, where that is possible. A relative path depends on the thread's folder, and an
       // agent with a PATH of its own may find another program.
       const isKnowable = isAbsolute(program) || (!/[/\\]/.test(program) && !env.PATH)
-      if (isKnowable && !findProgram(program))
+      if (isKnowable && !fetch && !findProgram(program))
         throw new Error(
           unavailableMessage(
             'binary-missing',
@@ -143,8 +210,7 @@ export function listEnabledAgents(settings: Settings): AgentInfo[] {
         )
       return agent
     } catch (error) {
-      const [, reason, ...detail] = (error as Error).message.split(':')
-      return { ...agent, availability: { state: 'unavailable', reason: reason!, detail: detail.join(':') } }
+      return { ...agent, availability: explain(error) }
     }
   })
 }

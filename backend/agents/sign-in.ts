@@ -9,6 +9,7 @@ import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import type { Documents } from '../storage/documents.ts'
 import { AgentRefusal, AUTH_REQUIRED } from './agent-connection.ts'
+import type { AgentLaunch } from './agent-process.ts'
 import { AgentSession } from './agent-session.ts'
 import { findSignInCommand, resolveAgent } from './resolve-agent.ts'
 
@@ -20,8 +21,9 @@ const STATUS_MS = 15_000
 const launch = ({ database }: Backend, agentId: string) =>
   resolveAgent(readSettings(database.documents), agentId)
 
-/** How the person can sign in to each agent. That changes only with the agent's version. */
+/** How the person can sign in, by the agent's command. That names its version, with which the ways to sign in change. */
 const knownMethods = new Map<string, AuthMethod[]>()
+const commandLine = ({ args, program }: AgentLaunch) => [program, ...args].join(' ')
 
 /** Returns the command for signing in. Some agents send it along with a method. */
 function commandOf({ _meta }: AuthMethod): { command: string; args: string[] } | null {
@@ -87,8 +89,9 @@ export async function probeSignIn(
 ): Promise<AgentAuthProbe> {
   const cwd = join(backend.folder, 'sign-in')
   mkdirSync(cwd, { recursive: true })
-  const found = await AgentSession.inspect(launch(backend, agentId), cwd, async (session, info) => {
-    knownMethods.set(agentId, info.authMethods ?? [])
+  const agent = launch(backend, agentId)
+  const found = await AgentSession.inspect(agent, cwd, async (session, info) => {
+    knownMethods.set(commandLine(agent), info.authMethods ?? [])
     const tells = info.agentCapabilities?._meta?.authStatus !== undefined
     const notice = tells ? await session.waitForNotice('_auth/status_update', STATUS_MS) : undefined
     const { authStatus } = (notice ?? {}) as { authStatus?: { kind?: unknown; label?: unknown } }
@@ -130,13 +133,12 @@ export async function prepareSignIn(
   agentId: string,
   methodId: string,
 ): Promise<AgentTerminalLogin> {
-  const { name, program, args } = launch(backend, agentId)
+  const agent = launch(backend, agentId)
+  const { name, program, args } = agent
   const methods =
-    knownMethods.get(agentId) ??
-    (await AgentSession.inspect(launch(backend, agentId), homedir(), (_, info) =>
-      Promise.resolve(info.authMethods ?? []),
-    ))
-  knownMethods.set(agentId, methods)
+    knownMethods.get(commandLine(agent)) ??
+    (await AgentSession.inspect(agent, homedir(), (_, info) => Promise.resolve(info.authMethods ?? [])))
+  knownMethods.set(commandLine(agent), methods)
   const method = methods.find(({ id }) => id === methodId)
   // This record is sent to the page, so it must not contain the agent's keys.
   const login = { label: `Sign in to ${name}`, cwd: homedir(), env: {} }

@@ -30,6 +30,7 @@ const HELD_KINDS = new Set([
   'template',
   'app-data',
   'settings',
+  'agent-registry',
 ])
 interface HeldKind {
   byId: Map<string, unknown>

@@ -6,6 +6,8 @@ export interface AgentInfo {
   description?: string
   authors?: string[]
   version?: string
+  /** A newer version in the public list. It is only used once the person has chosen it. */
+  newVersion?: string
   icon?: string | null
   iconSvg?: string | null
   runtimeSkillsSupported?: boolean
@@ -74,6 +76,8 @@ export interface AgentsCommands {
   get_available_agents: Command<null, AgentCatalogReply>
   get_registry_agents: Command<null, AgentCatalogReply>
   refresh_registry: Command<null, AgentCatalogReply>
+  /** Uses an agent in the newer version of the public list from now on. */
+  update_registry_agent: Command<{ agentId: string }, null>
   get_agent_auth_statuses: Command<null, Record<string, AgentAuthStatus>>
   probe_agent_auth: Command<{ agentId: string }, AgentAuthProbe>
   prepare_agent_terminal_login: Command<{ agentId: string; methodId: string }, AgentTerminalLogin>

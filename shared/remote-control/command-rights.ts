@@ -45,6 +45,7 @@ export const COMMAND_RIGHTS = {
   get_available_agents: 'read',
   get_registry_agents: 'read',
   refresh_registry: 'desktop',
+  update_registry_agent: 'desktop',
   get_agent_auth_statuses: 'read',
   probe_agent_auth: 'desktop',
   prepare_agent_terminal_login: 'desktop',

@@ -12,6 +12,9 @@ import type {
 
 const program = resolve(import.meta.dirname, '..', '..', 'target', 'debug', 'velmora-sidecar')
 
+/** Stands in for the public list of agents, so that no test asks the real one. */
+export const NO_AGENTS = 'data:application/json,{"agents":[]}'
+
 /** A client for the built backend that uses its line protocol, as the host does. */
 export class BackendClient {
   readonly events: EventFrame[] = []
@@ -23,7 +26,7 @@ export class BackendClient {
   constructor(folder: string, env: NodeJS.ProcessEnv = {}, uid?: number) {
     this.process = spawn(program, [], {
       stdio: ['pipe', 'pipe', process.env.ORVO_TEST_OUTPUT ? 'inherit' : 'ignore'],
-      env: { ...process.env, ORVO_DATA: folder, ...env },
+      env: { ...process.env, ORVO_DATA: folder, ORVO_AGENT_REGISTRY: NO_AGENTS, ...env },
       uid,
     })
     this.process.stdin!.on('error', () => {})

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { chromium, type Page } from 'playwright-core'
-import { BackendClient } from './backend-client.ts'
+import { BackendClient, NO_AGENTS } from './backend-client.ts'
 
 export interface OpenApp {
   page: Page
@@ -37,6 +37,7 @@ export function startHost(folder: string, args: string[] = [], env: NodeJS.Proce
       ORVO_PROFILE: join(folder, 'profile'),
       ORVO_HEADLESS: '1',
       ORVO_TEST_ENDPOINT: join(folder, 'endpoint'),
+      ORVO_AGENT_REGISTRY: NO_AGENTS,
       ...env,
     },
   })

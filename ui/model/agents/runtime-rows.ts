@@ -11,6 +11,8 @@ export interface RuntimeRow {
   source: 'registry' | 'builtin' | 'custom'
   command: string
   status: 'Installed' | 'Found' | 'Not found'
+  /** A newer version that the person may choose. */
+  newVersion?: string
   detail?: string
   env: Record<string, string>
 }
@@ -37,6 +39,7 @@ export function buildRuntimeRows(
         source: 'registry',
         command: known?.version ? `${id} ${known.version}` : id,
         status: isFound(id) ? 'Installed' : 'Not found',
+        newVersion: known?.newVersion,
         detail: detailOf(id),
         env,
       }

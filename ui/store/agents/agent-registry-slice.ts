@@ -17,7 +17,9 @@ export interface AgentRegistrySlice {
   loadRegistryAgents: () => Promise<void>
   /** Reloads the list of agents, then asks the agents in use for their options again. */
   refreshRegistryAgents: (options?: { rethrow?: boolean }) => Promise<void>
-  applyRegistry: (reply: AgentCatalogReply | null) => void
+  applyRegistry: (reply: AgentCatalogReply | null) => Promise<void>
+  /** Uses an agent in the newer version that the registry offers. */
+  updateRegistryAgent: (agentId: string) => Promise<void>
 }
 
 /**
@@ -116,10 +118,17 @@ export function createAgentRegistrySlice(
         ),
       )
     },
-    applyRegistry(reply) {
+    async applyRegistry(reply) {
+      // The agents in use get their icons and versions from the registry, too. They come first, as at the start of the page.
+      await loadAvailableAgents()
       if (reply?.agents.length)
         Object.assign(state, { registryAgents: reply.agents, agentRegistryStatus: reply.registry })
-      else void loadRegistryAgents()
+      else await loadRegistryAgents()
+    },
+    async updateRegistryAgent(agentId) {
+      await invokeBackend('update_registry_agent', { agentId })
+      // Starts the new version once, which fetches it and reads its models.
+      await store.probeAgentConfigOptions(agentId, undefined, { force: true })
     },
   }
 }
