@@ -7,9 +7,9 @@ import type { TurnUsage } from './turn-usage.ts'
  * doesn't report it. Not while a tool runs or a question is open.
  */
 const REST_MS = 10_000
-/** The same for agents that usually report it. They may think for long without a word. */
+/** The silence for agents that usually report the end of such work. They may think for long without a word. */
 const LONG_REST_MS = 60_000
-/** The same after the work was stopped. */
+/** The silence after the person has stopped the work. */
 const STOPPED_MS = 300
 
 export interface TurnEnd {
@@ -62,7 +62,7 @@ export class AgentTurns {
   }
   /** Handles an update: at once, or as soon as a turn begins to which it can belong. */
   take(update: SessionUpdate, handle: () => void): void {
-    // What an agent says before its first turn is a greeting.
+    // A text before the first turn is a greeting, for which no turn has to begin.
     const isGreeting = !this.hasBegun && update.sessionUpdate !== 'tool_call'
     if (this.isWaiting || (isWork(update) && !isGreeting)) this.within(handle)
     else handle()

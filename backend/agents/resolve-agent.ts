@@ -38,7 +38,7 @@ const missingNpx = (minNode = 20): string | null =>
 /** The Node.js that has to be installed before a known agent can run; null if the computer has it. */
 export const missingNode = ({ npmPackage, minNode }: KnownAgent): string | null =>
   npmPackage ? missingNpx(minNode) : null
-/** What has to be installed before an agent can be started in this way; null if nothing is missing. */
+/** The program that has to be installed before an agent can be started in this way; null if the computer has it. */
 function missingFor(way: Way, minNode: number | undefined): string | null {
   if (way.kind === 'archive') return missingUnpacker(new URL(way.address).pathname)
   if (way.kind === 'npx') return missingNpx(minNode)

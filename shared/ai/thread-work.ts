@@ -10,7 +10,7 @@ export interface AgentRun {
   title?: string
   /** The agent's current step. */
   statusLine?: string | null
-  /** What the agent asks the person in its own thread. It waits for the answer. */
+  /** A question to the person in the called agent's own thread. The agent waits for the answer. */
   asks?: string | null
   /** Missing while the agent is running. */
   outcome?: AgentRunOutcome | null

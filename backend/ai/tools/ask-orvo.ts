@@ -23,7 +23,7 @@ const LATE =
 interface Help {
   /** Missing while its thread is being created. */
   assistant?: Thread
-  /** What the assistant has done in the application, each in a few words. */
+  /** Changes that the assistant has made in the application, each in a few words. */
   actions: string[]
   /** The assistant's requests to the person that are shown in the agent's thread. */
   asked: Set<string>

@@ -208,7 +208,7 @@ export function createThreadTools(
         const mode = args.mode === 'agent' || args.mode === 'plan' ? args.mode : view.mode
         const model = trimmedText(args.model) ? findModel(record.view, trimmedText(args.model)) : view.model
         const place = isElsewhere ? { cwd: project.path, projectRootPath: project.path } : view
-        // What the person allows without being asked holds for the folder of this thread, and not while it plans.
+        // The person's permission to work without asking is valid in this thread's folder only, and not for plans.
         const asksFirst = isElsewhere || view.mode === 'plan' || isFullAccessModeValue(permissionMode)
         const known = agent && isElsewhere && definitions.list().agents.find(({ id }) => id === agent.id)
         // The instructions of a custom agent may name the project.
