@@ -7,7 +7,7 @@ import type { SchemeHandler } from './types.ts'
 import { firstArguments, installApplication, removeApplication } from './window-form.ts'
 
 /**
- * Reinstalls the isolated web app, as the browser applies changes of its window only at installation. Uninstalling deletes the
+ * Reinstalls the isolated web app, as the browser reads its manifest only at installation. Uninstalling deletes the
  * storage of all pages, so that is backed up first. Can be repeated if interrupted.
  */
 export async function renewApplication(

@@ -44,10 +44,10 @@ export async function startRuntime(options: RuntimeOptions): Promise<Runtime> {
   let { called } = options
   if (process.env.ORVO_WINDOW_FORM === 'plain' || memory.form === 'plain')
     return start(options, { form: 'plain', installed: false })
-  if (memory.looksOld)
+  if (memory.isOutdated)
     await renewApplication(browser, userDataDir, options.schemes.app)
       .then(() => memory.setForm('isolated'))
-      .catch(error => console.error('[window] the old title bar stays:', error.message))
+      .catch(error => console.error('[window] the window stays as it was installed:', error.message))
   // If the application is missing in the profile, it is installed again.
   for (const installed of memory.isInstalled ? [true, false] : [false]) {
     try {

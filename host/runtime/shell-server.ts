@@ -2,44 +2,15 @@ import { randomBytes } from 'node:crypto'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo, Server as Listener } from 'node:net'
 import { SHELL_HOST } from './app-identity.ts'
+import { ICON, MANIFEST } from './application-manifest.ts'
 import { DevServer } from './dev-server.ts'
 import { FirstAnswers } from './first-answers.ts'
 import { answerWith, toWebRequest } from './http-answers.ts'
 import { FRAME_POLICY } from './private-addresses.ts'
 import type { Initiator, ReadyFile, SchemeHandler } from './types.ts'
 
-const ICON = '/orvo-icon.png'
 /** An empty page of our origin, used for setting the zoom. */
 export const ZOOM_PATH = '/orvo-zoom'
-
-function manifest(): string {
-  const own = ['self']
-  return JSON.stringify({
-    name: 'Orvo',
-    short_name: 'Orvo',
-    version: '1.0.0',
-    id: '/',
-    start_url: '/',
-    scope: '/',
-    display: 'standalone',
-    display_override: ['unframed', 'window-controls-overlay'],
-    isolated_storage: true,
-    // Without colours the browser uses those of the person's colour scheme.
-    icons: [{ src: ICON, sizes: '512x512', type: 'image/png' }],
-    permissions_policy: Object.fromEntries(
-      [
-        'controlled-frame',
-        'cross-origin-isolated',
-        'window-management',
-        'clipboard-read',
-        'clipboard-write',
-        'fullscreen',
-        // Without this permission audio and video don't play at all.
-        'media-playback-while-not-visible',
-      ].map(name => [name, own]),
-    ),
-  })
-}
 
 export interface PrivateRequest {
   host: string
@@ -159,7 +130,7 @@ export class ShellServer {
     extra: Record<string, string> = {},
   ): Promise<void> {
     if (path === '/.well-known/manifest.webmanifest' || path === '/manifest.webmanifest') {
-      response.writeHead(200, { 'content-type': 'application/manifest+json' }).end(manifest())
+      response.writeHead(200, { 'content-type': 'application/manifest+json' }).end(MANIFEST)
       return
     }
     if (path === ZOOM_PATH) {

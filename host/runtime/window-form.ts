@@ -1,6 +1,7 @@
 import { readFileSync, realpathSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { APP_ID, ISOLATED_ORIGIN, MANIFEST_ID, PLAIN_ORIGIN, SHELL_HOST } from './app-identity.ts'
+import { MANIFEST } from './application-manifest.ts'
 import type { BrowserPipe } from './browser/browser-pipe.ts'
 import { callBrowserAgain } from './browser/browser-process.ts'
 import type { Bounds } from './types.ts'
@@ -11,14 +12,12 @@ import type { Bounds } from './types.ts'
  */
 export type FormName = 'isolated' | 'plain'
 
-/** Window style in the manifest, which the browser reads only at installation. */
-const LOOK = 'unframed'
-
 interface Stored {
   /** The browser for which the other values are valid. */
   browser?: string
   form?: FormName
-  look?: string
+  /** The manifest with which the application was installed. */
+  manifest?: string
   /** Colour scheme that the person selected; null to follow the system. */
   scheme?: 'light' | 'dark' | null
 }
@@ -45,16 +44,16 @@ export class FormMemory {
   get isInstalled(): boolean {
     return this.stored.browser === this.browser && this.stored.form === 'isolated'
   }
-  /** An application installed by an earlier version keeps the browser's title bar until it is reinstalled. */
-  get looksOld(): boolean {
-    return this.stored.form === 'isolated' && this.stored.look !== LOOK
+  /** An earlier version has installed the application, whose title bar and permissions stay until it is reinstalled. */
+  get isOutdated(): boolean {
+    return this.stored.form === 'isolated' && this.stored.manifest !== MANIFEST
   }
   get scheme(): 'light' | 'dark' | null {
     return this.stored.scheme ?? null
   }
 
   setForm(form: FormName): void {
-    this.write({ browser: this.browser, form, look: form === 'isolated' ? LOOK : undefined })
+    this.write({ browser: this.browser, form, manifest: form === 'isolated' ? MANIFEST : undefined })
   }
   setScheme(scheme: 'light' | 'dark' | null): void {
     if (scheme !== this.scheme) this.write({ scheme })

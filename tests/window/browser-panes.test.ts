@@ -22,6 +22,8 @@ const SHOP = `<!doctype html><title>Shop</title><body style="margin:0">
   <button id="ask" style="display:block;width:300px;height:40px" onclick="out.textContent = 'You are ' + prompt('Who?', 'nobody')">Ask</button>
   <a href="/two" target="_blank" style="display:block;width:300px;height:40px">Second window</a>
   <a href="/report.csv" style="display:block;width:300px;height:40px">Report</a>
+  <button style="display:block;width:300px;height:40px" onclick="film.requestFullscreen()">Watch</button>
+  <video id="film"></video>
   <button id="buy" onclick="out.textContent = 'Bought'">Buy</button><p id="out"></p>`
 
 /** The first popup is empty at first, like those that wait for a response before they navigate. The second one has a URL. */
@@ -178,6 +180,17 @@ test('a click from a web page into a field takes the keyboard along', async () =
     await typeByHand(page, ...'shop')
     expect(await address().inputValue()).toBe('shop')
   }
+})
+
+test('a video fills the window, and returns to its pane', async () => {
+  await openShop()
+  const sizes = async () => [await inPage('innerWidth'), await page.evaluate(() => innerWidth)]
+  const [width, whole] = await sizes()
+  await press(170)
+  await expect.poll(sizes).toEqual([whole, whole])
+  expect(await inPage('document.fullscreenElement.id')).toBe('film')
+  await inPage('void document.exitFullscreen()')
+  await expect.poll(sizes).toEqual([width, whole])
 })
 
 test('a popup communicates with its opener, also if it is filled later, and "back" returns to that', async () => {

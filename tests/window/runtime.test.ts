@@ -142,18 +142,18 @@ test.each(['isolated', 'plain'])('the %s form connects page and host', async for
   await page.evaluate(source => new Audio(source).play(), `data:audio/mpeg;base64,${sound}`)
 })
 
-test('a profile of an earlier version gets the frameless window, and keeps the storage of its pages', async () => {
+test('a profile of an earlier version gets the current window, and keeps the storage of its pages', async () => {
   const profile = makeProfile()
   const { page, runtime } = await open('isolated', {}, profile)
   await page.evaluate(() => localStorage.setItem('kept', 'yes'))
   await runtime.quit()
   const remembered = join(profile, 'window-form.json')
-  const { look, ...before } = JSON.parse(readFileSync(remembered, 'utf8')) as Record<string, string>
+  const { manifest, ...before } = JSON.parse(readFileSync(remembered, 'utf8')) as Record<string, string>
   writeFileSync(remembered, JSON.stringify(before))
 
   const again = await open('isolated', {}, profile)
   expect(await again.page.evaluate(() => localStorage.getItem('kept'))).toBe('yes')
-  expect(JSON.parse(readFileSync(remembered, 'utf8'))).toMatchObject({ look })
+  expect(JSON.parse(readFileSync(remembered, 'utf8'))).toMatchObject({ manifest })
 })
 
 test("only text fields open the browser's menu, and selected text gets the page's menu", async () => {

@@ -76,6 +76,7 @@ function createFrame(bridge: Bridge, browserId: string, partition: string): HTML
   })
   element.addEventListener('permissionrequest', (event: GuestEvent) => {
     const { permission, request } = event
+    if (permission === 'fullscreen') return request?.allow()
     if (permission !== 'download') return request?.deny()
     event.preventDefault()
     bridge.act(browserId, { type: 'awaitDownload' }).then(

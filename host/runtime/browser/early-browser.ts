@@ -49,6 +49,6 @@ export async function callBrowser(
  */
 export async function callBrowserEarly(place: BrowserPlace): Promise<CalledBrowser | null> {
   const { memory } = place
-  const isUsual = memory.isInstalled && !memory.looksOld && process.env.ORVO_WINDOW_FORM !== 'plain'
+  const isUsual = memory.isInstalled && !memory.isOutdated && process.env.ORVO_WINDOW_FORM !== 'plain'
   return isUsual ? callBrowser(place, 'isolated', true) : null
 }
