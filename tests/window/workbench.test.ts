@@ -137,11 +137,11 @@ test('output is searched, and only existing targets are links', async () => {
   await page.keyboard.press('Control+Enter')
   await expect.poll(() => read('build')).toContain('\nbuilt')
   await page.keyboard.press('Control+f')
-  await page.getByPlaceholder('Search terminal...').fill('main')
-  await page
-    .locator('[aria-live]')
-    .getByText(/^\d of \d$/)
-    .waitFor()
+  await page.getByPlaceholder('Search terminal...').fill('.c:')
+  const match = page.locator('[aria-live]').getByText(/^\d of \d$/)
+  const last = await match.innerText()
+  await page.keyboard.press('F3')
+  await expect.poll(() => match.innerText()).not.toBe(last)
   await page.keyboard.press('Escape')
 
   const rows = pane('build').locator('.xterm-rows > div')

@@ -373,12 +373,19 @@ export const commandTable = [
     group: 'execution',
     scope: 'pane',
     commands: [
-      { id: 'findNextTerminalMatch', defaultBinding: 'F3', label: 'Next match in terminal', onlyByKey: true },
+      {
+        id: 'findNextTerminalMatch',
+        defaultBinding: 'F3',
+        label: 'Next match in terminal',
+        onlyByKey: true,
+        worksInFields: true,
+      },
       {
         id: 'findPreviousTerminalMatch',
         defaultBinding: 'Shift+F3',
         label: 'Previous match in terminal',
         onlyByKey: true,
+        worksInFields: true,
       },
     ],
   },
