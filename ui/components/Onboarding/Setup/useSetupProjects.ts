@@ -46,10 +46,10 @@ export function useSetupProjects(): SetupProjects {
     )
     return paths.filter(path => path !== null)
   }
-  useEventListener(window, 'dragover', event => {
+  useEventListener(document, 'dragover', event => {
     if (event.dataTransfer?.types.includes('Files')) event.preventDefault()
   })
-  useEventListener(window, 'drop', async event => {
+  useEventListener(document, 'drop', async event => {
     if (!event.dataTransfer?.types.includes('Files')) return
     event.preventDefault()
     const paths = await pathsOf(event.dataTransfer)
