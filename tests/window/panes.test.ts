@@ -292,6 +292,10 @@ test('an Alt click shows a pane as a glance, which can be moved to a tab, and th
   await page.keyboard.press('Escape')
   await expect.poll(() => glances.count()).toBe(0)
   await script('hello').click({ modifiers: ['Alt'] })
+  await page.keyboard.press('Control+Enter')
+  // The script may ask for input.
+  const hasKeyboard = () => glances.locator('.xterm').evaluate(one => one.contains(document.activeElement))
+  await expect.poll(hasKeyboard).toBe(true)
   await page.getByRole('button', { name: 'Open in new workspace' }).click()
   await expect.poll(() => names(tabs())).toEqual(['Workspace', 'hello'])
 

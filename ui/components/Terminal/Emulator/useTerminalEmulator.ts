@@ -7,6 +7,7 @@ import { computed, nextTick, onMounted, onScopeDispose, type Ref, ref, type Shal
 import { handleShortcutEvent } from '@/commands/shortcuts/dispatcher.ts'
 import { formatShortcutLabel, useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
 import { mayTakeKeyboard } from '@/commands/shortcuts/pane-keyboard.ts'
+import { requirePaneScope } from '@/components/Common/Panes/pane-scope.ts'
 import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisibility.ts'
 import type { TerminalAttachPhase, TerminalAttachSinks } from '@/model/terminals/terminal-attach-client.ts'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
@@ -75,6 +76,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
   const { paneId, container, onError, openLink } = options
   const store = useVelmora()
   const { state } = store
+  const scope = requirePaneScope()
   const connectionPhase = ref<TerminalAttachPhase>('detached')
   const hoveredFileLink = ref<TerminalLink | null>(null)
   const hoveredUrlLink = ref<TerminalLink | null>(null)
@@ -166,7 +168,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
   }
 
   function focusTerminal(): boolean {
-    if (!visible.value || store.activePaneId.value !== paneId) return false
+    if (!visible.value || !scope.active) return false
     return host.focus()
   }
   const { isMobile } = useLayoutMode()
