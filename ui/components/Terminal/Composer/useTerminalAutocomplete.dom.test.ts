@@ -115,3 +115,27 @@ test('Tab completes the word as in a shell, and ArrowRight accepts the shown res
   await suggest.whenCompleted()
   expect([written, suggest.isChosen.value]).toEqual(['cat s', true])
 })
+
+test("an accepted folder's files are suggested when the shell shows the folder", async () => {
+  backend.answers.list_terminal_autocomplete_suggestions = ({
+    request,
+  }: {
+    request: TerminalAutocompleteRequest
+  }) => [{ value: request.prefix.endsWith('/') ? 'src/cart.js' : 'src/', source: 'file' }]
+  const { useTerminalAutocomplete } = await import('./useTerminalAutocomplete.ts')
+  const suggest = useTerminalAutocomplete({
+    enabled: () => true,
+    runtimeKey: () => 'shell',
+    projectId: () => null,
+    sessionId: () => null,
+    readCaret: () => ({ left: 0, top: 0, bottom: 0 }),
+    isShellsOwn: true,
+    applyEdit: () => {},
+  })
+  suggest.followLine({ text: 'rm sr', cursor: 5 }, 'typed')
+  await expect.poll(() => suggest.isOpen.value).toBe(true)
+  suggest.acceptAt(0)
+  expect(suggest.isOpen.value).toBe(false)
+  suggest.followLine({ text: 'rm src/', cursor: 7 }, 'completed')
+  await expect.poll(() => suggest.items.value.map(({ value }) => value)).toEqual(['src/cart.js'])
+})

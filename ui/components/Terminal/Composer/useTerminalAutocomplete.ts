@@ -69,6 +69,8 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
   let typedChanges = 0
   /** ID of the request whose answer the list is waiting for. */
   let awaitedRequest = 0
+  /** The accepted folder, whose files are suggested once the line ends with it. A shell shows the line only a little later. */
+  let enteredFolder: string | null = null
   /** Whether Tab was pressed before the suggestions arrived. They are then used as soon as they do. */
   let isTabPending = false
 
@@ -198,8 +200,8 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     if (!item) return
     const place = replacedBy(item)
     close()
+    enteredFolder = item.source === 'file' && item.value.endsWith('/') ? item.value : null
     options.applyEdit({ ...place, insert: item.value })
-    if (item.source === 'file' && item.value.endsWith('/')) void query()
   }
   function move(step: number): void {
     const { length } = items.value
@@ -213,7 +215,8 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     if (isChanged) isRecalled.value = change === 'recalled' && next.text !== ''
     line.value = next
     if (change === 'typed') typedChanges++
-    if (!isChanged || change !== 'typed' || !next.text.trim()) return close()
+    const isEntered = change === 'completed' && enteredFolder !== null && prefix().endsWith(enteredFolder)
+    if (!isChanged || !(change === 'typed' || isEntered) || !next.text.trim()) return close()
     narrow()
     void query()
   }
