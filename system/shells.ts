@@ -32,5 +32,8 @@ export function quoteWord(name: string): string {
     : `'${name.replaceAll("'", `'\\''`)}'`
 }
 
+/** Whether shells take a character as it is behind a backslash. On Windows, backslashes separate folders. */
+export const escapesByBackslash = process.platform !== 'win32'
+
 /** How a command line names a program in the current folder. */
 export const programHere = (name: string): string => (process.platform === 'win32' ? '.\\' : './') + name

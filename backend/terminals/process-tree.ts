@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import { readdir as readdirLater, readFile as readFileLater } from 'node:fs/promises'
 
 interface Program {
@@ -81,6 +81,20 @@ export function isInFront(pid: number): boolean {
     return group === front
   } catch {
     return false
+  }
+}
+
+/** Matches the prompts of PowerShell and cmd, which name the current folder. */
+const WINDOWS_PROMPT = /([a-z]:\\[^<>|"*?]*)> ?$/i
+/** Finds the current folder of a shell. Windows doesn't tell it, so there it is read from the shell's prompt, if that was printed last. */
+export function findShellFolder(pid: number, lastLine: string): string | null {
+  if (process.platform === 'win32') return WINDOWS_PROMPT.exec(lastLine)?.[1] ?? null
+  try {
+    if (process.platform === 'linux') return readlinkSync(`/proc/${pid}/cwd`)
+    const told = execFileSync('lsof', ['-a', '-d', 'cwd', '-Fn', '-p', `${pid}`], { encoding: 'utf8' })
+    return /^n(.+)$/m.exec(told)?.[1] ?? null
+  } catch {
+    return null
   }
 }
 

@@ -25,7 +25,8 @@ import { leaveModes } from './kept-modes.ts'
 import { OutputFrames } from './output-frames.ts'
 import { OutputLinks } from './output-links.ts'
 import { OutputRing } from './output-ring.ts'
-import { canTellFront, endRun, hasStartedAnything, isInFront } from './process-tree.ts'
+import { plainOutput } from './plain-output.ts'
+import { canTellFront, endRun, findShellFolder, hasStartedAnything, isInFront } from './process-tree.ts'
 import { PseudoTerminal } from './pseudo-terminal.ts'
 import { noteBusyPrinting } from './processor-share.ts'
 import type { ResolvedCommand, TerminalBinding } from './resolve-command.ts'
@@ -43,6 +44,8 @@ const MAX_REST_MS = 100
 /** How long to wait before looking for a command in the foreground, so that it has started, or ended, by then. */
 const LOOK_MS = 300
 const MAX_COMMANDS = 500
+/** Length of the output in which a prompt is looked for, in bytes. */
+const MAX_PROMPT = 1000
 const PROMPT_MARK = '\x1b]633;P;'
 /** Mark within the text of the prompt. The shell prints it again whenever it draws its prompt anew. */
 const DRAWN_PROMPT_MARK = '\x1b]633;A'
@@ -394,15 +397,18 @@ export class TerminalSession {
     this.pendingEvents.push(() => this.events.shellIntegration(this, kind, value))
   }
 
-  /** Asks the system if a command is running, for a shell that doesn't report that itself. */
+  /** Asks the system if a command is running and for the current folder, for a shell that doesn't report them itself. */
   private lookForCommand(): void {
-    if (this.kind !== 'shell' || this.reportsCommands || !canTellFront || this.lookingForCommand) return
+    if (this.kind !== 'shell' || this.reportsCommands || this.lookingForCommand) return
     this.lookingForCommand = setTimeout(() => {
       this.lookingForCommand = undefined
       if (!this.pid) return
-      const display = isInFront(this.pid) ? 'idle' : 'running'
-      if (display === this.display) return
+      const display = !canTellFront || isInFront(this.pid) ? 'idle' : 'running'
+      const lastLine = plainOutput(this.ring.tail(MAX_PROMPT).toString()).split('\n').at(-1)!
+      const folder = findShellFolder(this.pid, lastLine) ?? this.liveCwd
+      if (display === this.display && folder === this.liveCwd) return
       this.display = display
+      this.liveCwd = folder
       this.events.changed(this)
     }, LOOK_MS).unref()
   }

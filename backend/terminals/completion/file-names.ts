@@ -3,6 +3,7 @@ import { readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { delimiter, join, resolve } from 'node:path'
 import type { TerminalAutocompleteSuggestion } from '@shared/contract/terminal-prompt.ts'
+import { escapesByBackslash } from '@system/shells.ts'
 import type { BegunName } from '@shared/terminals/composer/shell-line.ts'
 
 const PROGRAMS_MS = 60_000
@@ -63,7 +64,9 @@ async function findFileNames(
   const kept = replacedFolder ? '' : begun.slice(0, begun.length - word.length)
   const path = resolve(cwd, folder.replace(/^~(?=\/)/, homedir()) || '.')
   const wanted = begun.toLowerCase()
+  const canBeWritten = (name: string) => escapesByBackslash || quote || escapeName(name, '') === name
   const fits = ({ name }: Dirent) =>
+    canBeWritten(name) &&
     name.toLowerCase().startsWith(wanted) &&
     name.startsWith(kept) &&
     (begun.startsWith('.') || !name.startsWith('.'))

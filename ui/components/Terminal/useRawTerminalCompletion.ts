@@ -47,9 +47,12 @@ export function useRawTerminalCompletion(options: RawCompletionOptions): RawTerm
     applyEdit({ from, to, insert }) {
       change = 'completed'
       const { cursor, text } = completion.suggest.line.value
+      const written = text.slice(from, cursor)
       const isWhole = from === 0 && to === text.length
-      const removed = Array.from(text.slice(from, cursor)).length
-      options.writeInput(isWhole && text ? EMPTY_LINE + insert : DELETE.repeat(removed) + insert)
+      // Not every shell has keys that delete the line, so they are only used if the text doesn't just go on.
+      if (to === cursor && insert.startsWith(written)) options.writeInput(insert.slice(written.length))
+      else if (isWhole && text) options.writeInput(EMPTY_LINE + insert)
+      else options.writeInput(DELETE.repeat(Array.from(written).length) + insert)
     },
   })
   const { suggest } = completion

@@ -28,7 +28,7 @@ interface ShellCommandBlocks {
   readLine: () => { text: string; cursor: number } | null
 }
 
-function readToCursor({ buffer }: Terminal, firstRow: number, firstColumn = 0): string {
+export function readToCursor({ buffer }: Terminal, firstRow: number, firstColumn = 0): string {
   const { baseY, cursorY, cursorX } = buffer.active
   const lastRow = baseY + cursorY
   let text = ''
