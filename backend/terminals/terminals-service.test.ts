@@ -127,12 +127,13 @@ test('a script that ran when the window was closed says so until it runs again',
   expect(await details()).toEqual(expect.arrayContaining([['running', null]]))
 })
 
-test('a shell without marks is listed as running while a command runs', async () => {
+test('a shell without marks is listed as running while a command runs, and in the folder where it is', async () => {
   vi.stubEnv('SHELL', '/bin/sh')
   await attach('a', shell())
-  await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: 'sleep 1\r' })
+  await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: 'cd /; sleep 1\r' })
   await expect.poll(() => service.listActivity!()).toMatchObject([{ live: true, displayStatus: 'running' }])
   await expect.poll(() => service.listActivity!(), { timeout: 5000 }).toMatchObject([{ live: false }])
+  expect(await handlers.list_terminal_pane_states(null)).toMatchObject([{ liveCwd: '/' }])
 })
 
 test('after a restart, a terminal in a pane is listed before the pane is shown', async () => {
