@@ -11,7 +11,7 @@ afterEach(async () => {
   await removeFolder(app.folder)
 })
 
-test('a new user adds projects and is guided to run a first script, and the progress is saved', async () => {
+test('a new user drops a project into the setup and is guided to run a first script, and the progress is saved', async () => {
   const folder = makeTestFolder()
   const project = join(folder, 'home', 'code', 'shop')
   mkdirSync(project, { recursive: true })
@@ -26,8 +26,13 @@ test('a new user adds projects and is guided to run a first script, and the prog
   const setup = page.getByRole('region', { name: 'Orvo setup' })
   await setup.getByText('Welcome to Orvo').waitFor()
   await page.keyboard.press('Enter')
-  await setup.getByRole('button', { name: 'Add 1 project' }).click()
-  await setup.getByRole('button', { name: 'Continue' }).waitFor()
+  await setup.getByRole('button', { name: 'Add 1 project' }).waitFor()
+  const session = await page.context().newCDPSession(page)
+  const data = { items: [], files: [project], dragOperationsMask: 1 }
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await session.send('Input.dispatchDragEvent', { type, x: 600, y: 300, data })
+  await setup.getByRole('button', { name: 'Continue' }).click()
+  await setup.getByText('Your AI agents').waitFor()
   await setup.getByRole('button', { name: 'Continue' }).click()
   await setup.getByRole('radio', { name: 'Dark' }).click()
   await setup.getByRole('button', { name: 'Finish' }).click()

@@ -135,7 +135,9 @@ export function useProjectCandidates(): ProjectCandidates {
       const unlisted = failed.filter(({ path }) => !isListed(path))
       if (unlisted.length)
         candidates.value = [...candidates.value, ...unlisted.map(({ path }) => candidateOf(path))]
-      selected.value = failed.map(({ path }) => path)
+      // Dropping a folder leaves the selection of others as it was.
+      const others = selected.value.filter(path => !paths.includes(path))
+      selected.value = [...others, ...failed.map(({ path }) => path)]
       return !failed.length
     } catch (failure) {
       error.value = toErrorMessage(failure)
