@@ -56,6 +56,33 @@ test('messages and the unsent draft are restored after a restart', async () => {
   expect(errors).toEqual([])
 })
 
+test('a new thread takes over a begun prompt, which stays where it was if another one is typed at once', async () => {
+  const beginAnew = async () => {
+    await page.getByRole('button', { name: 'Close pane' }).click()
+    await prompt().waitFor({ state: 'hidden' })
+    await page.keyboard.press('ControlOrMeta+Shift+A')
+    await prompt().waitFor()
+  }
+  const isTaken = (text: string) =>
+    expect.poll(() => page.evaluate(() => getSelection()?.toString())).toBe(text)
+  await prompt().click()
+  await page.keyboard.type('say half')
+  await beginAnew()
+  await isTaken('say half')
+  await page.keyboard.type('say other')
+  await beginAnew()
+  await isTaken('say other')
+  await page.getByRole('button', { name: 'say half not sent' }).waitFor()
+  await page.keyboard.press('End')
+  await page.keyboard.type(' words')
+  await page.keyboard.press('Enter')
+  await said('say other words').waitFor()
+  await beginAnew()
+  await page.getByRole('button', { name: 'say half not sent' }).waitFor()
+  expect(await page.getByRole('button', { name: / not sent/ }).count()).toBe(1)
+  expect(errors).toEqual([])
+})
+
 test('a draft keeps its mention, dragged terminal output and pasted picture after a restart', async () => {
   await page.getByRole('treeitem', { name: 'hello' }).click()
   await page.getByRole('button', { name: 'Run script' }).first().click()
