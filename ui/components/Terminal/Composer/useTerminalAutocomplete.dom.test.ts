@@ -2,6 +2,13 @@ import type { TerminalAutocompleteRequest } from '@shared/contract/terminal-prom
 import { beforeEach, expect, test, vi } from 'vitest'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
+const place = {
+  enabled: () => true,
+  runtimeKey: () => 'shell',
+  projectId: () => null,
+  sessionId: () => null,
+  readCaret: () => ({ left: 0, top: 0, bottom: 0 }),
+}
 let backend: FakeBackend
 beforeEach(async () => {
   backend = new FakeBackend()
@@ -14,11 +21,7 @@ test('Enter accepts a selected file, also in a plain terminal, and otherwise run
   const { useTerminalAutocomplete } = await import('./useTerminalAutocomplete.ts')
   const applyEdit = vi.fn<(change: { insert: string }) => void>()
   const options = {
-    enabled: () => true,
-    runtimeKey: () => 'shell',
-    projectId: () => null,
-    sessionId: () => null,
-    readCaret: () => ({ left: 0, top: 0, bottom: 0 }),
+    ...place,
     isShellsOwn: true,
     applyEdit,
   }
@@ -74,11 +77,7 @@ test('Tab completes the word as in a shell, and ArrowRight accepts the shown res
   const { useTerminalAutocomplete } = await import('./useTerminalAutocomplete.ts')
   let written = ''
   const suggest = useTerminalAutocomplete({
-    enabled: () => true,
-    runtimeKey: () => 'shell',
-    projectId: () => null,
-    sessionId: () => null,
-    readCaret: () => ({ left: 0, top: 0, bottom: 0 }),
+    ...place,
     applyEdit: ({ from, insert, to }) => (written = written.slice(0, from) + insert + written.slice(to)),
   })
   const complete = async (text: string, ...keys: string[]) => {
@@ -124,11 +123,7 @@ test("an accepted folder's files are suggested when the shell shows the folder",
   }) => [{ value: request.prefix.endsWith('/') ? 'src/cart.js' : 'src/', source: 'file' }]
   const { useTerminalAutocomplete } = await import('./useTerminalAutocomplete.ts')
   const suggest = useTerminalAutocomplete({
-    enabled: () => true,
-    runtimeKey: () => 'shell',
-    projectId: () => null,
-    sessionId: () => null,
-    readCaret: () => ({ left: 0, top: 0, bottom: 0 }),
+    ...place,
     isShellsOwn: true,
     applyEdit: () => {},
   })
