@@ -87,7 +87,9 @@ export class SubagentSessions {
         const { content, messageId } = update
         const before = messages.get(messageId)
         if (before !== undefined) this.receive(sessionId, messageId, before + contentText(content))
+        return
       }
+      default:
     }
   }
   private receive(sessionId: string, messageId: string, text: string, peerSessionId?: string | null): void {
