@@ -252,18 +252,24 @@ test('after a click beside the command line or into the output, the next command
 test('a program that fills its rows is completely visible below its command', async () => {
   const page = await openShell(makeTestFolder(), '/bin/bash')
   const list = page.getByRole('log', { name: 'Commands' })
-  await run(page, 'stty size')
-  await expect.poll(async () => (await shown(page)).at(-1)).toMatch(/^\d+ \d+$/)
-  const [rows] = (await shown(page)).at(-1)!.split(' ')
   const heightOf = (selector: string) =>
     list
       .locator(selector)
       .last()
       .evaluate(({ clientHeight }) => clientHeight)
-  const height = Number(rows) * (await heightOf('[data-row]')) + (await heightOf('[data-block-header]'))
-  const room = await list.evaluate(({ clientHeight }) => clientHeight)
-  expect(height).toBeLessThan(room)
-  expect(height).toBeGreaterThan(room * 0.8)
+  /** The height of a program that fills its rows, as a part of the room for it. */
+  async function measure(): Promise<number> {
+    const before = (await shown(page)).length
+    await run(page, 'stty size')
+    const answer = async () => (await shown(page)).slice(before).at(-1)
+    await expect.poll(answer).toMatch(/^\d+ \d+$/)
+    const [rows] = (await answer())!.split(' ')
+    const height = Number(rows) * (await heightOf('[data-row]')) + (await heightOf('[data-block-header]'))
+    return height / (await list.evaluate(({ clientHeight }) => clientHeight))
+  }
+  // A new shell is told how many rows it has only after it has started.
+  await expect.poll(measure).toBeLessThan(1)
+  expect(await measure()).toBeGreaterThan(0.8)
 })
 
 test('a command can be continued after a menu and after a change of folder', async () => {
