@@ -101,7 +101,8 @@ export async function measure() {
     await app.quit()
     lengthen(join(folder, 'profile', 'data'))
     app = await openApp(folder)
-    await app.page.getByRole('button', { name: 'New thread' }).first().click()
+    // The first button of this name is the restored thread's tab, until its title is known.
+    await app.page.getByRole('button', { name: 'New thread' }).last().click()
     await app.page.getByText('The check found').first().waitFor({ state: 'hidden' })
     await say(app.page, 'say Short')
     await settled(app.page, 'Short')
