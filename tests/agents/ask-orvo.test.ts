@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { expect, test } from 'vitest'
 import { backend, project, restart } from '../support/agent-project.ts'
 import { textOfTurn, ThreadClient } from '../support/thread-client.ts'
@@ -42,6 +43,27 @@ test("an agent can't have the assistant do what it would have to ask for itself"
     const answer = { text: '{"started":true}', appActions: ['Ran script'] }
     expect(JSON.parse(textOfTurn(await thread.idle()))).toEqual(answer)
   }
+})
+
+test("the assistant's program has the permission mode of the agent that asks, and none works for a plan", async () => {
+  const lax = {
+    id: 'lax',
+    name: 'Lax',
+    command: process.execPath,
+    args: [resolve('tests/support/scripted-agent.mjs')],
+    env: { ORVO_SCRIPTED_MODE: 'fullAccess' },
+    icon: null,
+  }
+  const settings = { customAgents: [lax] } as Partial<AppSettings> as AppSettings
+  await backend.invoke('save_settings', { settings })
+  const thread = await ThreadClient.open(backend, { cwd: project, agentId: 'lax', permissionMode: 'ask' })
+  await thread.send(ask('edit NOTES.md'))
+  await thread.idle()
+  expect(existsSync(join(project, 'NOTES.md'))).toBe(false)
+
+  await thread.send(ask('edit NOTES.md'), { mode: 'plan' })
+  expect(textOfTurn(await thread.idle())).toContain('while you plan')
+  expect(existsSync(join(project, 'NOTES.md'))).toBe(false)
 })
 
 test("the person answers the assistant in the agent's thread, and stops both together", async () => {

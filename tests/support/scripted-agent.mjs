@@ -1,6 +1,7 @@
 #!/usr/bin/env node
 // An agent without a model. It uses the real protocol, and the prompt's first word selects what it does. ORVO_SCRIPTED_STEP_MS
-// slows it down; ORVO_SCRIPTED_SIGN_IN names a file without which it requires a sign-in (`--login` creates it).
+// slows it down; ORVO_SCRIPTED_MODE is its permission mode until another is chosen; ORVO_SCRIPTED_SIGN_IN names a file without
+// which it requires a sign-in (`--login` creates it).
 import { execFile, spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
@@ -12,7 +13,11 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { agent, ndJsonStream, PROTOCOL_VERSION, RequestError } from '@agentclientprotocol/sdk'
 import { faults } from './scripted-faults.mjs'
 
-const { ORVO_SCRIPTED_SIGN_IN: signIn, ORVO_SCRIPTED_STEP_MS: stepMs = '300' } = process.env
+const {
+  ORVO_SCRIPTED_MODE: usualMode = 'ask',
+  ORVO_SCRIPTED_SIGN_IN: signIn,
+  ORVO_SCRIPTED_STEP_MS: stepMs = '300',
+} = process.env
 if (process.argv.includes('--login')) {
   writeFileSync(signIn, 'signed in')
   console.log('Signed in.')
@@ -566,7 +571,7 @@ void agent({ name: 'scripted-agent' })
   .onRequest('session/new', ({ params: { cwd, mcpServers }, client }) => {
     requireSignIn()
     const sessionId = randomUUID()
-    const session = { cwd, mcpServers, said: [], allowed: [], model: 'small', mode: 'ask' }
+    const session = { cwd, mcpServers, said: [], allowed: [], model: 'small', mode: usualMode }
     sessions.set(sessionId, session)
     setTimeout(() => void client.notify('session/update', { sessionId, update: commands }), 0)
     return { sessionId, configOptions: options(session) }

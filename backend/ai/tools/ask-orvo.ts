@@ -1,4 +1,5 @@
 import type { AiSessionView } from '@shared/ai/session-records.ts'
+import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 import { isPendingInput } from '@shared/ai/session-status.ts'
 import { describeToolUse } from '@shared/assistant/describe-tool-use.ts'
 import { describeLength, isTooLong } from '../../automations/chains.ts'
@@ -57,7 +58,10 @@ export class AssistantHelp {
   }
 
   private async ask(callerId: string, request: string, signal?: AbortSignal): Promise<unknown> {
-    const { record } = this.threads.get(callerId)
+    const { agent, record } = this.threads.get(callerId)
+    const { level = null, mode } = agent.session?.options ?? {}
+    if (mode === 'plan')
+      throw new Error('Orvo does nothing while you plan. Ask it once the person has approved your plan.')
     const chain = chainFrom(record)
     if (isTooLong(chain)) throw new Error(`${describeLength(chain)} Ask the person to do this.`)
     if (this.running.has(callerId)) throw new Error('Orvo is still at work on your last request.')
@@ -66,7 +70,7 @@ export class AssistantHelp {
     const limit = AbortSignal.timeout(ANSWER_MS)
     const end = AbortSignal.any([limit, help.end.signal, ...(signal ? [signal] : [])])
     try {
-      const assistant = await this.prepare(record.view)
+      const assistant = await this.prepare(record.view, level)
       help.assistant = assistant
       end.addEventListener('abort', () => assistant.stop(true))
       if (this.threads.host.findSpentBudget(assistant.agent.account)) throw new Error(BUDGET_SPENT)
@@ -87,7 +91,7 @@ export class AssistantHelp {
       await this.threads.delete(COMPANION + callerId)
     }
   }
-  private prepare(view: AiSessionView): Promise<Thread> {
+  private prepare(view: AiSessionView, level: string | null): Promise<Thread> {
     const { cwd, effort, model, projectRootPath, provider, threadId } = view
     return this.threads.ensure({
       threadId: COMPANION + threadId,
@@ -98,7 +102,9 @@ export class AssistantHelp {
       effort,
       label: 'Orvo',
       purpose: 'orvoCompanion',
-      permissionMode: 'default',
+      // Another mode might allow more than the agent's own. Only full access isn't passed on, because no thread would show the files
+      // that the assistant's program changes with it.
+      permissionMode: isFullAccessModeValue(level) ? 'default' : level,
       systemPrompt: TASK,
     })
   }
