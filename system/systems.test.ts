@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join, relative } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
@@ -6,7 +6,7 @@ import { findBrowser } from './browsers.ts'
 import { startOfNotice } from './notices.ts'
 import { openerOf } from './opening.ts'
 import { withoutTerminal } from './own-start.ts'
-import { applicationData } from './places.ts'
+import { applicationData, isSamePlace, toRealPath } from './places.ts'
 import { findProgram, startOf } from './programs.ts'
 import {
   byOwnShell,
@@ -128,4 +128,15 @@ describe.runIf(platform === 'linux')('a browser that can only write to its own f
     const other = install('bin/google-chrome', '#!/bin/bash\nexec /opt/google/chrome/chrome "$@"\n')
     expect(findBrowser('')).toEqual({ path: other, confinedTo: null })
   })
+})
+
+test.skipIf(platform === 'win32')('a folder has one real path, however links lead there', () => {
+  const disk = join(realpathSync(home), 'disk')
+  mkdirSync(join(disk, 'shop'), { recursive: true })
+  symlinkSync('disk', join(home, 'code'))
+  symlinkSync('nowhere', join(home, 'lost'))
+  expect(toRealPath(`${home}/code/shop/`)).toBe(join(disk, 'shop'))
+  expect(toRealPath(join(home, 'code', 'new', 'file'))).toBe(join(disk, 'new', 'file'))
+  expect(toRealPath(join(home, 'lost', 'file'))).toBe(join(dirname(disk), 'lost', 'file'))
+  expect(isSamePlace(join(disk, 'Shop'), join(disk, 'shop'))).toBe(platform === 'darwin')
 })

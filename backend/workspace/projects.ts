@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { homedir } from 'node:os'
-import { basename, dirname, isAbsolute, resolve } from 'node:path'
+import { basename, dirname, isAbsolute } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { AppDataChange, Project } from '@shared/contract/workspace.ts'
-import { toOwnCase } from '@system/places.ts'
+import { isSamePlace, toRealPath } from '@system/places.ts'
 import type { Backend, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { changeAppData, findProject, listProjects, putProject } from './app-data.ts'
@@ -25,7 +25,7 @@ async function checkProjectFolder(given: string): Promise<string> {
   const path = given.replace(/^~(?=$|[/\\])/, homedir())
   if (!isAbsolute(path)) throw new Error('Name the whole path of the folder, from the root on.')
   if (!(await isFolder(path))) throw new Error(`There is no folder ${path}.`)
-  return toOwnCase(resolve(path))
+  return toRealPath(path)
 }
 
 export function createProjectService(
@@ -79,13 +79,13 @@ export function createProjectService(
       async add_project({ path: given }) {
         const path = await checkProjectFolder(given)
         const changed = changeAppData(backend.database, () => {
-          if (listProjects(documents()).some(project => project.path === path)) return
+          if (listProjects(documents()).some(project => isSamePlace(project.path, path))) return
           const former = documents().get<Project>(REMOVED, path)
           putProject(documents(), former ?? { id: randomUUID(), name: nameOf(path), path, scriptGroups: [] })
           documents().delete(REMOVED, path)
         })
         watch.follow()
-        const added = listProjects(documents()).find(project => project.path === path)
+        const added = listProjects(documents()).find(project => isSamePlace(project.path, path))
         if (added) onFolderChosen(added.id)
         return changed
       },
@@ -104,7 +104,9 @@ export function createProjectService(
         const path = await checkProjectFolder(given)
         const found = await scanScripts(path, projectId, [], tellProblem)
         const changed = changeAppData(backend.database, () => {
-          const other = listProjects(documents()).find(known => known.path === path && known.id !== projectId)
+          const other = listProjects(documents()).find(
+            known => known.id !== projectId && isSamePlace(known.path, path),
+          )
           if (other) throw new Error(`This folder is already the project ${other.name}.`)
           const project = findProject(documents(), projectId)
           const scriptGroups = [...found, ...moveCustomGroups(project, path)]
