@@ -1,4 +1,4 @@
-import { realpathSync, statSync } from 'node:fs'
+import { lstatSync, readlinkSync, realpathSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 
@@ -9,27 +9,38 @@ export function applicationData(): string {
   return process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
 }
 
+/** How many links to missing files are followed. Systems take a longer chain for a loop, too. */
+const MAX_LINKS = 40
+const areSpelledAlike = (one: string, other: string) =>
+  one.normalize().toLowerCase() === other.normalize().toLowerCase()
+
 /**
  * Returns the one path by which a file or folder is stored and compared: absolute, without links, and spelled as its disk spells
- * it, also where that ignores case or Unicode forms. Git, too, answers with such paths. The end of a path that doesn't exist yet
- * stays as it is. In the backend's main process, wait for `whenAnswering` first: a lost network disk would block it.
+ * it, also where that ignores case or Unicode forms. Git, too, answers with such paths. A file needn't exist yet: its path is the
+ * one at which writing would create it. In the backend's main process, wait for `whenAnswering` first, because a lost network disk
+ * would block it.
  */
-export function toRealPath(path: string): string {
+export function toRealPath(path: string, links = 0): string {
   const given = resolve(path)
   try {
-    const real = realpathSync.native(given)
-    // Windows resolves the letter of a network drive, too. Many programs can't start in the folder that it returns.
-    return real.startsWith('\\\\') && !given.startsWith('\\\\') ? given : real
+    const real = realpathSync(given)
+    // On Windows, `native` replaces the letter of a network drive. Many programs can't start in the folder that it returns.
+    const spelled = realpathSync.native(real)
+    return areSpelledAlike(real, spelled) ? spelled : real
   } catch {
     const parent = dirname(given)
-    return parent === given ? given : join(toRealPath(parent), basename(given))
+    if (parent === given) return given
+    const folder = toRealPath(parent, links)
+    const file = join(folder, basename(given))
+    const isLink = links < MAX_LINKS && lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink()
+    return isLink ? toRealPath(resolve(folder, readlinkSync(file)), links + 1) : file
   }
 }
 
 /** Tells if two real paths name the same file or folder. On Linux, they can differ in case, if their disk ignores it. */
 export function isSamePlace(one: string, other: string): boolean {
   if (one === other) return true
-  if (one.normalize().toLowerCase() !== other.normalize().toLowerCase()) return false
+  if (!areSpelledAlike(one, other)) return false
   const [file, otherFile] = [one, other].map(path => statSync(path, { bigint: true, throwIfNoEntry: false }))
   return !!file && file.ino === otherFile?.ino && file.dev === otherFile.dev
 }

@@ -137,6 +137,6 @@ test.skipIf(platform === 'win32')('a folder has one real path, however links lea
   symlinkSync('nowhere', join(home, 'lost'))
   expect(toRealPath(`${home}/code/shop/`)).toBe(join(disk, 'shop'))
   expect(toRealPath(join(home, 'code', 'new', 'file'))).toBe(join(disk, 'new', 'file'))
-  expect(toRealPath(join(home, 'lost', 'file'))).toBe(join(dirname(disk), 'lost', 'file'))
+  expect(toRealPath(join(home, 'lost', 'file'))).toBe(join(dirname(disk), 'nowhere', 'file'))
   expect(isSamePlace(join(disk, 'Shop'), join(disk, 'shop'))).toBe(platform === 'darwin')
 })

@@ -1,22 +1,22 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { isInGitFolder, resolveInside } from './resolve-inside.ts'
 
 test("no link leads out of an agent's folder, even if its target doesn't exist yet", () => {
-  const folder = mkdtempSync(join(tmpdir(), 'orvo-inside-'))
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'orvo-inside-')))
   const root = join(folder, 'project')
   mkdirSync(root)
   symlinkSync('../elsewhere/new', join(root, 'out'))
   symlinkSync('later', join(root, 'in'))
-  symlinkSync('b', join(root, 'a'))
-  symlinkSync('a', join(root, 'b'))
-  const found = ['new/file', 'in', 'out', 'a', '../x', join(folder, 'x')].map(path =>
+  symlinkSync('project', join(folder, 'link'))
+  const inLink = join(folder, 'link', 'file')
+  const found = ['new/file', 'in', inLink, 'out', '../x', join(folder, 'x')].map(path =>
     resolveInside(root, path),
   )
   rmSync(folder, { recursive: true })
-  expect(found).toEqual([join(root, 'new/file'), join(root, 'in'), null, null, null, null])
+  expect(found).toEqual([join(root, 'new/file'), join(root, 'in'), join(root, 'file'), null, null, null])
 })
 
 test('no name or link lets an agent write files that Git may execute', () => {

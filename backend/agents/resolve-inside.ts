@@ -1,34 +1,18 @@
-import { lstatSync, readlinkSync, realpathSync } from 'node:fs'
-import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import { getRelativePath, isPathInside } from '@shared/paths.ts'
+import { toRealPath } from '@system/places.ts'
 import { findHead, findRepositoryFolder } from '../git/branch-of-folder.ts'
 
-/** How many links are followed. A longer chain is taken for a loop. */
-const MAX_LINKS = 40
-
 /**
- * Returns the path without links, even if the file doesn't exist yet. A link to a missing file is followed, too, because writing
- * to it creates the file it leads to.
+ * Returns the full path of a file that an agent names, in the real form of its folder. Null if the file is outside of the agent's
+ * folder.
  */
-function realPath(path: string, links = 0): string | null {
-  try {
-    return realpathSync(path)
-  } catch {
-    const parent = dirname(path)
-    if (parent === path) return path
-    const folder = realPath(parent, links)
-    if (folder === null || links > MAX_LINKS) return null
-    const full = join(folder, basename(path))
-    const isLink = lstatSync(full, { throwIfNoEntry: false })?.isSymbolicLink()
-    return isLink ? realPath(resolve(folder, readlinkSync(full)), links + 1) : full
-  }
-}
-
-/** Returns the full path of a file that an agent names. Null if the file is outside of the agent's folder. */
 export function resolveInside(folder: string, path: string): string | null {
-  const full = isAbsolute(path) ? resolve(path) : resolve(folder, path)
-  const [real, root] = [realPath(full), realPath(folder)]
-  return real !== null && root !== null && isPathInside(real, root) ? full : null
+  const root = toRealPath(folder)
+  const full = resolve(root, path)
+  if (!isPathInside(toRealPath(full), root)) return null
+  // A file that is a link keeps its own name.
+  return full === root ? root : join(toRealPath(dirname(full)), basename(full))
 }
 
 /**
@@ -40,7 +24,7 @@ const INVISIBLE = /[\u200c-\u200f\u202a-\u202e\u206a-\u206f\ufeff]/g
 
 /** Tells if a path leads into git's own folder, even through a link or under another name. */
 export function isInGitFolder(folder: string, path: string): boolean {
-  const [root = folder, real = path] = [folder, path].map(place => realPath(place) ?? place)
+  const [root, real] = [toRealPath(folder), toRealPath(path)]
   const names = (getRelativePath(real, root) ?? '').split(/[/\\]/)
   if (names.some(name => GIT_FOLDER.test(name.replace(INVISIBLE, '')))) return true
   // In a worktree, `.git` is a file that names the real folder, which may be called anything.

@@ -141,7 +141,7 @@ export class WaitingEdits {
     )
     if (lost) return lost.path
     const joinable = edits.filter(edit => joinWith(readText(edit.path), edit) !== null)
-    const isKept = ({ path }: FileDiff) => joinable.some(edit => edit.path === resolve(this.folder(), path))
+    const isKept = ({ path }: FileDiff) => joinable.some(edit => edit.path === resolveInside(this.folder(), path))
     const others = detail && { ...detail, diffs: detail.diffs.filter(diff => !isKept(diff)) }
     return findOvertakenFile({ ...asked, detail: others }, this.folder())
   }

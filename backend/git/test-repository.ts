@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { toRealPath } from '@system/places.ts'
 import { aroundEach } from 'vitest'
 import { inOneCommand } from './locate-repository.ts'
 import { trustRepository } from './trust.ts'
@@ -21,7 +22,8 @@ const CONFIG = `[core]
 aroundEach(run => inOneCommand(run))
 
 export class TestRepository {
-  readonly folder = mkdtempSync(join(tmpdir(), 'orvo-git-'))
+  /** A real path, as all folders have one once they are known to the backend. */
+  readonly folder = toRealPath(mkdtempSync(join(tmpdir(), 'orvo-git-')))
   readonly cwd = join(this.folder, 'repo')
 
   /**

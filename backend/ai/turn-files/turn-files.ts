@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { dirname, relative, resolve } from 'node:path'
+import { dirname, relative } from 'node:path'
 import { setImmediate as breathe, setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { gunzip, gzipSync } from 'node:zlib'
@@ -254,7 +254,7 @@ export class TurnFiles {
   }
   private openDiffs(path: string, { toolIds }: Tracked): FileDiff[] {
     const diffs = toolIds.flatMap(id => this.calls.get(id)?.diffs ?? [])
-    return diffs.filter(diff => resolve(this.folder(), diff.path) === path)
+    return diffs.filter(diff => resolveInside(this.folder(), diff.path) === path)
   }
   /** Stores what a file contained before the agent's first edit in this turn. */
   private track(path: string, found: FileState, { diffs, ended, isAllowed, toolId }: FileNews): void {
