@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -20,6 +20,10 @@ test('clones into a new folder, never over existing files or outside the chosen 
   await expect(cloneRepository({ url, parentDir })).rejects.toThrow('already exists')
   expect(existsSync(join(path, 'mine.txt'))).toBe(true)
   await expect(cloneRepository({ url: `file://${home}/..`, parentDir })).rejects.toThrow('no repository')
+  mkdirSync(join(home, 'autostart'))
+  mkdirSync(join(home, 'linked'))
+  symlinkSync(join(home, 'autostart'), join(home, 'linked', 'shop'))
+  await expect(cloneRepository({ url, parentDir: join(home, 'linked') })).rejects.toThrow('is a link')
   const option = `--upload-pack=touch ${home}/ran`
   await expect(cloneRepository({ url: option, parentDir })).rejects.toThrow('repository')
   expect(existsSync(join(home, 'ran'))).toBe(false)

@@ -2,6 +2,7 @@ import { mkdir, readdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
 import { cloneFolderName } from '@shared/clone-url.ts'
+import { resolveInside } from '../agents/resolve-inside.ts'
 import { type GitLogin, runAtForge } from './remote-logins.ts'
 import { trustRepository } from './trust.ts'
 import { GitError } from './run-git.ts'
@@ -32,6 +33,9 @@ export async function cloneRepository({
     throw new GitError(
       `The folder ${name} already exists in ${parentDir} and has files in it. Open it as a project, or clone into another folder.`,
     )
+  // Git would clone into the folder that the link leads to.
+  if (!resolveInside(folder, name))
+    throw new GitError(`${name} is a link in ${parentDir}. Clone into another folder.`)
   await runAtForge(folder, ['clone', '--quiet', '--', address, name], login, { timeoutMs: TIMEOUT_MS })
   const path = join(folder, name)
   trustRepository(path)

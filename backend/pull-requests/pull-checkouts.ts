@@ -14,6 +14,7 @@ import { requireSpace } from '../disk-space/free-space.ts'
 import { pullClient } from './git/pull-client.ts'
 import { remoteStop, whileStoppable } from '../git/remote-stops.ts'
 import { LinkedWorktrees } from '../git/worktrees/linked-worktrees.ts'
+import { requireInside } from '../agents/resolve-inside.ts'
 import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import type { ForgeAccounts } from './accounts/accounts.ts'
@@ -90,6 +91,7 @@ export class PullCheckouts {
     const id = createHash('sha1').update(cwd).digest('hex').slice(0, 8)
     const folder = `${slugify(basename(cwd)) || 'project'}-${id}`
     const parent = resolve(join(parentDir || join(this.backend.folder, 'git-worktrees', 'roots'), folder))
+    requireInside(parentDir, parent)
     await requireSpace(parent, readSettings(documents), allowLowDisk)
     const { path } = await pullClient.run('addPullWorktree', { cwd, pull, parent })
     const { detail } = (await this.reader.facts(place, number, false)).value

@@ -6,6 +6,7 @@ import { pluralizeCount } from '@shared/count-text.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { getRelativePath, isPathInside } from '@shared/paths.ts'
 import { isOwnBranch, worktreeTitle } from '@shared/project-envs.ts'
+import { requireInside } from '../../agents/resolve-inside.ts'
 import type { Backend } from '../../service.ts'
 import { diskClient } from '../../disk-space/disk-client.ts'
 import { RemovalNotes } from '../../disk-space/removal-notes.ts'
@@ -203,6 +204,7 @@ export class LinkedWorktrees {
       throw new Error(`Choose a folder with its whole path for new worktrees, not ${parentDir}.`)
     const project = `${slugify(basename(cwd)) || 'project'}-${createHash('sha1').update(cwd).digest('hex').slice(0, 8)}`
     const parent = join(parentDir || join(this.backend.folder, 'git-worktrees', 'roots'), project)
+    requireInside(parentDir || null, parent)
     const name = shortSlug(nameHint ?? '', MAX_NAME)
     await requireSpace(parent, settings, request.allowLowDisk)
     const { inPlaceOf } = request
