@@ -32,7 +32,7 @@ import {
   readTaskWork,
 } from './task-completion.ts'
 import { type GitLogin, withLogins } from './remote-logins.ts'
-import { listRemotes } from './remotes.ts'
+import { listRemotes } from './remote-names.ts'
 import { stopAtRemote, whileStoppable } from './remote-stops.ts'
 import { listTrackedFiles } from './reads/tracked-files.ts'
 import { trustRepository } from './trust.ts'

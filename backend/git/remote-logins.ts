@@ -1,4 +1,4 @@
-import { NETWORK } from './remotes.ts'
+import { NETWORK } from './remote-names.ts'
 import { remoteStop } from './remote-stops.ts'
 import { type GitError, remoteEnvironment, runGit } from './run-git.ts'
 

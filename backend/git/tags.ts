@@ -1,6 +1,6 @@
 import type { GitTag } from '@shared/contract/git.ts'
 import { listTags } from './refs.ts'
-import { findMainRemote, NETWORK } from './remotes.ts'
+import { findMainRemote, NETWORK } from './remote-names.ts'
 import { findCommit, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 

@@ -25,9 +25,9 @@ import {
   pullRepository,
   pullRepositoryRebase,
   pushRepository,
-  pushWorktree,
   syncRepository,
 } from '../remotes.ts'
+import { pushWorktree } from '../push.ts'
 import { toggleHunk } from '../hunks.ts'
 import { initRepository } from '../init-repository.ts'
 import {

@@ -1,0 +1,44 @@
+import { findCommit } from './repository.ts'
+import { GitError, runGit } from './run-git.ts'
+
+/** Options for git commands that call a remote. */
+export const NETWORK = { timeoutMs: 10 * 60_000, env: { GIT_EDITOR: 'true' } }
+
+/** Lists the names of the remotes. The first one gets new branches and tags. */
+export async function listRemotes(root: string): Promise<string[]> {
+  const remotes = (await runGit(root, ['remote'])).split('\n').filter(Boolean)
+  const wanted = (await runGit(root, ['config', 'remote.pushDefault'], { goodCodes: [1] })).trim()
+  const main = [wanted, 'origin'].find(name => remotes.includes(name))
+  return main ? [main, ...remotes.filter(name => name !== main)] : remotes
+}
+/** Accepts only names of existing remotes, because git would also take an address or an option in their place. */
+export async function requireRemote(root: string, name: string): Promise<string> {
+  if (!(await listRemotes(root)).includes(name) || name.startsWith('-'))
+    throw new GitError(`There is no remote ${name}.`)
+  return name
+}
+export async function findMainRemote(root: string): Promise<string> {
+  const [remote] = await listRemotes(root)
+  if (!remote)
+    throw new GitError(
+      'This repository has no remote to push to. Add one in a terminal: git remote add origin ADDRESS',
+      'needsTerminal',
+    )
+  return remote
+}
+/**
+ * Returns the name of the local branch that follows a remote one, even if it doesn't exist yet. The branch of the same name may
+ * follow another remote: `main` that of `origin`, but not that of a fork.
+ */
+export async function findFollower(root: string, theirs: string): Promise<{ name: string; isNew: boolean }> {
+  const [, remote = '', branch = ''] = /^refs\/remotes\/([^/]+)\/(.+)$/.exec(theirs) ?? []
+  for (let n = 0; ; n++) {
+    const name = n ? `${remote}-${branch}${n > 1 ? `-${n}` : ''}` : branch
+    const ref = `refs/heads/${name}`
+    if (!(await findCommit(root, ref))) return { name, isNew: true }
+    const upstream = (await runGit(root, ['for-each-ref', '--format=%(upstream)', ref])).trim()
+    // A branch that was never told what to follow belongs to the main remote.
+    const followed = upstream || `refs/remotes/${(await listRemotes(root))[0]}/${name}`
+    if (followed === theirs) return { name, isNew: false }
+  }
+}
