@@ -2,8 +2,8 @@ import { findCommit } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 
 const linesOf = (text: string) => text.split('\n').filter(Boolean)
-async function findUpstream(root: string, branch: string, way = 'upstream'): Promise<string | null> {
-  const name = ['rev-parse', '--symbolic-full-name', `${branch}@{${way}}`]
+async function findUpstream(root: string, branch: string): Promise<string | null> {
+  const name = ['rev-parse', '--symbolic-full-name', `${branch}@{upstream}`]
   const upstream = (await runGit(root, name).catch(() => '')).trim()
   return upstream.startsWith('refs/remotes/') && (await findCommit(root, upstream)) ? upstream : null
 }
@@ -20,19 +20,12 @@ async function listGivenUp(root: string, ref: string, had: readonly string[]): P
   return new Set(linesOf(await runGit(root, ['rev-list', '--ignore-missing', '--stdin'], { input })))
 }
 
-/** Destination of a push, which may differ from where pulls come from. Without `remote`, git's settings decide. */
-interface Push {
-  remote?: string
-}
-const findTheirs = async (root: string, branch: string, push?: Push) =>
-  push?.remote ? `refs/remotes/${push.remote}/${branch}` : await findUpstream(root, branch, push && 'push')
-
 /**
  * Finds commits that others removed from the remote branch by force, while the local branch still contains them. A push would
- * bring them back.
+ * bring them back. `tracked` is the local ref of the remote branch; by default that of the upstream.
  */
-export async function findDropped(root: string, branch: string, push?: Push): Promise<string[]> {
-  const upstream = await findTheirs(root, branch, push)
+export async function findDropped(root: string, branch: string, tracked?: string | null): Promise<string[]> {
+  const upstream = tracked === undefined ? await findUpstream(root, branch) : tracked
   if (!upstream || !(await findCommit(root, upstream))) return []
   // The reflog has no line for the state before its first entry, such as that after a clone. It is asked for by a time long ago.
   const first = await findCommit(root, `${upstream}@{${LONG_AGO}}`)
@@ -68,10 +61,10 @@ export async function rebaseWithout(root: string, upstream: string, dropped: str
 export async function findTakenBack(
   root: string,
   branch: string,
-  push?: Push,
+  tracked?: string | null,
 ): Promise<'all' | 'below others' | null> {
   const ref = `refs/heads/${branch}`
-  const upstream = await findTheirs(root, branch, push)
+  const upstream = tracked === undefined ? await findUpstream(root, branch) : tracked
   const there = upstream && (await findCommit(root, upstream))
   if (!there) return null
   const missing = linesOf(await runGit(root, ['rev-list', there, '--not', ref]))

@@ -1,3 +1,4 @@
+import { forgeDisplayName } from '@shared/forge-refs.ts'
 import type {
   CreatedPullRequest,
   PullRequestCreateDraft,
@@ -12,6 +13,7 @@ import type { TaskForge } from '../tasks/workflow/open-task-pull.ts'
 import { findProject } from '../workspace/app-data.ts'
 import type { ForgeAccounts } from './accounts/accounts.ts'
 import type { HeadFacts } from './git/new-pull.ts'
+import { findRepoOfRemote } from './project-repos.ts'
 import type { Place, PullReader } from './pull-reader.ts'
 
 const MAX_PATCH = 60_000
@@ -26,13 +28,16 @@ export class NewPulls {
   ) {}
 
   private readHead({ repo, cwd }: Place, head: string): Promise<HeadFacts> {
-    // Remotes of the person's fork come first, because the branch is pushed there if there is one.
-    const own = repo.remotes.filter(({ repoFullName }) => repoFullName !== repo.repoFullName)
-    const remotes = [...own, ...repo.remotes.filter(remote => !own.includes(remote))].map(({ name }) => name)
-    return pullClient.run('readHeadFacts', { cwd, head, remotes })
+    return pullClient.run('readHeadFacts', { cwd, head, base: repo.remote })
   }
-  private headRepo({ repo }: Place, { remote }: HeadFacts): string {
-    return repo.remotes.find(({ name }) => name === remote)?.repoFullName ?? repo.repoFullName
+  /** Returns the repository and the branch there to which the branch is pushed. The pull request is opened from there. */
+  private headAtForge({ repo }: Place, { branch, target }: HeadFacts): { headRepo: string; headRef: string } {
+    const headRepo = findRepoOfRemote(repo, target.remote)
+    if (!headRepo)
+      throw new Error(
+        `Git pushes ${branch} to ${target.remote}, which isn't at ${forgeDisplayName(repo)}. Set branch.${branch}.pushRemote in git's configuration to a remote that is.`,
+      )
+    return { headRepo, headRef: target.ref.replace(/^refs\/heads\//, '') }
   }
 
   async defaults(cwd: string, head: string): Promise<PullRequestFormDefaults | null> {
@@ -40,7 +45,7 @@ export class NewPulls {
     if (!place) return null
     const { repo, forge } = place
     const facts = await this.readHead(place, head)
-    const headRepo = this.headRepo(place, facts)
+    const { headRepo, headRef } = this.headAtForge(place, facts)
     const isFork = headRepo !== repo.repoFullName
     return {
       forge: repo.forge,
@@ -50,7 +55,7 @@ export class NewPulls {
       bodyTemplate: facts.template,
       repoFullName: repo.repoFullName,
       headRepoFullName: isFork ? headRepo : null,
-      headLabel: isFork ? `${headRepo.split('/')[0]}:${facts.branch}` : facts.branch,
+      headLabel: isFork ? `${headRepo.split('/')[0]}:${headRef}` : headRef,
       needsPush: facts.needsPush,
       dirtyPaths: facts.dirtyPaths,
     }
@@ -77,18 +82,18 @@ export class NewPulls {
     const { repo, forge } = place
     if (!title.trim()) throw new Error('Give the pull request a title.')
     const facts = await this.readHead(place, head)
-    const headRepoFullName = this.headRepo(place, facts)
-    if (base === head && headRepoFullName === repo.repoFullName)
+    const { headRepo: headRepoFullName, headRef } = this.headAtForge(place, facts)
+    if (base === headRef && headRepoFullName === repo.repoFullName)
       throw new Error('A branch can’t be merged into itself. Choose another base.')
     if (headSha && facts.sha !== headSha)
       throw new Error(`${facts.branch} has other commits by now. Look at what is included, then create it.`)
     if (facts.needsPush) {
       const login = await this.accounts.gitLogin(repo)
       signal?.throwIfAborted()
-      await pullClient.run('pushHead', { cwd, branch: facts.branch, remote: facts.remote, login })
+      await pullClient.run('pushHead', { cwd, branch: facts.branch, login })
     }
     const findOpen = async () => {
-      const found = await forge.findForBranch(repo.repoFullName, headRepoFullName, facts.branch)
+      const found = await forge.findForBranch(repo.repoFullName, headRepoFullName, headRef)
       return found?.state === 'open' && (!found.baseRef || found.baseRef === base) ? found.number : null
     }
     const known = await findOpen()
@@ -97,7 +102,7 @@ export class NewPulls {
       title: title.trim(),
       body,
       base,
-      head: facts.branch,
+      head: headRef,
       headRepoFullName,
       draft: draft.draft,
     }

@@ -85,7 +85,6 @@ export interface ProjectRepo extends ForgeRepo {
   remote: string
   url: string
   branch: string | null
-  branchRemote: string | null
   /** All remotes at this forge. The one for pull requests comes first. */
   remotes: { name: string; url: string; repoFullName: string }[]
 }
@@ -134,14 +133,22 @@ export class ProjectRepos {
     if (!first) return null
     const { origin, name, url, repoFullName } = first
     const others = places.filter(place => place !== first && place.origin.instance === origin.instance)
-    const { root, branch, branchRemote } = read
+    const { root, branch } = read
     const remotes = [first, ...others].map(place => ({
       name: place.name,
       url: place.url,
       repoFullName: place.repoFullName,
     }))
-    return { ...origin, repoFullName, root, remote: name, url, branch, branchRemote, remotes }
+    return { ...origin, repoFullName, root, remote: name, url, branch, remotes }
   }
+}
+
+/** Finds the repository of a remote, which is given by its name or address. Null if it isn't at the project's forge. */
+export function findRepoOfRemote({ url, remotes, ...origin }: ProjectRepo, remote: string): string | null {
+  const known = remotes.find(({ name }) => name === remote)
+  const address = parseRemoteUrl(remote)
+  if (known || address?.host !== parseRemoteUrl(url)?.host) return known?.repoFullName ?? null
+  return address && repoPath(origin, address.path)
 }
 
 /** Returns the address of another repository at the same forge, in the same form as this one's. */

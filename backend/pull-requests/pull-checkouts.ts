@@ -44,7 +44,7 @@ export class PullCheckouts {
     const { detail, rights } = (await this.reader.facts(place, number, false)).value
     const { headRef, isCrossRepository, headRepoFullName } = detail
     const { repo, forge } = place
-    const own = { number, headRef, headSha }
+    const own = { number, headRef, headSha, address: repo.url }
     if (!isCrossRepository) {
       const push = rights.push ? 'upstream' : 'blocked'
       return { place, pull: { ...own, remote: repo.remote, mergeRef: `refs/heads/${headRef}`, push } }
@@ -52,14 +52,16 @@ export class PullCheckouts {
     const mayPush = headRepoFullName !== null && rights.pushHead
     if (mayPush) {
       const known = repo.remotes.find(({ repoFullName }) => repoFullName === headRepoFullName)
-      const remote = known?.name ?? siblingUrl(repo, headRepoFullName)
-      return { place, pull: { ...own, remote, mergeRef: `refs/heads/${headRef}`, push: 'fork' } }
+      const address = known?.url ?? siblingUrl(repo, headRepoFullName)
+      const remote = known?.name ?? address
+      return { place, pull: { ...own, remote, address, mergeRef: `refs/heads/${headRef}`, push: 'fork' } }
     }
     const pullRef = forge.pullRef(number)
     // Uses the fork's own address, because this repository may have a branch with the same name.
-    const remote = pullRef || !headRepoFullName ? repo.remote : siblingUrl(repo, headRepoFullName)
+    const address = pullRef || !headRepoFullName ? repo.url : siblingUrl(repo, headRepoFullName)
+    const remote = address === repo.url ? repo.remote : address
     const mergeRef = pullRef ?? (headRepoFullName ? `refs/heads/${headRef}` : `refs/pull/${number}/head`)
-    return { place, pull: { ...own, remote, mergeRef, push: 'blocked' } }
+    return { place, pull: { ...own, remote, address, mergeRef, push: 'blocked' } }
   }
 
   /** Works like `branch`, but the person can stop it while the forge doesn't answer. Nothing is checked out then. */

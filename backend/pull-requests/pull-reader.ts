@@ -19,7 +19,8 @@ import type { Forge, Lists, PullRequestFacts, ToldThread, ToldThreads, ToldTimel
 import { ForgeError } from './forges/http.ts'
 import { GivenReviews } from './given-reviews.ts'
 import type { Kept, KeptAnswers } from './kept-answers.ts'
-import type { ProjectRepo, ProjectRepos } from './project-repos.ts'
+import { pullClient } from './git/pull-client.ts'
+import { findRepoOfRemote, type ProjectRepo, type ProjectRepos } from './project-repos.ts'
 
 /** Age from which an answer is refreshed. The old one is still returned at once, and the new one follows as an event. */
 const FRESH_MS = 15_000
@@ -332,8 +333,6 @@ export class PullReader {
   async branchStatus(place: Place, branch: string, force: boolean): Promise<BranchPrStatus> {
     const { repo } = place
     const { forge, instance, repoFullName } = repo
-    // Looks in the remote that the current branch follows, because the person's own branches may be in a fork.
-    const own = repo.remotes.find(({ name }) => name === repo.branchRemote) ?? repo.remotes.at(-1)!
     const toStatus = ({ value, fetchedAtMs }: Kept<PullRequestSummary | null>): BranchPrStatus => ({
       forge,
       instance,
@@ -345,7 +344,17 @@ export class PullReader {
     const kept = await this.read({
       subject: place,
       family: `branch ${branch}`,
-      ask: () => place.forge.findForBranch(repoFullName, own.repoFullName, branch),
+      ask: async () => {
+        // The branch may be pushed to the person's fork, and have another name there.
+        const target = await pullClient.run('readPushTarget', { cwd: place.cwd, branch })
+        const headRepo = target && findRepoOfRemote(repo, target.remote)
+        if (!headRepo) return null
+        return await place.forge.findForBranch(
+          repoFullName,
+          headRepo,
+          target.ref.replace(/^refs\/heads\//, ''),
+        )
+      },
       force,
       tell: now => this.backend.emit('git:pr-status', toStatus(now)),
     })

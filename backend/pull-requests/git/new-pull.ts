@@ -7,10 +7,12 @@ import { resolveInside } from '../../agents/resolve-inside.ts'
 import { readLog } from '../../git/commits.ts'
 import { readRefDiff } from '../../git/reads/diffs.ts'
 import { findCommit, requireRepository } from '../../git/repository.ts'
-import { whileStoppable } from '../../git/remote-stops.ts'
+import { publish } from '../../git/push.ts'
+import { findPushTarget, type PushTarget } from '../../git/push-target.ts'
+import { remoteStop, whileStoppable } from '../../git/remote-stops.ts'
 import { GitError, runGit } from '../../git/run-git.ts'
 import { readPlainFile } from '../../read-plain-file.ts'
-import { type GitLogin, runAtForge } from '../../git/remote-logins.ts'
+import { type GitLogin, isRefused, withLogins } from '../../git/remote-logins.ts'
 
 const MAX_COMMITS = 250
 export const MAX_TEMPLATE = 256 * 1024
@@ -21,7 +23,7 @@ const TEMPLATE_FOLDERS = ['.github', '.forgejo', '.gitea', '.gitlab/merge_reques
 export interface HeadFacts {
   branch: string
   sha: string
-  remote: string
+  target: PushTarget
   needsPush: boolean
   dirtyPaths: string[]
   template: string
@@ -43,13 +45,13 @@ async function readTemplate(root: string): Promise<string> {
 export async function readHeadFacts({
   cwd,
   head,
-  remotes,
+  base,
 }: {
   cwd: string
   /** Name of the branch. If it is empty, the current one is used. */
   head: string
-  /** Remotes that are at the forge. The preferred one comes first. */
-  remotes: readonly string[]
+  /** The remote into whose branch the pull request is to be merged. */
+  base: string
 }): Promise<HeadFacts> {
   const { root } = await requireRepository(cwd)
   const current = (await currentBranch(root)) ?? ''
@@ -57,32 +59,25 @@ export async function readHeadFacts({
   if (!branch) throw new GitError('No branch is checked out. Choose the head of your pull request.')
   const sha = await findCommit(root, `refs/heads/${branch}`)
   if (!sha) throw new GitError(`There is no branch ${branch}.`)
-  const config = async (key: string) =>
-    (await runGit(root, ['config', '--get', key], { goodCodes: [1] })).trim()
-  const wanted = [
-    await config(`branch.${branch}.pushRemote`),
-    await config('remote.pushDefault'),
-    await config(`branch.${branch}.remote`),
-  ]
-  const remote = wanted.find(name => remotes.includes(name)) ?? remotes[0]!
-  const there = await findCommit(root, `refs/remotes/${remote}/${branch}`)
+  const target = await findPushTarget(root, branch)
+  const there = target.tracked && (await findCommit(root, target.tracked))
   const missing = there ? await runGit(root, ['rev-list', '--count', sha, `^${there}`]) : '1'
   const status =
     branch === current ? await runGit(root, ['status', '--porcelain', '-z', '--untracked-files=normal']) : ''
-  const main = await runGit(root, ['symbolic-ref', '--quiet', '--short', `refs/remotes/${remotes[0]}/HEAD`], {
+  const main = await runGit(root, ['symbolic-ref', '--quiet', '--short', `refs/remotes/${base}/HEAD`], {
     goodCodes: [1, 128],
   })
   return {
     branch,
     sha,
-    remote,
+    target,
     needsPush: Number(missing) > 0,
     dirtyPaths: status
       .split('\0')
       .filter(entry => /^.. /.test(entry))
       .map(entry => entry.slice(3)),
     template: await readTemplate(root),
-    defaultBranch: main.trim().slice(remotes[0]!.length + 1) || null,
+    defaultBranch: main.trim().slice(base.length + 1) || null,
   }
 }
 
@@ -140,29 +135,22 @@ export async function readPullPatch({
   }
 }
 
+/** Pushes the branch of a new pull request. If the remote refuses the person's own login, tries again with that of the account. */
 export async function pushHead({
   cwd,
   branch,
-  remote,
   login,
 }: {
   cwd: string
   branch: string
-  remote: string
   login: GitLogin | null
 }): Promise<null> {
-  const ref = `refs/heads/${branch}`
-  const args = ['push', '--quiet', '--set-upstream', remote, `${ref}:${ref}`]
-  const push = async () => {
-    const { root } = await requireRepository(cwd)
-    await runAtForge(root, args, login)
-  }
-  await whileStoppable(branchPlace(cwd, branch), push).catch((error: GitError) => {
-    if (/non-fast-forward|fetch first/.test(error.output))
-      throw new GitError(
-        `${remote} has commits of ${branch} that you don't have. Pull first, then try again.`,
-      )
-    throw error
-  })
+  const { root } = await requireRepository(cwd)
+  await whileStoppable(branchPlace(cwd, branch), () =>
+    publish(root, branch).catch(async (error: GitError) => {
+      if (!login || remoteStop.getStore()?.aborted || !isRefused(error)) throw error
+      await withLogins([login], () => publish(root, branch))
+    }),
+  )
   return null
 }

@@ -2,7 +2,8 @@ import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { TestRepository } from '../../git/test-repository.ts'
-import { syncPullCheckout } from './pull-checkouts.ts'
+import { pushRepository } from '../../git/remotes.ts'
+import { checkOutPull, syncPullCheckout } from './pull-checkouts.ts'
 
 let repo: TestRepository
 beforeEach(() => {
@@ -34,6 +35,7 @@ test('a checkout is rebased unless it has a merge with manually resolved conflic
     headRef: 'search',
     headSha,
     remote: 'origin',
+    address: '../origin',
     mergeRef: 'refs/heads/search',
     push: 'upstream',
   } as const
@@ -71,7 +73,12 @@ test.each(['fastForward', 'rebase', 'reset'] as const)(
     repo.git('config', 'branch.main.remote', 'origin')
     repo.git('config', 'branch.main.merge', 'refs/heads/search')
     repo.write('.env', 'mine\n')
-    const from = { remote: 'origin', mergeRef: 'refs/heads/search', push: 'upstream' } as const
+    const from = {
+      remote: 'origin',
+      address: '../origin',
+      mergeRef: 'refs/heads/search',
+      push: 'upstream',
+    } as const
     const pull = { number: 7, headRef: 'search', headSha, ...from }
     await expect(syncPullCheckout({ cwd, path: cwd, pull, mode })).rejects.toThrow(".env isn't in git")
     expect([readFileSync(join(cwd, '.env'), 'utf8'), repo.git('rev-parse', 'HEAD').trim()]).toEqual([
@@ -80,3 +87,29 @@ test.each(['fastForward', 'rebase', 'reset'] as const)(
     ])
   },
 )
+
+test.each([
+  ['the name of the pull request', 'develop', false],
+  ['another name, as a local branch has that one', 'pull-7', true],
+])('a checked-out pull request is pushed back to its fork, under %s', async (_, branch, isTaken) => {
+  const { cwd, folder } = repo
+  const first = repo.commit('first')
+  for (const name of ['original', 'fork'])
+    repo.git('clone', '-q', '--bare', '--single-branch', cwd, join(folder, name))
+  repo.git('remote', 'add', 'origin', join(folder, 'original'))
+  if (isTaken) repo.git('branch', '-q', 'develop')
+  repo.git('switch', '-q', '--detach')
+  const headSha = repo.commit('theirs')
+  repo.git('push', '-q', join(folder, 'fork'), `${headSha}:refs/heads/develop`)
+  const fork = join(folder, 'fork')
+  const pull = { number: 7, headRef: 'develop', headSha, remote: fork, address: fork } as const
+  const push = { mergeRef: 'refs/heads/develop', push: 'fork' } as const
+  // Without the setting at the branch, this one would send it to the original.
+  repo.git('config', 'remote.pushDefault', 'origin')
+  expect(await checkOutPull({ cwd, pull: { ...pull, ...push }, from: null })).toMatchObject({ branch })
+  const mine = repo.commit('mine')
+  await pushRepository({ cwd, limit: 1 })
+  const heads = (name: string) => repo.git('ls-remote', '--heads', join(folder, name)).trim().split('\n')
+  expect(heads('fork')).toEqual([`${mine}\trefs/heads/develop`, `${first}\trefs/heads/main`])
+  expect(heads('original')).toEqual([`${first}\trefs/heads/main`])
+})

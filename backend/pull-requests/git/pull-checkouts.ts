@@ -26,6 +26,8 @@ export interface PullBranch {
   headSha: string
   /** Name of a remote, or address of a fork. */
   remote: string
+  /** Address of the same repository as `remote`. */
+  address: string
   /** The ref to pull from. That is the branch itself, or the forge's own ref for the pull request if the person may not push. */
   mergeRef: string
   push: PullRequestPush
@@ -41,7 +43,7 @@ async function follows(root: string, branch: string | null, pull: PullBranch): P
     config(root, `branch.${branch}.remote`),
     config(root, `branch.${branch}.merge`),
   ])
-  if (merge) return merge === pull.mergeRef && remote === pull.remote
+  if (merge) return merge === pull.mergeRef && [pull.remote, pull.address].includes(remote)
   return branch === pull.headRef && pull.push === 'upstream'
 }
 
@@ -92,6 +94,21 @@ async function noteRemoteHead(root: string, pull: PullBranch): Promise<void> {
   if (missing) await runGit(root, ['update-ref', known, headSha])
 }
 
+/**
+ * Writes down in git's configuration what the branch of a pull request follows, and where it is pushed. Without that, a push
+ * would take it for a new branch, and publish somebody's unmerged commits in the original repository.
+ */
+async function tellPlaces(root: string, name: string, pull: PullBranch): Promise<void> {
+  const { address, mergeRef, push, remote } = pull
+  // Git pushes to a remote by name only under the branch's own name. `findPushTarget` says what an address means.
+  const hasOtherName = mergeRef.startsWith('refs/heads/') && mergeRef !== `refs/heads/${name}`
+  const followed = hasOtherName ? address : remote
+  await runGit(root, ['config', `branch.${name}.remote`, followed])
+  await runGit(root, ['config', `branch.${name}.merge`, mergeRef])
+  const key = `branch.${name}.pushRemote`
+  if (push !== 'blocked' && !(await config(root, key))) await runGit(root, ['config', key, followed])
+}
+
 async function prepareBranch(root: string, pull: PullBranch): Promise<string> {
   const sha = await requireCommit(root, pull.headSha)
   await noteRemoteHead(root, pull)
@@ -106,11 +123,13 @@ async function prepareBranch(root: string, pull: PullBranch): Promise<string> {
     for (const name of names) {
       if (!(await findCommit(root, `refs/heads/${name}`))) {
         await runGit(root, ['branch', '--no-track', '--', name, sha])
-        await runGit(root, ['config', `branch.${name}.remote`, pull.remote])
-        await runGit(root, ['config', `branch.${name}.merge`, pull.mergeRef])
+        await tellPlaces(root, name, pull)
         return name
       }
-      if (await follows(root, name, pull)) return name
+      if (await follows(root, name, pull)) {
+        await tellPlaces(root, name, pull)
+        return name
+      }
     }
     names.splice(0, names.length, `pull-${pull.number}-${n}`)
   }

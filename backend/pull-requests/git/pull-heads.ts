@@ -14,10 +14,7 @@ export interface RepositoryRemotes {
   remotes: { name: string; url: string }[]
   /** The checked-out branch. Null when HEAD is detached. */
   branch: string | null
-  branchRemote: string | null
 }
-const readConfig = async (cwd: string, key: string) =>
-  (await runGit(cwd, ['config', '--get', key], { goodCodes: [1] })).trim() || null
 
 /** Reads the remotes of a folder's repository. Null outside of a repository. */
 export async function readForgeRemotes({ cwd }: { cwd: string }): Promise<RepositoryRemotes | null> {
@@ -29,8 +26,7 @@ export async function readForgeRemotes({ cwd }: { cwd: string }): Promise<Reposi
     const [, name, url] = /^(\S+)\t(.+) \(fetch\)/.exec(line) ?? []
     return name && url ? { name, url } : []
   })
-  const branchRemote = branch ? await readConfig(root, `branch.${branch}.remote`) : null
-  return { root, remotes, branch, branchRemote }
+  return { root, remotes, branch }
 }
 
 export interface PullHead {

@@ -1,0 +1,58 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { findPushTarget } from './push-target.ts'
+import { TestRepository } from './test-repository.ts'
+
+let repo: TestRepository
+beforeEach(() => {
+  repo = new TestRepository()
+  repo.commit('first')
+  // The person's fork and the original repository, as guides for forks call them.
+  for (const name of ['upstream', 'origin']) {
+    repo.git('remote', 'add', name, `https://forge.test/${name}`)
+    repo.git('update-ref', `refs/remotes/${name}/main`, 'main')
+  }
+  repo.git('branch', '-q', '--track', 'fix', 'upstream/main')
+  repo.git('branch', '-q', '--set-upstream-to=upstream/main', 'main')
+})
+afterEach(() => repo.remove())
+
+test.each([
+  ['a new branch goes to the fork, also if it was made from the original', 'fix', '', 'origin', 'fix'],
+  ['a branch goes where it comes from', 'main', '', 'upstream', 'main'],
+  ['a branch that follows nothing is a new one', 'plain', '', 'origin', 'plain'],
+  ['a branch that follows a local one is a new one', 'local', '', 'origin', 'local'],
+  ['the main remote is what git is told', 'fix', 'remote.pushDefault upstream', 'upstream', 'fix'],
+  ["the branch's own remote counts most", 'main', 'branch.main.pushRemote origin', 'origin', 'main'],
+  ['git may push to the branch that is followed', 'fix', 'push.default upstream', 'upstream', 'main'],
+  [
+    'a remote may give a branch another name',
+    'fix',
+    'remote.origin.push refs/heads/*:refs/heads/ann/*\nremote.pushDefault origin',
+    'origin',
+    'ann/fix',
+  ],
+  [
+    'an address is where a pull request came from',
+    'pull-7',
+    'branch.pull-7.pushRemote https://forge.test/ann',
+    'https://forge.test/ann',
+    'develop',
+  ],
+])('%s', async (_, branch, settings, remote, name) => {
+  repo.git('branch', '-q', 'plain')
+  repo.git('branch', '-q', '--track', 'local', 'main')
+  repo.git('branch', '-q', 'pull-7')
+  repo.git('config', 'branch.pull-7.remote', 'https://forge.test/ann')
+  repo.git('config', 'branch.pull-7.merge', 'refs/heads/develop')
+  for (const line of settings.split('\n').filter(Boolean)) repo.git('config', ...line.split(' '))
+  expect(await findPushTarget(repo.cwd, branch)).toMatchObject({ remote, ref: `refs/heads/${name}` })
+})
+
+test.each([
+  ['origin', 'refs/pull/7/head', 'Create a branch of your own'],
+  ['https://forge.test/ann', 'refs/heads/develop', "git doesn't say where to push it"],
+])('a branch that follows %s %s is pushed nowhere by guess', async (remote, merge, reason) => {
+  repo.git('config', 'branch.fix.remote', remote)
+  repo.git('config', 'branch.fix.merge', merge)
+  await expect(findPushTarget(repo.cwd, 'fix')).rejects.toThrow(reason)
+})

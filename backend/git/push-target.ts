@@ -1,0 +1,83 @@
+import { findMainRemote } from './remote-names.ts'
+import { requireRepository } from './repository.ts'
+import { GitError, runGit } from './run-git.ts'
+
+/** The branch of another repository to which a local one is pushed. */
+export interface PushTarget {
+  /** Name of a remote, or the address of a repository that has no name here. */
+  remote: string
+  /** Full name of the branch there, such as "refs/heads/main". */
+  ref: string
+  /** Local ref with the branch's last known commits at the remote. Null for an address, as git keeps none then. */
+  tracked: string | null
+  /** Whether the local branch follows nothing yet that it could be pushed to, and begins to follow this target with the push. */
+  isNew: boolean
+}
+
+/** Reads what git's configuration says about a branch, and to which remote all branches are pushed. */
+async function readSettings(root: string, branch: string) {
+  const wanted = '^(branch\\..*\\.(remote|merge|pushremote)|remote\\.pushdefault)$'
+  const output = await runGit(root, ['config', '-z', '--get-regexp', wanted], { goodCodes: [1] })
+  const settings = new Map(output.split('\0').map(entry => entry.split(/\n(.*)/s) as [string, string]))
+  const ofBranch = (key: string) => settings.get(`branch.${branch}.${key}`)
+  const followed = ofBranch('remote')
+  return {
+    // "." stands for this repository, for a branch that follows another local one.
+    followed: followed === '.' ? undefined : followed,
+    merge: followed === '.' ? undefined : ofBranch('merge'),
+    pushRemote: ofBranch('pushremote') ?? settings.get('remote.pushdefault'),
+  }
+}
+
+/**
+ * Finds where a branch goes when it is pushed. Every push, and every text that names its destination, asks this function, so that
+ * none says one thing and does another. It follows git's settings. Where `git push` would refuse because a branch has no upstream
+ * yet, or one of another name, it is a new branch: `fix`, made from `upstream/main`, becomes `fix` at the main remote.
+ */
+export async function findPushTarget(root: string, branch: string): Promise<PushTarget> {
+  const own = `refs/heads/${branch}`
+  const fields = ['push', 'push:remotename', 'push:remoteref', 'upstream'].map(field => `%(${field})`)
+  const [tracked, remoteName, remoteRef, upstream] = (
+    await runGit(root, ['for-each-ref', `--format=${fields.join('%00')}`, own])
+  )
+    .trimEnd()
+    .split('\0')
+  const { followed, merge, pushRemote } = await readSettings(root, branch)
+  if (tracked?.startsWith('refs/remotes/'))
+    return {
+      remote: remoteName || (await findMainRemote(root)),
+      // With `push.default=upstream`, the branch at the remote may have another name.
+      ref: remoteRef || (merge && tracked === upstream ? merge : own),
+      tracked,
+      isNew: !merge,
+    }
+  const remotes = (await runGit(root, ['remote'])).split('\n')
+  const toRemote = (remote: string): PushTarget =>
+    remotes.includes(remote)
+      ? { remote, ref: own, tracked: `refs/remotes/${remote}/${branch}`, isNew: merge !== own }
+      : // A branch that follows an address was checked out as somebody's pull request, maybe under another name.
+        { remote, ref: (remote === followed && merge) || own, tracked: null, isNew: false }
+  if (pushRemote) return toRemote(pushRemote)
+  if (followed && merge === own) return toRemote(followed)
+  if (merge && !merge.startsWith('refs/heads/'))
+    throw new GitError(
+      `${branch} follows a pull request to which you can't push. Create a branch of your own from it, and push that.`,
+    )
+  if (followed && !remotes.includes(followed))
+    throw new GitError(
+      `${branch} follows ${merge?.slice(11)} of ${followed}, and git doesn't say where to push it. Check out the pull request again, or set branch.${branch}.pushRemote in git's configuration.`,
+    )
+  return toRemote(await findMainRemote(root))
+}
+
+/** Works like `findPushTarget`, but returns null if the branch can't be pushed anywhere. */
+export async function readPushTarget({
+  cwd,
+  branch,
+}: {
+  cwd: string
+  branch: string
+}): Promise<PushTarget | null> {
+  const { root } = await requireRepository(cwd)
+  return await findPushTarget(root, branch).catch(() => null)
+}
