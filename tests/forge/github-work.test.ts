@@ -48,8 +48,8 @@ afterAll(async () => {
 })
 afterEach(() => expect(seeded.forge.faults).toEqual([]))
 
-test('a branch becomes a pull request, and is pushed with the account if git has no access', async () => {
-  git(cwd, 'switch', '--quiet', '--create', 'idea')
+test('a branch made from the original is pushed to the fork, and becomes a pull request at the original', async () => {
+  git(cwd, 'switch', '--quiet', '--create', 'idea', 'upstream/main')
   writeFileSync(join(cwd, 'idea.txt'), 'one\n')
   git(cwd, 'add', '--all')
   git(cwd, 'commit', '--quiet', '--message', 'Have an idea')
@@ -58,6 +58,9 @@ test('a branch becomes a pull request, and is pushed with the account if git has
     headBranch: 'idea',
     baseBranch: 'main',
     needsPush: true,
+    repoFullName: 'acme/app',
+    headRepoFullName: 'bob/app',
+    headLabel: 'bob:idea',
     dirtyPaths: ['later.txt'],
     bodyTemplate: expect.stringContaining('## Why'),
   })
@@ -74,6 +77,8 @@ test('a branch becomes a pull request, and is pushed with the account if git has
     reviewerError: null,
     pullRequest: { requestedReviewers: ['ann'], summary: { number: 3, title: 'An idea' } },
   })
+  expect(repo.pulls.get(3)!.headRepo.fullName).toBe('bob/app')
+  expect(await repo.git.shaOf('refs/heads/idea')).toBeNull()
   expect((await backend.invoke('create_pull_request', { cwd, draft })).alreadyExisted).toBe(true)
   // The token is stored neither in the git configuration nor in a credential helper.
   expect(git(cwd, 'config', '--list')).not.toContain('token-of')
@@ -117,7 +122,7 @@ test('a checkout follows its pull request, and local commits need a decision', a
     })
   expect((await sync('fastForward')).outcome).toEqual({ kind: 'updated', commits: 1 })
   // Ann's commits don't count as commits to push.
-  expect(git(cwd, 'status', '--short', '--branch')).toBe('## feature...origin/feature')
+  expect(git(cwd, 'status', '--short', '--branch')).toBe('## feature...upstream/feature')
 
   writeFileSync(join(cwd, 'mine.txt'), 'mine\n')
   git(cwd, 'add', '--all')
@@ -160,10 +165,10 @@ test('a checkout that waits for the remote can be stopped or replaced by another
   const [asked, answer] = [join(root, 'asked'), join(root, 'answer')]
   const remote = `echo >> ${asked}; until test -e ${answer}; do sleep 0.1; done; git-upload-pack ${root}/acme/app.git;:`
   git(cwd, 'config', 'core.sshCommand', remote)
-  const url = git(cwd, 'remote', 'get-url', 'origin')
-  git(cwd, 'remote', 'set-url', 'origin', 'git@github.com:acme/app.git')
+  const url = git(cwd, 'remote', 'get-url', 'upstream')
+  git(cwd, 'remote', 'set-url', 'upstream', 'git@github.com:acme/app.git')
   onTestFinished(() => {
-    git(cwd, 'remote', 'set-url', 'origin', url)
+    git(cwd, 'remote', 'set-url', 'upstream', url)
     git(cwd, 'switch', '--quiet', branch)
   })
   const countAsked = () => (existsSync(asked) ? readFileSync(asked, 'utf8').length : 0)
@@ -319,12 +324,12 @@ test('git uses the account if the person has no login, and no credential helper 
   git(cwd, 'commit', '--quiet', '--allow-empty', '--message', 'Plain')
   await backend.invoke('push_git_repository', { cwd, limit: 1 })
   const head = git(cwd, 'rev-parse', 'HEAD')
-  expect(git(join(seeded.sample.root, 'acme/app.git'), 'rev-parse', 'plain')).toBe(head)
+  expect(git(join(seeded.sample.root, 'bob/app.git'), 'rev-parse', 'plain')).toBe(head)
   repo.private = true
   try {
     const changed = push('small', 'plain.txt')
     await backend.invoke('fetch_git_repository', { cwd, limit: 1 })
-    expect(git(cwd, 'rev-parse', 'origin/small')).toBe(changed)
+    expect(git(cwd, 'rev-parse', 'upstream/small')).toBe(changed)
   } finally {
     repo.private = false
   }

@@ -73,6 +73,13 @@ export class SampleFolder {
     execFileSync('git', ['clone', '--quiet', '--bare', join(this.root, work), bare], { stdio: 'ignore' })
     execFileSync('git', ['-C', bare, 'config', 'http.receivepack', 'true'])
   }
+  /** Makes a fork, as it is right after the person pressed "Fork": with all branches of the original. */
+  forkRepository(original: string, fork: string): void {
+    const bare = join(this.root, `${fork}.git`)
+    mkdirSync(dirname(bare), { recursive: true })
+    execFileSync('git', ['clone', '--quiet', '--bare', join(this.root, `${original}.git`), bare])
+    execFileSync('git', ['-C', bare, 'config', 'http.receivepack', 'true'])
+  }
   /** Clones from the forge. Asynchronous, as the forge runs in this process. */
   async clone(base: string, fullName: string, name: string): Promise<string> {
     const folder = join(this.root, name)

@@ -1,8 +1,12 @@
 import { chmodSync, mkdirSync, writeFileSync } from 'node:fs'
+import { execFile } from 'node:child_process'
 import { join } from 'node:path'
+import { promisify } from 'node:util'
 import { GitHubForge } from './github/github-forge.ts'
 import type { Pull, Repository } from './github/records.ts'
 import { SampleFolder } from './sample-repository.ts'
+
+const run = promisify(execFile)
 
 const WORDS =
   'Why is this *changed* here? See `line 6`, and https://example.test.\n\n```ts\nconst answer = 42\n```'
@@ -33,15 +37,16 @@ async function talkMuch(forge: GitHubForge, repo: Repository, pull: Pull, commen
 export interface SeededForge {
   forge: GitHubForge
   sample: SampleFolder
-  /** Bob's checkouts. */
+  /** Bob's checkout of his fork "bob/app" (`origin`), which also has the original "acme/app" (`upstream`), as guides advise. */
   app: string
+  /** Bob's checkout of "acme/busy", which has no fork. */
   busy: string
   /** Folder with a command-line client in which Bob is signed in. */
   bin: string
 }
 
 /**
- * Creates a forge with the small repository "acme/app"; `large` adds many files and comments, and many pull requests in
+ * Creates a forge with the small repository "acme/app" and Bob's fork of it; `large` adds many files and comments, and many pull requests in
  * "acme/busy".
  */
 export async function seedForge({ large = false, port = 0 } = {}): Promise<SeededForge> {
@@ -100,6 +105,11 @@ export async function seedForge({ large = false, port = 0 } = {}): Promise<Seede
     if (i % 70 === 0) one.assignees = ['bob']
   }
 
+  sample.forkRepository('acme/app', 'bob/app')
+  forge.addRepository('bob/app', { parent: repo })
+  const app = await sample.clone(forge.base, 'bob/app', 'app')
+  await run('git', ['-C', app, 'remote', 'add', '--fetch', 'upstream', `${forge.base}/acme/app.git`])
+
   const bin = join(sample.root, 'bin')
   mkdirSync(bin)
   writeFileSync(
@@ -116,7 +126,7 @@ esac
   return {
     forge,
     sample,
-    app: await sample.clone(forge.base, 'acme/app', 'app'),
+    app,
     busy: await sample.clone(forge.base, 'acme/busy', 'busy'),
     bin,
   }
