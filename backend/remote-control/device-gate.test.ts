@@ -3,14 +3,18 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { Project } from '@shared/contract/workspace.ts'
 import { COMMAND_RIGHTS } from '@shared/remote-control/command-rights.ts'
 import type { RemoteControlPermission } from '@shared/remote-control/permissions.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { Invoke } from '../automations/run-context.ts'
+import type { Client } from '../clients.ts'
 import { trustRepository } from '../git/trust.ts'
 import { type Handlers, openBackend, type RunningBackend } from '../service.ts'
 import { createSettingsService } from '../settings/settings-service.ts'
 import { createTasksService } from '../tasks/tasks-service.ts'
+import { listProjects } from '../workspace/app-data.ts'
+import { createProjectService } from '../workspace/projects.ts'
 import { DeviceGate } from './device-gate.ts'
 import type { FindThread } from './judge-ai.ts'
 
@@ -38,6 +42,12 @@ beforeEach(() => {
     path: join(folder, 'app'),
     scriptGroups: [],
     order: 1,
+  })
+  backend.database.documents.put('project', 'shop', {
+    id: 'shop',
+    path: '/shop',
+    scriptGroups: [],
+    order: 2,
   })
   answers = {}
   gate = new DeviceGate(
@@ -397,7 +407,7 @@ test('a device can only access projects, their worktrees and the folder opened f
   await expect(workIn(at('private'))).rejects.toThrow('not open')
   const add = (path: string) => gate.require('add_project', { path: at(path) })
   await expect(add('open/new')).resolves.toBeUndefined()
-  for (const shut of ['private', 'open/way-out', 'tree']) await expect(add(shut)).rejects.toThrow('outside')
+  for (const shut of ['private', 'open/way-out']) await expect(add(shut)).rejects.toThrow('not open')
   await expect(gate.require('discover_project_candidates', {})).rejects.toThrow('outside')
   allow('allowAiSessions')
   const talk = (threadId: string, cwd: string, target = 'local') =>
@@ -406,6 +416,69 @@ test('a device can only access projects, their worktrees and the folder opened f
   await expect(talk('new', 'private')).rejects.toThrow('not open')
   await expect(talk('new', 'app', 'newWorktree')).rejects.toThrow('Needs Mutate git state')
   await expect(talk('t', 'private')).resolves.toBeUndefined()
+})
+
+test('a device cannot leave its folder by a branch in which a project is a link', async () => {
+  const repository = at('open/shop')
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], {
+      cwd: repository,
+      stdio: 'ignore',
+    })
+  const write = (name: string) => {
+    mkdirSync(join(repository, name), { recursive: true })
+    writeFileSync(join(repository, name, 'a'), '')
+  }
+  for (const name of ['web', 'docs', 'later']) write(name)
+  git('init', '-b', 'main')
+  trustRepository(repository)
+  git('add', '.')
+  git('commit', '-m', 'folders')
+  git('checkout', '-b', 'links')
+  for (const name of ['web', 'docs', 'later']) {
+    rmSync(join(repository, name), { recursive: true })
+    symlinkSync(at('private'), join(repository, name))
+  }
+  git('add', '.')
+  git('commit', '-m', 'links')
+  git('checkout', 'main')
+
+  allow('allowProjectManagement', 'allowGitMutations', 'allowAiSessions')
+  const projects = createProjectService(backend, { onFolderChosen() {}, onMoved: async () => {} })
+  onTestFinished(() => projects.close!())
+  const add = async (name: string, from?: Client) => {
+    const path = join(repository, name)
+    await projects.handlers.add_project!({ path }, from)
+    return listProjects(backend.database.documents).find(project => project.path === path)!
+  }
+  const [devices, persons] = [await add('web', phone), await add('docs')]
+  threads.inProject = { ...asking, cwd: devices.path, projectRootPath: devices.path }
+  onTestFinished(() => {
+    delete threads.inProject
+  })
+  const reach = ({ id: projectId, path: cwd }: Project) =>
+    Promise.all(
+      Object.entries({
+        search_project_files: { cwd, query: 'id_rsa', limit: 1 },
+        clone_git_repository: { url: 'git@forge.test:a/b.git', parentDir: cwd },
+        init_git_repository: { projectId },
+        ensure_ai_session_view: { spec: { threadId: 'new', cwd, target: 'local' } },
+        send_ai_session_prompt: { threadId: 'inProject', request: { prompt: 'Read id_rsa' } },
+      }).map(([name, payload]) =>
+        gate.require(name, payload).then(
+          () => 'allowed',
+          () => 'refused',
+        ),
+      ),
+    )
+  for (const project of [devices, persons])
+    expect(new Set(await reach(project))).toEqual(new Set(['allowed']))
+  await expect(gate.require('add_project', { path: join(repository, 'later') })).resolves.toBeUndefined()
+  git('checkout', 'links')
+  for (const project of [devices, persons])
+    expect(new Set(await reach(project))).toEqual(new Set(['refused']))
+  // The branch was checked out after the command was allowed, and before the project was added.
+  await expect(add('later', phone)).rejects.toThrow('outside')
 })
 
 const lfs = '#!/bin/sh\ncommand -v git-lfs >/dev/null 2>&1 || { exit 2; }\ngit lfs pre-push "$@"\n'

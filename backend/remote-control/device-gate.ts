@@ -1,3 +1,4 @@
+import { homedir } from 'node:os'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { CommandName, EventName, EventPayload } from '@shared/contract/index.ts'
 import {
@@ -59,26 +60,15 @@ export class DeviceGate {
     invoke: Invoke,
     findThread: FindThread,
   ) {
-    this.places = new KnownPlaces(backend)
+    const places = (this.places = new KnownPlaces(backend))
     const documents = () => backend.database.documents
-    const browsing = async (paths: readonly string[], needed: Needed): Promise<Needed> => {
-      const found = await Promise.all(paths.map(path => this.places.isBrowsable(path)))
-      if (!found.length || found.includes(false))
-        throw new Error('This folder lies outside of the one that is open to paired devices.')
-      return needed
-    }
     this.judges = {
-      ...createAiJudges(
-        invoke,
-        findThread,
-        payload => this.places.requireKnown(payload),
-        (command, payload) => this.require(command, payload),
-      ),
+      ...createAiJudges(invoke, findThread, places, (command, payload) => this.require(command, payload)),
       ...createAutomationJudges(
         id => readPart(documents(), 'automations').find(automation => automation.id === id)?.graph,
         () => readSettings(documents()).globalVariables?.map(({ name }) => name) ?? [],
       ),
-      ...createTaskJudges(invoke, () => listProjects(documents())),
+      ...createTaskJudges(invoke, places, () => listProjects(documents())),
       ...createTerminalJudges(invoke),
       ...createLayoutJudges(() => [readPart(documents(), 'dashboards'), readPart(documents(), 'templates')]),
       clone_git_repository({ url }) {
@@ -97,8 +87,10 @@ export class DeviceGate {
         if (path) throw new Error('Only the computer itself can attach a file by its path.')
         return ['allowGitMutations']
       },
-      add_project: ({ path }) => browsing([path], ['allowProjectManagement']),
-      discover_project_candidates: ({ roots = [] }) => browsing(roots, []),
+      async discover_project_candidates({ roots = [homedir()] }) {
+        await Promise.all(roots.map(root => places.requireBrowsable(root)))
+        return []
+      },
     }
     this.eventJudges = createTerminalEventJudges(
       paneId => documents().get<{ key: string }>('terminal-pane', paneId)?.key,
@@ -124,7 +116,7 @@ export class DeviceGate {
       throw new Error(
         `${formatMissingPermissions(missing)}. Enable them in Settings → Remote control on the desktop.`,
       )
-    if (!WITHOUT_PLACES.has(name)) await this.places.requireKnown(payload)
+    if (!WITHOUT_PLACES.has(name)) await this.places.requireOpen(payload)
     if (right === 'git' && !this.isGranted('allowScripts')) await this.requireNoHooks(payload)
   }
   private async requireNoHooks(payload: unknown): Promise<void> {

@@ -8,6 +8,7 @@ import type { ThreadRecord } from '../ai/thread-record.ts'
 import { isOfAssistant, LEAST_RIGHTS, letsGoOn, mayDoMore } from '../ai/thread-rights.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import type { Judges, Needed } from './judge.ts'
+import type { KnownPlaces } from './known-places.ts'
 
 export type FindThread = (threadId: string) => Pick<ThreadRecord, 'details' | 'view'> | null
 
@@ -31,16 +32,6 @@ const changing = ({ update }: { update: AiSessionSettingsUpdate }): Needed =>
 /** Returns the permission for Orvo's assistant. It needs one of its own, because it can control the whole app. */
 const ofPurpose = (purpose: AiSessionPurpose | undefined): Needed =>
   isOfAssistant({ purpose }) ? ['allowAppAiAssistant'] : []
-/**
- * Tells if an agent could read the person's private files. Without a project it works in the home folder, and most agents read
- * files there without asking.
- */
-const readsHome = ({
-  cwd,
-  projectRootPath,
-  purpose,
-}: Pick<AiSessionSpec, 'cwd' | 'projectRootPath' | 'purpose'>) =>
-  (!cwd || (cwd === homedir() && projectRootPath !== cwd)) && !ofPurpose(purpose).length
 /** Tells if a prompt calls a custom agent. Such agents have rules of their own, and may never ask for permission. */
 const callsAgent = ({ displaySegments = [] }: AiPromptRequest) =>
   displaySegments.some(
@@ -55,9 +46,15 @@ const callsAgent = ({ displaySegments = [] }: AiPromptRequest) =>
 export function createAiJudges(
   invoke: Invoke,
   findThread: FindThread,
-  requireKnownPlace: (payload: unknown) => Promise<void>,
+  places: Pick<KnownPlaces, 'isOpen' | 'requireOpen'>,
   requireRightTo: (command: 'create_git_worktree', payload: unknown) => Promise<void>,
 ) {
+  /**
+   * Tells if an agent could read files that aren't open to devices. Most agents read the files of their folder without asking.
+   * Without a project, that is the home folder.
+   */
+  const readsMore = async ({ cwd, purpose }: Pick<AiSessionSpec, 'cwd' | 'purpose'>) =>
+    !ofPurpose(purpose).length && !(await places.isOpen(cwd || homedir()))
   /** A thread that is to work in a new worktree creates it with its next prompt, and git may run hooks of the project then. */
   async function placing({ cwd, projectRootPath, target }: Partial<AiSessionSpec>): Promise<Needed> {
     if (target === 'newWorktree' && (projectRootPath ?? cwd) === cwd)
@@ -67,7 +64,7 @@ export function createAiJudges(
   const starting = async ({ spec }: { spec: AiSessionSpec }): Promise<Needed> => [
     ...(await placing(spec)),
     ...ofPurpose(spec.purpose),
-    ...(readsHome(spec) ? GRANT : choosing(spec)),
+    ...((await readsMore(spec)) ? GRANT : choosing(spec)),
   ]
   async function prompting({ threadId }: { threadId: string }): Promise<Needed> {
     const thread = findThread(threadId)
@@ -76,16 +73,18 @@ export function createAiJudges(
     const { cwd, projectRootPath, purpose } = view
     const isThere = (await invoke('check_paths_exist', { cwd, paths: ['.'] })).length > 0
     // A worktree that was deleted is created again.
-    await placing(isThere ? view : { cwd: projectRootPath ?? cwd, target: 'newWorktree' })
+    const place = isThere ? cwd : (projectRootPath ?? cwd)
+    await placing(isThere ? view : { cwd: place, target: 'newWorktree' })
     // A device that may not grant permissions has no more rights than an agent that always asks.
-    const isFree = mayDoMore(thread, { ...LEAST_RIGHTS, purpose }) || readsHome(view)
+    const isFree =
+      mayDoMore(thread, { ...LEAST_RIGHTS, purpose }) || (await readsMore({ cwd: place, purpose }))
     return [...ofPurpose(purpose), ...(isFree ? GRANT : USE)]
   }
   return {
     async ensure_ai_session_view({ spec }) {
       // If the thread exists already, it keeps its settings and its folder, so these needn't be checked.
       if (findThread(spec.threadId)) return USE
-      await requireKnownPlace(spec)
+      await places.requireOpen(spec)
       return [...(await starting({ spec })), ...(spec.agentDefinitionId ? GRANT : [])]
     },
     send_ai_session_prompt: async ({ request, threadId }) => [

@@ -9,10 +9,12 @@ import {
   taskActionPermissions,
   type TaskActionContext,
 } from '@shared/tasks/task-permissions.ts'
+import { worktreeEnvId } from '@shared/project-envs.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { patchOverrides } from '../tasks/patch-overrides.ts'
 import type { Judges, Needed } from './judge.ts'
+import type { KnownPlaces } from './known-places.ts'
 import { hasHooks } from './project-hooks.ts'
 
 type Extra = Partial<TaskActionContext>
@@ -23,7 +25,11 @@ interface Known {
 }
 
 /** Decides which permissions a device needs to change tasks. The page hides actions by the same rules. */
-export function createTaskJudges(invoke: Invoke, listProjects: () => readonly Project[]) {
+export function createTaskJudges(
+  invoke: Invoke,
+  places: Pick<KnownPlaces, 'requireOpen'>,
+  listProjects: () => readonly Project[],
+) {
   async function contextOf(projectId: string): Promise<Pick<TaskActionContext, 'statuses' | 'projectTasks'>> {
     const [statuses, projectTasks] = await Promise.all([
       invoke('list_task_statuses', null),
@@ -34,6 +40,9 @@ export function createTaskJudges(invoke: Invoke, listProjects: () => readonly Pr
   async function judge(action: TaskAction, taskId: string, extra?: (known: Known) => Extra): Promise<Needed> {
     const task = (await invoke('get_task', { taskId }))?.task
     if (!task) return taskActionPermissions(action, { statuses: [] })
+    // Agents may begin to work there. The folder of a worktree may be gone, and is made again then.
+    const { cwd } = await invoke('resolve_task_env', { taskId })
+    await places.requireOpen({ projectId: task.projectId, envId: worktreeEnvId(cwd) })
     const resolution = await invoke('get_effective_task_settings', { taskId })
     const known = { task, settings: flattenEffectiveTaskSettings(resolution) }
     const context = { ...(await contextOf(task.projectId)), task, project: inheritedTaskSettings(resolution) }

@@ -3,7 +3,7 @@ import { readdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
 import type { OnboardingCandidate, ProjectCandidateTooling } from '@shared/contract/workspace.ts'
-import type { Client } from '../clients.ts'
+import { type Client, OWN_WINDOW } from '../clients.ts'
 import { readPlainFile } from '../read-plain-file.ts'
 import type { Backend, Handlers } from '../service.ts'
 import { listProjects } from './app-data.ts'
@@ -82,25 +82,25 @@ export function createProjectCandidates(backend: Backend): Handlers {
   async function tellDetails(
     scanId: string,
     candidates: readonly OnboardingCandidate[],
-    to: readonly Client[] | undefined,
+    page: Client,
   ): Promise<void> {
     for (const { path } of candidates) {
       const tooling = await countScripts(path).catch(() => [])
-      backend.emit('onboarding:candidate-tooling', { scanId, path, tooling }, to)
+      backend.emit('onboarding:candidate-tooling', { scanId, path, tooling }, [page])
       const logo = await detectLogo(path).catch(() => undefined)
       const image = logo ? { mime: logo.mimeType, dataBase64: logo.dataBase64 } : null
-      backend.emit('onboarding:candidate-logo', { scanId, path, logo: image }, to)
+      backend.emit('onboarding:candidate-logo', { scanId, path, logo: image }, [page])
     }
   }
   return {
-    async discover_project_candidates({ roots = [homedir()] }, from) {
+    async discover_project_candidates({ roots = [homedir()] }, from = OWN_WINDOW) {
       const scanId = randomUUID()
       const added = new Set(listProjects(backend.database.documents).map(({ path }) => path))
       const paths = [...new Set((await Promise.all(roots.map(findRepositories))).flat())]
       const candidates = await inBatches(paths, path => describe(path, added))
       candidates.sort((a, b) => (b.lastCommitAtMs ?? 0) - (a.lastCommitAtMs ?? 0))
       // The events must come after the answer, because the page wouldn't know yet what they belong to.
-      setTimeout(() => void tellDetails(scanId, candidates, from && [from]), 0)
+      setTimeout(() => void tellDetails(scanId, candidates, from), 0)
       return { scanId, roots, candidates }
     },
   }

@@ -4,6 +4,7 @@ import { basename, dirname, isAbsolute } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { AppDataChange, Project } from '@shared/contract/workspace.ts'
 import { isSamePlace, toRealPath } from '@system/places.ts'
+import { requireBrowsable } from '../remote-control/browsing-folder.ts'
 import type { Backend, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { changeAppData, findProject, listProjects, putProject } from './app-data.ts'
@@ -76,8 +77,10 @@ export function createProjectService(
 
   return {
     handlers: {
-      async add_project({ path: given }) {
+      async add_project({ path: given }, from) {
         const path = await checkProjectFolder(given)
+        // Checks the path that is stored. Devices may use that folder from now on, and the given path could lead elsewhere by now.
+        if (from?.device) requireBrowsable(documents(), path)
         const changed = changeAppData(backend.database, () => {
           if (listProjects(documents()).some(project => isSamePlace(project.path, path))) return
           const former = documents().get<Project>(REMOVED, path)

@@ -534,7 +534,7 @@ export const COMMAND_RIGHTS = {
 
   // workspace
   search_project_files: 'read',
-  add_project: 'payload',
+  add_project: 'allowProjectManagement',
   discover_project_candidates: 'payload',
   scan_project: 'allowProjectManagement',
   remove_project: 'allowProjectManagement',
