@@ -34,10 +34,10 @@ export function isInGitFolder(folder: string, path: string): boolean {
 }
 
 /**
- * Throws if a folder is really outside of the project. Called before something is written or deleted there, because a link in the
- * project could lead anywhere.
+ * Throws if a folder is really outside of another one, such as its project. Called before something is written or deleted there,
+ * because a link in the project could lead anywhere.
  */
 export function requireInside(root: string | null, folder: string): void {
   if (root !== null && !resolveInside(root, folder))
-    throw new Error(`${folder} is a link that leads out of the project. Nothing was changed there.`)
+    throw new Error(`${folder} is a link that leads out of ${root}. Nothing was changed there.`)
 }

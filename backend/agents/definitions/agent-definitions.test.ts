@@ -162,7 +162,7 @@ test('a copied file gets its own id, and nothing is written through a link out o
   const outside = mkdtempSync(join(tmpdir(), 'outside-'))
   rmSync(join(folder, '.orvo'), { recursive: true })
   symlinkSync(outside, join(folder, '.orvo'))
-  expect(() => definitions.save(blank)).toThrow('leads out of the project')
+  expect(() => definitions.save(blank)).toThrow('leads out of')
   expect(readdirSync(outside)).toEqual([])
   rmSync(outside, { recursive: true })
 })

@@ -42,3 +42,22 @@ test("skills can't show or delete anything outside of a project's skill folders"
   skills.delete(saved.skillMdPath)
   expect([existsSync(saved.dir), existsSync(secret)]).toEqual([false, true])
 })
+
+test("skills of a project aren't read through a link that leads out of it", () => {
+  const [project, other] = ['project', 'other'].map(name => mkdtempSync(join(folder, name))) as [
+    string,
+    string,
+  ]
+  const listed = new Skills(() => [{ id: 'shop', path: project } as Project])
+  for (const root of [project, other]) {
+    mkdirSync(join(root, '.agents', 'skills', 'docs'), { recursive: true })
+    writeFileSync(join(root, '.agents', 'skills', 'docs', 'SKILL.md'), '# Docs')
+  }
+  const link = join(project, '.claude')
+  const read = () => listed.list().filter(({ dir }) => dir.startsWith(link))
+  symlinkSync('.agents', link)
+  expect(read()).toHaveLength(1)
+  rmSync(link)
+  symlinkSync(join(other, '.agents'), link)
+  expect(read()).toEqual([])
+})

@@ -8,7 +8,7 @@ import type { NewSkill, Skill } from '@shared/contract/agent-tools.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { fileNameOf } from '@shared/paths.ts'
 import { readPlainFileSync } from '../../read-plain-file.ts'
-import { requireInside } from '../resolve-inside.ts'
+import { requireInside, resolveInside } from '../resolve-inside.ts'
 import { changeFrontMatter, parseFrontMatter } from '../definitions/front-matter.ts'
 
 const MAX_SKILL = 1024 * 1024
@@ -56,10 +56,14 @@ export class Skills {
         path,
       ]),
     ]
-    return scopes.flatMap(([source, root]) => [
-      { path: this.homeOf(source), source, readOnly: false },
-      ...OTHERS.map(folder => ({ path: join(root, folder), source, readOnly: true })),
-    ])
+    return scopes.flatMap(([source, root]) => {
+      const folders = [
+        { path: this.homeOf(source), source, readOnly: false },
+        ...OTHERS.map(folder => ({ path: join(root, folder), source, readOnly: true })),
+      ]
+      // A project's files may come from anybody, and a link among them could show other files of this computer.
+      return source.kind === 'global' ? folders : folders.filter(({ path }) => resolveInside(root, path))
+    })
   }
   /**
    * Returns the folders in which changes have to be noticed: those that may contain skills, and those of the skills themselves.
@@ -79,7 +83,7 @@ export class Skills {
       return names.flatMap((name): Skill[] => {
         const dir = join(path, name)
         const skillMdPath = join(dir, FILE)
-        // Links in a project are ignored. Its files may come from anybody, and a link could show other files of this computer.
+        // The same holds for links to single skills.
         const isOurs = source.kind === 'global' || !isLink(dir)
         if (!isOurs || !isFile(skillMdPath)) return []
         return [{ name, ...describe(skillMdPath), dir, skillMdPath, source, readOnly }]
