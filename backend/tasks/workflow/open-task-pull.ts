@@ -1,8 +1,8 @@
-import { join } from 'node:path'
 import type { PostCompletionResult, Task } from '@shared/contract/task-records.ts'
 import type { EffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
 import type { AgentWork } from '../../ai/work-threads.ts'
 import { MAX_TEMPLATE } from '../../pull-requests/git/new-pull.ts'
+import { resolveInside } from '../../agents/resolve-inside.ts'
 import { readPlainFile } from '../../read-plain-file.ts'
 
 export interface TaskForge {
@@ -62,9 +62,9 @@ export async function openTaskPull(
   const isDraft = settings.pullRequestState.value === 'draft'
   const ownTemplate = settings.pullRequestTemplate.value
   const body = async (usual: string) => {
-    const own = ownTemplate
-      ? await readPlainFile(join(projectCwd, ownTemplate), MAX_TEMPLATE).catch(() => null)
-      : null
+    // The template's text becomes public, so it is read only if it really lies in the project.
+    const path = ownTemplate ? resolveInside(projectCwd, ownTemplate) : null
+    const own = path && (await readPlainFile(path, MAX_TEMPLATE).catch(() => null))
     const chosen = own?.toString() ?? usual
     const template = settings.pullRequestBodyTemplate.value ? chosen : ''
     const about = [task.title, task.body, template && `Follow the headings of this template:\n${template}`]

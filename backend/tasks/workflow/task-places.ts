@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import type { Task } from '@shared/contract/task-records.ts'
+import { resolveInside } from '../../agents/resolve-inside.ts'
 import { gitClient } from '../../git/git-client.ts'
 import { findTargetBranch, LinkedWorktrees, TERMINAL_IS_USED } from '../../git/worktrees/linked-worktrees.ts'
 import { isBegun } from '@shared/tasks/workflow-rules.ts'
@@ -147,7 +148,9 @@ export class TaskPlaces {
         throw new Error(`The worktree ${path} is gone. Choose another environment for the task, and retry.`)
     }
     const known = (await this.worktrees.list(projectRootPath)).find(worktree => worktree.path === path)
-    const cwd = known?.folder && existsSync(known.folder) ? known.folder : path
+    // In the branch, the project's folder may be a link. Agents would read and write whatever that leads to.
+    const isThere = known && existsSync(known.folder) && resolveInside(path, known.folder)
+    const cwd = isThere ? known.folder : path
     return { cwd, projectRootPath }
   }
 }
