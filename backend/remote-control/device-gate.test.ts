@@ -405,6 +405,16 @@ test('a device can only access projects, their worktrees and the folder opened f
   const workIn = (folder: string) => gate.require('set_task_env', { taskId: 't', envId: `wt:${folder}` })
   for (const open of ['tree', 'gone']) await expect(workIn(at(open))).resolves.toBeUndefined()
   await expect(workIn(at('private'))).rejects.toThrow('not open')
+  // The person has chosen this folder for new worktrees, and only for them.
+  allow('allowProjectManagement', 'allowGitMutations')
+  const { documents } = backend.database
+  const stored = documents.get<object>('settings', 'app')
+  documents.put('settings', 'app', { ...stored, gitWorktreeParentDirectory: at('private') })
+  const make = (parentDir: string) => gate.require('create_git_worktree', { cwd: at('app'), parentDir })
+  await expect(make(at('private'))).resolves.toBeUndefined()
+  await expect(make(at('data'))).rejects.toThrow('not open')
+  const clone = { url: 'git@forge.test:a/b.git', parentDir: at('private') }
+  await expect(gate.require('clone_git_repository', clone)).rejects.toThrow('not open')
   const add = (path: string) => gate.require('add_project', { path: at(path) })
   await expect(add('open/new')).resolves.toBeUndefined()
   for (const shut of ['private', 'open/way-out']) await expect(add(shut)).rejects.toThrow('not open')

@@ -71,7 +71,8 @@ export class DeviceGate {
       ...createTaskJudges(invoke, places, () => listProjects(documents())),
       ...createTerminalJudges(invoke),
       ...createLayoutJudges(() => [readPart(documents(), 'dashboards'), readPart(documents(), 'templates')]),
-      clone_git_repository({ url }) {
+      async clone_git_repository({ url, parentDir }) {
+        await places.requireOpen({ cwd: parentDir })
         // Only the address of another computer is allowed. With a local path, a device could copy any repository of this
         // computer.
         if (!ELSEWHERE.test(url.trim())) throw new Error('Only the computer itself can clone from a folder.')

@@ -7,6 +7,7 @@ import { toRealPath } from '@system/places.ts'
 import { whenAnswering } from '../answering-folders.ts'
 import { findRepositoryFolder } from '../git/branch-of-folder.ts'
 import type { Backend } from '../service.ts'
+import { readSettings } from '../settings/settings-service.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { readBrowsingFolder, requireBrowsable } from './browsing-folder.ts'
 
@@ -86,6 +87,9 @@ export class KnownPlaces {
       const path = worktreePathOfEnvId(value)
       return !path || (await isGone(path)) || (await this.isOpen(path))
     }
+    // Pages send this setting along when they make a worktree. Only the computer itself can change it.
+    const { gitWorktreeParentDirectory } = readSettings(this.backend.database.documents)
+    if (field === 'parentDir' && value === gitWorktreeParentDirectory) return true
     const isRelative = FILES.has(field) && !isAbsolute(value)
     return isRelative ? !value.split(/[/\\]/).includes('..') : await this.isOpen(value)
   }
