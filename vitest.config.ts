@@ -15,7 +15,7 @@ const base = {
     hookTimeout: 300_000,
     expect: { poll: { timeout: 60_000 } },
     // With an author from the machine's git configuration, a test that forgot to set one would still pass.
-    env: { GIT_CONFIG_SYSTEM: '/dev/null' },
+    env: { GIT_CONFIG_SYSTEM: `${root}/tests/support/person.gitconfig` },
     execArgv: process.allowedNodeEnvironmentFlags.has(OWN_STORAGE_OFF) ? [OWN_STORAGE_OFF] : [],
   },
 } as const
