@@ -217,3 +217,68 @@ test('aborting a revert or a rebase keeps changes in other files', async () => {
   expect([read('later'), read('notes')]).toEqual(['theirs', 'put aside'])
   expect(repo.git('stash', 'list')).toBe('')
 })
+
+test.each([
+  ['merge', () => gitChanges.mergeBranch({ cwd, name: 'other', noFf: false }), "Merge branch 'other'"],
+  ['cherry-pick', () => gitChanges.cherryPickCommit({ cwd, sha: 'other' }), '#12 Dearer pears'],
+  ['rebase', () => gitChanges.rebaseBranch({ cwd, onto: 'other' }), '#11 Apples'],
+])('a continued %s keeps all lines of the message, also those with "#"', async (_, begin, subject) => {
+  repo.write('file', 'one')
+  repo.commit('one')
+  repo.git('switch', '-q', '-c', 'other')
+  repo.write('file', 'two')
+  repo.commit('#12 Dearer pears\n\n#13 is next')
+  repo.git('switch', '-q', 'main')
+  repo.write('file', 'three')
+  repo.git('add', '.')
+  repo.git('commit', '-q', '--author=Zoë <zoe@example.com>', '-m', '#11 Apples')
+  expect(await begin()).toMatchObject({ status: 'conflicts' })
+  repo.write('file', 'four')
+  repo.git('add', '.')
+  expect(await gitChanges.continueOperation({ cwd })).toMatchObject({ status: 'done' })
+  const [line, ...rest] = repo.git('log', '-1', '--format=%B').trim().split('\n')
+  expect([line, rest]).toEqual([subject, subject.startsWith('#12') ? ['', '#13 is next'] : []])
+})
+
+test('continuing a cherry-pick of several commits picks the next ones, too', async () => {
+  repo.write('file', 'one')
+  repo.commit('one')
+  repo.git('switch', '-q', '-c', 'other')
+  for (const text of ['two', 'three']) {
+    repo.write('file', text)
+    repo.write(text, '')
+    repo.commit(text)
+  }
+  repo.git('switch', '-q', 'main')
+  repo.write('file', 'four')
+  repo.commit('four')
+  expect(() => repo.git('cherry-pick', 'other~1', 'other')).toThrow('cherry-pick')
+  for (const text of ['two', 'three']) {
+    repo.write('file', text === 'two' ? 'five' : 'six')
+    repo.git('add', '.')
+    expect(await gitChanges.continueOperation({ cwd })).toMatchObject({
+      status: text === 'two' ? 'conflicts' : 'done',
+    })
+  }
+  expect(repo.git('log', '--format=%s').trim().split('\n')).toEqual(['three', 'two', 'four', 'one'])
+})
+
+test("a rebase that asks for new messages isn't continued, because git would keep the old ones", async () => {
+  for (const text of ['one', 'two', 'three']) {
+    repo.write('file', text)
+    repo.commit(text)
+  }
+  repo.git('switch', '-q', '-c', 'other', 'HEAD~2')
+  repo.write('file', 'four')
+  repo.commit('four')
+  const reword = ['-c', 'sequence.editor=sed -i.bak s/^pick/reword/']
+  expect(() => repo.git(...reword, 'rebase', '-q', '-i', '--onto', 'other', 'main~2', 'main')).toThrow(
+    'rebase',
+  )
+  repo.write('file', 'five')
+  repo.git('add', '.')
+  await expect(gitChanges.continueOperation({ cwd })).rejects.toMatchObject({
+    message: expect.stringContaining('2 new commit messages'),
+    reason: 'needsTerminal',
+  })
+})

@@ -59,6 +59,14 @@ export async function readCommitsToDo(gitDir: string): Promise<string[]> {
   const todo = (await read(gitDir, 'rebase-merge/git-rebase-todo')) ?? (await read(gitDir, 'sequencer/todo'))
   return [...(todo ?? '').matchAll(/^\w+ (?:-[cC] )?([\da-f]{7,})\b/gm)].map(([, id]) => id!)
 }
+/** Counts the commits whose messages the person wants to change in a rebase, from the step at which it stopped on. */
+export async function countNewMessages(gitDir: string): Promise<number> {
+  const [done, todo] = await Promise.all(
+    ['done', 'git-rebase-todo'].map(async name => (await read(gitDir, 'rebase-merge', name)) ?? ''),
+  )
+  const steps = [done!.slice(done!.lastIndexOf('\n') + 1), ...todo!.split('\n')]
+  return steps.filter(step => /^(r|reword) /.test(step)).length
+}
 /** Returns the name of the branch or commit that a bisect goes back to at its end. */
 export const readBisectStart = (gitDir: string): Promise<string | null> => read(gitDir, 'BISECT_START')
 

@@ -79,6 +79,12 @@ const OWN_SETTINGS = [
   // fetches, switches branches or compares commits.
   '-c',
   'fetch.recurseSubmodules=false',
+  // Nobody edits these commands' messages, so none has comments. By default, git would take a line such as "#12 Dearer pears" for
+  // one and leave it out.
+  '-c',
+  'commit.cleanup=whitespace',
+  '-c',
+  'commit.status=false',
   '-c',
   'submodule.recurse=false',
   '-c',

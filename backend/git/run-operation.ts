@@ -1,9 +1,11 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { GitOperation, GitOperationResult } from '@shared/contract/git.ts'
 import { branchLabel, isOwnBranch } from '@shared/project-envs.ts'
 import { currentBranch, requireStill } from './current-branch.ts'
 import { giveBack } from './give-back.ts'
 import { requireMergeRoom, tryChange } from './merge-room.ts'
-import { readBisectStart, readCommitsToDo } from './operation.ts'
+import { countNewMessages, readBisectStart, readCommitsToDo, readOperation } from './operation.ts'
 import { requireNothingOverwritten, requireNothingOverwrittenBy } from './overwrites.ts'
 import { forgetKept, keepWritten, putAway } from './put-away.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
@@ -114,18 +116,50 @@ async function repeatCommit({ branch, cwd, sha }: OneCommit, command: readonly s
 export const cherryPickCommit = (request: OneCommit) => repeatCommit(request, ['cherry-pick'])
 export const revertCommit = (request: OneCommit) => repeatCommit(request, ['revert', '--no-edit'])
 
+/** Refuses to continue a rebase that would ask for new commit messages, because git would keep the old ones without a word. */
+async function requireNoNewMessages(gitDir: string): Promise<void> {
+  const count = await countNewMessages(gitDir)
+  if (count)
+    throw new GitError(
+      `This rebase asks for ${count > 1 ? `${count} new commit messages` : 'a new commit message'}, which only a terminal can do: git rebase --continue`,
+      'needsTerminal',
+    )
+}
+/** Git's list of conflicts at the end of a prepared message. Its lines begin with the person's own comment character. */
+const CONFLICT_LIST = /\n(?:\S+ -+ >8 -+\n(?:\S.*\n)*)?(\S+) Conflicts:\n(?:\1\t.*\n)+$/
+/**
+ * Commits what was resolved, with the message that git has prepared. `git cherry-pick --continue` and `git revert --continue`
+ * would leave out its lines that begin with "#".
+ */
+async function commitResolved({ gitDir, root }: Repository): Promise<void> {
+  const file = join(gitDir, 'MERGE_MSG')
+  const message = await readFile(file, 'utf8').catch(() => null)
+  // Between two commits of a longer cherry-pick, nothing is prepared.
+  if (message === null) return
+  await writeFile(file, message.replace(CONFLICT_LIST, '\n'))
+  await runGit(root, ['commit', '--quiet', '--no-edit'], OPTIONS)
+}
+
 /**
  * Continues an operation after its conflicts were resolved. If the resolved commit has no changes left, it is skipped. A rebase
  * skips such commits itself, while a cherry-pick or revert fails.
  */
-async function goOn(repository: Repository, command: string): Promise<void> {
-  const { root } = repository
-  await runGit(root, [command, '--continue'], OPTIONS).catch(async (error: GitError) => {
+async function goOn(repository: Repository, kind: GitOperation['kind']): Promise<void> {
+  const { gitDir, root } = repository
+  const command = COMMANDS[kind]
+  if (kind === 'rebase') {
+    await requireNoNewMessages(gitDir)
+    await runGit(root, ['rebase', '--continue'], OPTIONS)
+    return
+  }
+  await commitResolved(repository).catch(async (error: GitError) => {
     const { entries } = await readGitStatus({ root }, 'normal')
     const isLeft = entries.some(({ unstagedKind }) => unstagedKind !== 'untracked')
     if (isLeft || !/is now empty|nothing (added )?to commit/.test(error.output)) throw error
     await runGit(root, [command, '--skip'], OPTIONS)
   })
+  // Several commits may have been picked or reverted in a terminal.
+  if ((await readOperation(gitDir, []))?.kind === kind) await runGit(root, [command, '--continue'], OPTIONS)
 }
 interface Control extends InFolder {
   asked?: Pick<GitOperation, 'kind' | 'step'>
@@ -149,7 +183,7 @@ async function control({ asked, cwd }: Control, step: 'continue' | 'skip' | 'abo
   }
   if (step !== 'abort')
     await requireNothingOverwrittenBy(repository, await readCommitsToDo(repository.gitDir))
-  if (step === 'continue') return await tellOutcome(cwd, repository, goOn(repository, COMMANDS[kind]))
+  if (step === 'continue') return await tellOutcome(cwd, repository, goOn(repository, kind))
   // Skipping and aborting reset files, so unrelated changes have to be spared.
   const isRebaseSkipped = kind === 'rebase' && step === 'skip'
   await spareOthers(repository, isRebaseSkipped ? 'rebase --skip' : undefined)

@@ -28,9 +28,13 @@ export async function createTag(request: OneTag & { sha: string; message: string
   if (!isValid) throw new GitError(`“${name}” can't be the name of a tag.`)
   if (await findCommit(root, `refs/tags/${name}`)) throw new GitError(`There is a tag ${name} already.`)
   const sha = await requireCommit(root, request.sha)
-  await runGit(root, ['tag', ...(message ? ['--annotate', '--file=-'] : []), '--', name, sha], {
-    input: message ?? '',
-  })
+  await runGit(
+    root,
+    ['tag', ...(message ? ['--annotate', '--cleanup=whitespace', '--file=-'] : []), '--', name, sha],
+    {
+      input: message ?? '',
+    },
+  )
   return await listTags(request)
 }
 export async function deleteTag(request: OneTag): Tags {
