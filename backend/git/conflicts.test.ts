@@ -248,3 +248,19 @@ test('merge messages name our branches without their prefix', async () => {
   expect(repo.git('log', '--first-parent', '-2', '--format=%s', 'main').split('\n')[0]).toBe(subjects[1])
   expect(repo.git('log', '-1', '--format=%s').trim()).toBe(subjects[0])
 })
+
+test.each(['merge', 'diff3'])('a heading in a conflict is not taken for its divider (%s)', async style => {
+  repo.git('config', 'merge.conflictStyle', style)
+  repo.write('file', 'Prices\n')
+  repo.commit('base')
+  repo.git('switch', '-qc', 'other')
+  repo.write('file', 'Dearer\n=======\ntheirs\n')
+  repo.commit('theirs')
+  repo.git('switch', '-q', 'main')
+  repo.write('file', 'Cheaper\n=======\nours\n')
+  repo.commit('ours')
+  await gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
+  expect((await gitChanges.readConflictFile({ cwd, path: 'file' }))?.worktreeText).toBe(
+    '<<<<<<<< HEAD\nCheaper\n=======\nours\n========\nDearer\n=======\ntheirs\n>>>>>>>> other\n',
+  )
+})

@@ -63,13 +63,46 @@ export async function readConflictFile({ cwd, path }: OneFile): Promise<GitConfl
     baseText: baseText!,
     oursText: oursText!,
     theirsText: theirsText!,
-    worktreeText: worktreeText === null ? null : withoutBase(worktreeText!),
+    worktreeText: worktreeText === null ? null : withPlainMarkers(worktreeText!, oursText!, theirsText!),
   }
 }
 
-/** Removes the common ancestor from conflict markers, where `merge.conflictStyle=diff3` puts it. The page shows it separately. */
-function withoutBase(text: string): string {
-  return text.replace(/^\|{7}[^\n]*\n(?:(?!={7}$)[^\n]*\n)*(?=={7}$)/gm, '')
+const isInside = (part: readonly string[], version: string | null) =>
+  `\n${version ?? ''}\n`.includes(`\n${[...part, ''].join('\n')}`)
+/**
+ * Prepares the text of a file in conflict for the page. Removes the common ancestor, which `merge.conflictStyle=diff3` puts into
+ * each conflict, because the page shows it separately. If a side contains a line like git's divider, such as below a heading, the
+ * conflict gets longer markers.
+ */
+function withPlainMarkers(text: string, ours: string | null, theirs: string | null): string {
+  const lines = text.split('\n')
+  const isDivider = (line: string) => /^={7}$/.test(line)
+  const size = Math.max(...lines.map(line => /^=*$/.exec(line)?.[0].length ?? 0)) + 1
+  for (let start = lines.length - 1; start >= 0; start--) {
+    if (!/^<{7}(?!<)/.test(lines[start]!)) continue
+    const end = lines.findIndex((line, i) => i > start && /^>{7}(?!>)/.test(line))
+    if (end < 0) continue
+    const dividers = lines.flatMap((line, i) => (i > start && i < end && isDivider(line) ? i : []))
+    const ancestor = lines.findIndex((line, i) => i > start && i < end && /^\|{7}(?!\|)/.test(line))
+    const oursEnd = (divider: number) => (ancestor > 0 && ancestor < divider ? ancestor : divider)
+    const divider =
+      dividers.find(
+        i => isInside(lines.slice(start + 1, oursEnd(i)), ours) && isInside(lines.slice(i + 1, end), theirs),
+      ) ?? dividers[0]
+    if (divider === undefined) continue
+    const conflict = [
+      lines[start]!,
+      ...lines.slice(start + 1, oursEnd(divider)),
+      lines[divider]!,
+      ...lines.slice(divider + 1, end),
+      lines[end]!,
+    ]
+    if (conflict.filter(isDivider).length > 1)
+      for (const at of [0, oursEnd(divider) - start, conflict.length - 1])
+        conflict[at] = conflict[at]![0]!.repeat(size) + conflict[at]!.slice(7)
+    lines.splice(start, end - start + 1, ...conflict)
+  }
+  return lines.join('\n')
 }
 
 /** Finds out if the resolved text equals one whole side. That side is then checked out from git, which keeps its line ends. */

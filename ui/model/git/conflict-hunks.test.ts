@@ -26,6 +26,16 @@ test('finds whole conflicts only', () => {
   expect(parseConflictHunks('<<<<<<< a\n=======\n')).toEqual([])
 })
 
+test('longer markers enclose lines that look like a divider', () => {
+  const [hunk] = parseConflictHunks('<<<<<<<< HEAD\nPears\n=======\n========\nApples\n>>>>>>>> fix\n')
+  expect(hunk).toMatchObject({
+    ours: 'Pears\n=======',
+    theirs: 'Apples',
+    oursLabel: 'HEAD',
+    theirsLabel: 'fix',
+  })
+})
+
 test('an empty line counts as a line of its side of the conflict', () => {
   const [hunk] = parseConflictHunks(block('\n', 'a\n'))
   expect(hunk).toMatchObject({ oursLineCount: 1, ours: '' })
@@ -38,7 +48,7 @@ test('takes one side, the other or both, and leaves all else as it is', () => {
   expect(resolveConflictHunk(text, 5, 'ours')).toBe(text)
   expect(resolveAllConflictHunks(text, 'ours')).toBe('top\na\nmiddle\n=======\nend\n')
   expect(resolveAllConflictHunks(text, 'theirs')).toBe('top\nb\nc\nmiddle\n=======\nd\nend\n')
-  expect([hasConflictMarkers('a\n=======\n'), hasConflictMarkers('a\n======== \n')]).toEqual([true, false])
+  expect([hasConflictMarkers('a\n>>>>>>> fix\n'), hasConflictMarkers('a\n=======\n')]).toEqual([true, false])
 })
 
 test('an emptied conflict finds its lines in the loaded text, also after an earlier conflict was resolved', () => {

@@ -26,20 +26,19 @@ export interface ConflictHunk {
 
 /** After a pull, git labels the other side with the commit's hash, which says nothing to a reader. */
 const WHOLE_SHA = /^[\da-f]{40,64}$/
-const START = '<<<<<<<'
-const DIVIDER = '======='
-const END = '>>>>>>>'
+/** The start of a conflict. Its length is that of the other two markers, too, which may not be seven. */
+const START = /^<{7,}/
 
 export function parseConflictHunks(text: string): ConflictHunk[] {
   const lines = text.split('\n')
   const hunks: ConflictHunk[] = []
   for (let start = 0; start < lines.length; start++) {
-    if (!lines[start]!.startsWith(START)) continue
-    const divider = lines.indexOf(DIVIDER, start + 1)
-    // Without a divider after this line, none of the remaining conflicts is complete.
-    if (divider < 0) break
-    const end = lines.findIndex((line, i) => i > divider && line.startsWith(END))
-    if (end < 0) break
+    const size = START.exec(lines[start]!)?.[0].length
+    if (!size) continue
+    const divider = lines.indexOf('='.repeat(size), start + 1)
+    const end =
+      divider < 0 ? -1 : lines.findIndex((line, i) => i > divider && line.startsWith('>'.repeat(size)))
+    if (end < 0) continue
     const ours = lines.slice(start + 1, divider)
     const theirs = lines.slice(divider + 1, end)
     hunks.push({
@@ -54,8 +53,8 @@ export function parseConflictHunks(text: string): ConflictHunk[] {
       theirsLineCount: theirs.length,
       ours: ours.join('\n'),
       theirs: theirs.join('\n'),
-      oursLabel: lines[start]!.slice(START.length).trim() || 'Ours',
-      theirsLabel: lines[end]!.slice(END.length).trim().replace(WHOLE_SHA, '') || 'Theirs',
+      oursLabel: lines[start]!.slice(size).trim() || 'Ours',
+      theirsLabel: lines[end]!.slice(size).trim().replace(WHOLE_SHA, '') || 'Theirs',
       startIndex: start,
       endIndex: end,
     })
@@ -64,9 +63,8 @@ export function parseConflictHunks(text: string): ConflictHunk[] {
   return hunks
 }
 
-/** Whether any conflict marker is left, also a single one of an incomplete conflict. */
-export const hasConflictMarkers = (text: string): boolean =>
-  /^(<<<<<<< .+|=======|>>>>>>> .+)$/m.test(text.replaceAll('\r\n', '\n'))
+/** Whether any conflict marker is left, also of an incomplete conflict. A divider alone may be the line below a heading. */
+export const hasConflictMarkers = (text: string): boolean => /^(<{7,}|>{7,}) .+$/m.test(text)
 
 function settle(lines: string[], hunk: ConflictHunk, choice: ConflictChoice): void {
   const { startIndex, dividerLine, endIndex } = hunk
