@@ -182,3 +182,47 @@ test('a push ends a fetch that nobody asked for', async () => {
   expect((await fetch)!.summary).toMatchObject({ branch: 'main' })
   expect(repo.git('-C', remote, 'log', '--format=%s', 'main')).toBe('first\n')
 })
+
+test.each([
+  ['pull.ff', 'only', null],
+  ['pull.rebase', 'true', 1],
+  ['branch.main.rebase', 'merges', 1],
+  ['pull.ff', 'true', 2],
+])(
+  'a pull and a sync follow the setting %s=%s, whatever other remotes do',
+  async (setting, value, parents) => {
+    repo.git('init', '-q', '--bare', '-b', 'main', join(repo.folder, 'origin'))
+    repo.git('remote', 'add', 'gone', join(repo.folder, 'gone'))
+    repo.git('remote', 'add', 'origin', join(repo.folder, 'origin'))
+    repo.commit('first')
+    repo.git('push', '-q', '-u', 'origin', 'main')
+    repo.git('config', setting, value)
+    const theirs = join(repo.folder, 'theirs')
+    repo.git('clone', '-q', join(repo.folder, 'origin'), theirs)
+    for (const run of [remoteChanges.pullRepository, remoteChanges.syncRepository]) {
+      repo.git(
+        '-C',
+        theirs,
+        '-c',
+        'user.name=Zoë',
+        '-c',
+        'user.email=z@z',
+        'commit',
+        '-q',
+        '--allow-empty',
+        '-m',
+        'theirs',
+      )
+      repo.git('-C', theirs, 'push', '-q')
+      const mine = repo.commit('mine')
+      const refused = run({ cwd, limit: 5 }).then(
+        () => undefined,
+        ({ reason }) => reason,
+      )
+      expect(await refused).toBe(parents ? undefined : 'onlyForward')
+      const [head, ...of] = repo.git('log', '-1', '--format=%H %P').trim().split(' ')
+      expect(parents ? of.length : head).toBe(parents ?? mine)
+      repo.git('-C', theirs, 'pull', '-q', '--no-rebase')
+    }
+  },
+)

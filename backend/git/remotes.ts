@@ -34,10 +34,20 @@ async function requireNoConflict(root: string, upstream: string): Promise<void> 
       `The commits here and those of the remote conflict in ${conflict}, so nothing was merged. Pull yourself to settle that.`,
     )
 }
+type PullWay = '--ff-only' | '--no-rebase' | '--rebase' | '--rebase=merges'
+/** Returns how the person's settings join the commits here with those of the remote. By default, that is a merge. */
+async function findPullWay(root: string, branch: string | null): Promise<PullWay> {
+  const read = async (...args: string[]) =>
+    (await runGit(root, ['config', ...args], { goodCodes: [1] })).trim()
+  if ((await read('pull.ff')) === 'only') return '--ff-only'
+  const wanted = (branch && (await read(`branch.${branch}.rebase`))) || (await read('pull.rebase'))
+  if (/^m(erges)?$/.test(wanted)) return '--rebase=merges'
+  return !wanted || /^(false|no|off|0)$/i.test(wanted) ? '--no-rebase' : '--rebase'
+}
 async function mergeUpstream(
   root: string,
   branch: string | null,
-  how: '--no-rebase' | '--rebase',
+  how: PullWay,
   { asked, bringsBack, news }: GitExchange,
 ): Promise<void> {
   await runAlone(root, async () => {
@@ -45,15 +55,17 @@ async function mergeUpstream(
     const takenBack = branch && !bringsBack ? await findTakenBack(root, branch) : null
     if (takenBack) throw takenBackError(takenBack)
     const dropped = branch ? await findDropped(root, branch) : []
-    if (dropped.length && how !== '--rebase' && !bringsBack) throw droppedError()
+    const isRebase = how.startsWith('--rebase')
+    if (dropped.length && !isRebase && !bringsBack) throw droppedError()
     const name = ['rev-parse', '--symbolic-full-name', '@{upstream}']
     const upstream = (await runGit(root, name)).trim()
     const count = Number(await runGit(root, ['rev-list', '--count', upstream, '^HEAD']))
     const isNew = dropped.length > 0 || count > 0
-    if (how === '--rebase') {
+    if (isRebase) {
       // Does nothing when the remote has nothing new, because `git pull --rebase` would still rebase, and drop local merges.
       if (!isNew) return
-      await requireNoSettledMerge(root, [upstream, ...dropped], 'Pull without rebase instead.')
+      if (how === '--rebase')
+        await requireNoSettledMerge(root, [upstream, ...dropped], 'Pull without rebase instead.')
     }
     if (news === 'waits' && (asked ? count > asked : isNew))
       throw new GitError(
@@ -61,23 +73,27 @@ async function mergeUpstream(
         'newsWaits',
       )
     if (news === 'merged' && isNew) await requireNoConflict(root, upstream)
+    if (how === '--ff-only' && count && (await runGit(root, ['rev-list', '-1', 'HEAD', `^${upstream}`])))
+      throw new GitError(
+        'Both this branch and the remote have new commits, and your git settings allow no merge (pull.ff=only). Pull with rebase instead.',
+        'onlyForward',
+      )
     // Pulls from the commits that were fetched before (`.` as the remote). A second fetch would keep other changes of the
     // checkout waiting.
     const here = ['pull', '--quiet', '--no-edit', how, '.', upstream]
     // Commits that were dropped at the remote are left out of the rebase by hand, because git can't find them with `.` as the
     // remote.
-    const args = dropped.length && how === '--rebase' ? await rebaseWithout(root, upstream, dropped) : here
+    const args = dropped.length && isRebase ? await rebaseWithout(root, upstream, dropped) : here
     const repository = await requireRepository(root)
-    const target =
-      how === '--rebase' ? upstream : await requireMergeRoom(repository, upstream, { isPull: true })
+    const target = isRebase ? upstream : await requireMergeRoom(repository, upstream, { isPull: true })
     await withSubmodules(root, () => beginOperation(repository, args, target, NETWORK))
   })
 }
-async function pull(root: string, how: '--no-rebase' | '--rebase', exchange: GitExchange): Promise<void> {
+async function pull(root: string, exchange: GitExchange, how?: PullWay): Promise<void> {
   const { branch, upstream } = await readGitStatus({ root }, 'normal')
   if (!upstream) throw new GitError('This branch has no branch on a remote to pull from. Publish it first.')
   if (exchange.news !== 'known') await runGit(root, ['fetch', '--prune', '--quiet'], NETWORK)
-  await mergeUpstream(root, branch, how, exchange)
+  await mergeUpstream(root, branch, how ?? (await findPullWay(root, branch)), exchange)
 }
 /** Background fetches by repository. A person's request aborts them, because their remote may never answer. */
 const unasked = new Map<string, AbortController>()
@@ -111,18 +127,20 @@ export async function fetchRepository({
   return await readRepoSnapshot(request)
 }
 type ExchangeRequest = WithSnapshot & GitExchange
-export const pullRepository = thenTell((root, request: ExchangeRequest) => pull(root, '--no-rebase', request))
+export const pullRepository = thenTell((root, request: ExchangeRequest) => pull(root, request))
 export const pullRepositoryRebase = thenTell((root, request: ExchangeRequest) =>
-  pull(root, '--rebase', request),
+  pull(root, request, '--rebase'),
 )
 export const pushRepository = thenTell((root, { bringsBack }: ExchangeRequest) => push(root, bringsBack))
 export const syncRepository = thenTell(async (root, exchange: ExchangeRequest) => {
   const branch = await currentBranch(root)
-  if (exchange.news !== 'known') await fetch(root)
+  // Other remotes aren't asked, because one that can't be reached would keep this branch from being synced.
+  if (exchange.news !== 'known' && (await readGitStatus({ root }, 'normal')).upstream)
+    await runGit(root, ['fetch', '--prune', '--quiet'], NETWORK)
   // Another branch may have been checked out during the fetch. The status below has to be that of the same branch.
   await requireStill(root, branch, 'nothing was merged or pushed')
   if ((await readGitStatus({ root }, 'normal')).behind)
-    await mergeUpstream(root, branch, '--no-rebase', exchange)
+    await mergeUpstream(root, branch, await findPullWay(root, branch), exchange)
   const { ahead, upstream } = await readGitStatus({ root }, 'normal')
   await requireStill(root, branch, 'nothing was pushed')
   if (ahead || !upstream) await push(root, exchange.bringsBack)

@@ -41,6 +41,7 @@ function findRemedies(
   if (reason === 'takenBack' || reason === 'takenBackBelow')
     return [{ label: 'Bring them back', run: ways.bringBack }]
   if (reason === 'settledMerge') return [{ label: 'Pull', run: ways.merge }]
+  if (reason === 'onlyForward') return [{ label: 'Pull with rebase', run: ways.drop }]
   if (reason === 'pullFirst') return [{ label: 'Pull and push', run: ways.sync }]
   if (reason !== 'dropped') return [{ label: TRY_AGAIN, run: ways.again }]
   return [
