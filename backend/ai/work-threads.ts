@@ -22,6 +22,7 @@ import type { PermissionRequest, Thread } from './thread.ts'
 import type { Threads } from './threads.ts'
 import { findOwnTool } from './own-tools.ts'
 import type { AgentTool, ToolServer } from './tools/tool-server.ts'
+import { findSharedFiles } from './turn-files/shared-files.ts'
 
 /** Prefix of the ids of threads that work on tasks. Only their agents get the tools for handing in results. */
 export const TASK_THREAD = 'task-'
@@ -87,6 +88,8 @@ export interface AgentWork {
   /** Returns the folder of a thread. Null if the thread was deleted. */
   folderOf(threadId: string): string | null
   changedFiles(threadId: string): string[]
+  /** Lists those of the files that hold uncommitted changes by others than these threads' agents, such as the person. */
+  findSharedFiles(cwd: string, threadIds: readonly string[], paths: readonly string[]): Promise<string[]>
   ask(question: {
     agentId: string
     model: string | null
@@ -312,6 +315,9 @@ export class WorkThreads implements AgentWork {
   changedFiles(threadId: string): string[] {
     const turns = this.threads.find(threadId)?.record.view.turns ?? []
     return [...new Set(turns.flatMap(turn => turn.fileChanges?.fileList.map(({ path }) => path) ?? []))]
+  }
+  findSharedFiles(...request: Parameters<AgentWork['findSharedFiles']>): Promise<string[]> {
+    return findSharedFiles(this.database(), ...request)
   }
   ask({
     agentId,

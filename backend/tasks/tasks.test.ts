@@ -24,6 +24,7 @@ const idleAgents: AgentWork = {
   isShown: () => false,
   folderOf: () => null,
   changedFiles: () => [],
+  findSharedFiles: () => Promise.resolve([]),
   ask: () => Promise.resolve(''),
   offerTools() {},
   onWaiting: () => () => {},

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { appendFileSync, chmodSync, existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { type AddressInfo, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
@@ -237,4 +237,30 @@ test("a remote that never responds doesn't block a task, and its work isn't lost
   await expect.poll(() => stands(task)).toBe('done idle')
   const { branch } = workflow.postCompletion!
   expect(git('--git-dir', join(folder, 'origin'), 'rev-parse', branch!)).toBe(git('rev-parse', branch!))
+})
+
+test("the person's own lines in the project folder aren't published with a task", async () => {
+  const own = { autoCreateEnv: false, noEnvOverrides: true, noEnvPostCompletionAction: 'openPullRequest' }
+  await set({ reviewPlans: false, ...own })
+  const shop = join(folder, 'shop')
+  const git = (...args: string[]) =>
+    execFileSync('git', args, { cwd: shop, encoding: 'utf8', env: { ...process.env, HOME: folder } })
+  writeFileSync(join(shop, 'NOTES.md'), 'A note of mine\n')
+  const task = await add('Greet people')
+  await expect.poll(async () => (await read(task)).task.workflow.reason).toBe('envDirty')
+
+  git('add', '.')
+  git('commit', '-qm', 'mine')
+  // Any question about the task's settings lets it look at the folder again.
+  await expect
+    .poll(() => backend.invoke('get_effective_task_settings', { taskId: task.id }).then(() => stands(task)), {
+      timeout: 30_000,
+    })
+    .toBe('humanReview idle')
+  const warnings = async () =>
+    (await backend.invoke('preview_task_completion', { taskId: task.id })).warnings.join()
+  expect(await warnings()).toBe('')
+  appendFileSync(join(shop, 'NOTES.md'), 'Another of mine\n')
+  expect(await warnings()).toContain('NOTES.md also holds changes')
+  await expect(backend.invoke('commit_task_changes', { taskId: task.id })).rejects.toThrow('yourself')
 })

@@ -119,6 +119,7 @@ export async function runAutomatedStep(
     isShown: threadId => work.isShown(threadId),
     folderOf: threadId => work.folderOf(threadId),
     changedFiles: threadId => work.changedFiles(threadId),
+    findSharedFiles: (...request) => work.findSharedFiles(...request),
     ask: question => work.ask(question),
     offerTools: (prefix, tools) => work.offerTools(prefix, tools),
     onWaiting: listener => work.onWaiting(listener),

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { relative } from 'node:path'
 import { branchPlace } from '@shared/remote-places.ts'
 import { DEFAULT_AGENT_ID, slugify } from '@shared/agent-ids.ts'
 import type {
@@ -7,6 +8,7 @@ import type {
   Task,
   TaskCompletionPreview,
 } from '@shared/contract/task-records.ts'
+import { pluralizeCount } from '@shared/count-text.ts'
 import { type Failure, toErrorMessage } from '@shared/errors.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { type EffectiveTaskSettings, inheritedTaskSettings } from '@shared/tasks/effective-settings.ts'
@@ -45,6 +47,8 @@ const beganElsewhere = (branch: string, checkedOut: string): Failure => ({
   message: `This work began on ${branch}, and the project folder has ${checkedOut} checked out. Merge it into ${branch} from its worktree.`,
   reason: 'otherBranch',
 })
+const describeShared = ([first, ...more]: readonly string[]) =>
+  `${first}${more.length ? ` and ${pluralizeCount(more.length, 'other file')} also hold` : ' also holds'} changes that don't seem to be the agents'.`
 const NO_FORGE =
   'This project has no repository at a code forge, so no pull request can be opened. Add a remote, or choose another action after completion.'
 
@@ -90,6 +94,13 @@ export class TaskCompletion {
   /** Returns the files that the task's agents have changed. In the project's own folder, only these are committed. */
   private changedFiles({ workflow: { threads } }: Task): string[] {
     return [...new Set(threads.implementation.flatMap(id => this.work.changedFiles(id)))]
+  }
+  /** Lists changed files in the project's own folder in which the person has changed something, too. */
+  private findSharedFiles(task: Task): Promise<string[]> {
+    const root = this.places.rootOf(task.projectId)
+    return this.work
+      .findSharedFiles(root, task.workflow.threads.implementation, this.changedFiles(task))
+      .then(paths => paths.map(path => relative(root, path)))
   }
   private branchOf(task: Task): string {
     const name = slugify(`${task.number} ${task.title}`).slice(0, MAX_BRANCH_NAME).replace(/-$/, '')
@@ -187,12 +198,19 @@ export class TaskCompletion {
       missing ||
       (migrates && checkedOut && beganElsewhere(found.targetBranch!, checkedOut)) ||
       (merges && !found.targetBranch && NO_BRANCH) ||
-      (action === 'commitToBranch' && blockedBy && FOLDER_CHANGED) ||
+      (!worktreePath && blockedBy && FOLDER_CHANGED) ||
       (migrates && blockedBy && changedAlready(blockedBy)) ||
       (merges && conflict)
+    const shared = worktreePath || leaves ? [] : await this.findSharedFiles(task)
+    const goesOut = preview.push || action === 'openPullRequest' ? 'committed and pushed' : 'committed'
     const planned = {
       ...preview,
       ...rest,
+      warnings: shared.length
+        ? [
+            `${describeShared(shared)} They are ${goesOut}, too. To keep them out, cancel, and commit or stash them first.`,
+          ]
+        : [],
       skipped: files === 0 && found.commits === 0 && !missing,
       branch: this.branchOf(task),
       ...(refused && { refusal: refused.message, refusalReason: refused.reason }),
@@ -393,6 +411,9 @@ export class TaskCompletion {
     const paths = this.changedFiles(task)
     const digest = await gitClient.run('readChangeDigest', { cwd })
     if (!digest || !paths.length) throw new Error("None of the agents' changes are left to commit.")
+    const shared = await this.findSharedFiles(task)
+    if (shared.length)
+      throw new Error(`${describeShared(shared)} Commit them yourself among the project's changes.`)
     const { gitCommitMessageProvider, gitCommitMessageModel, defaultAiProvider, defaultAiModel } =
       this.appSettings()
     const own = gitCommitMessageProvider?.trim()

@@ -67,6 +67,7 @@ function puppets(): AgentWork {
     isShown: () => false,
     folderOf: id => asked.find(({ work }) => work.threadId === id)?.work.cwd ?? null,
     changedFiles: () => [],
+    findSharedFiles: () => Promise.resolve([]),
     ask: () => Promise.resolve(''),
     offerTools: (_prefix, list) => void (tools = list),
     onWaiting: () => () => {},

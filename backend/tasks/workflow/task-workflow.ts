@@ -285,8 +285,7 @@ export class TaskEngine {
       task.workflow.threads.implementation.length
     )
       return false
-    const isCommitted =
-      effectivePostCompletionAction(task, inheritedTaskSettings(settings)) === 'commitToBranch'
+    const isCommitted = effectivePostCompletionAction(task, inheritedTaskSettings(settings)) !== null
     const isLeftThere = [...this.records.tasksOf(task.projectId).values()].some(
       ({ workflow: { postCompletion } }) =>
         postCompletion?.outcome === 'succeeded' && postCompletion.migrateMode === 'uncommittedChanges',

@@ -71,10 +71,10 @@ export interface TaskMoveFlow {
 
 const CHANGED_MEANWHILE = 'This has changed since you read it.'
 /**
- * Describes what completing the task would do, to notice changes while the question is open. Changed warnings or branches alone
- * don't matter.
+ * Describes what completing the task would do, to notice changes while the question is open. Another name for the new branch
+ * doesn't matter.
  */
-const workOf = ({ branch: _, warnings: __, ...work }: TaskCompletionPreview) => JSON.stringify(work)
+const workOf = ({ branch: _, ...work }: TaskCompletionPreview) => JSON.stringify(work)
 
 export const isStepRunningError = (error: unknown): boolean =>
   toErrorMessage(error).startsWith('stepRunning:')
