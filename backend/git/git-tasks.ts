@@ -45,6 +45,7 @@ import {
   type WorktreeMerge,
   wouldMergeWorktree,
 } from './worktrees/worktree-merge.ts'
+import { renewWorktree } from './worktrees/renew-worktree.ts'
 import { takeUpBranch, restoreWorktree } from './worktrees/restore-worktree.ts'
 import {
   addWorktree,
@@ -130,6 +131,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     mergeWorktree: inProject(mergeWorktree),
     migrateWorktree: inProject(migrateWorktree),
     pushTaskBranch,
+    renewWorktree: alone(renewWorktree),
     repairWorktrees,
     previewCopies,
     previewWorktreeMerge: (request: WorktreeMerge) => previewWorktreeMerge(request),

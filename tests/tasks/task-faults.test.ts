@@ -1,6 +1,14 @@
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
-import { appendFileSync, chmodSync, existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  writeFileSync,
+} from 'node:fs'
 import { type AddressInfo, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
@@ -263,4 +271,23 @@ test("the person's own lines in the project folder aren't published with a task"
   appendFileSync(join(shop, 'NOTES.md'), 'Another of mine\n')
   expect(await warnings()).toContain('NOTES.md also holds changes')
   await expect(backend.invoke('commit_task_changes', { taskId: task.id })).rejects.toThrow('yourself')
+})
+
+test('a task that waited for another begins with the work of that one', async () => {
+  await set({ postCompletionAction: 'migrateToProject', migrateMode: 'merge' })
+  const tasks = [await add('Greet people'), await add('Thank them')]
+  for (const task of tasks) await expect.poll(() => stands(task)).toBe('planned idle')
+  for (const { id } of tasks) {
+    await backend.invoke('move_task', {
+      taskId: id,
+      status: 'implementing',
+      beforeTaskId: null,
+      afterTaskId: null,
+    })
+    await expect.poll(() => stands({ id } as Task)).toBe('humanReview idle')
+    const { workflow } = await backend.invoke('complete_task', { taskId: id })
+    expect(workflow.completion).toBeNull()
+  }
+  const notes = readFileSync(join(folder, 'shop', 'NOTES.md'), 'utf8')
+  expect(notes).toMatch(/^Work on #1[^]*^Work on #2/m)
 })

@@ -30,3 +30,26 @@ export async function findOwnBranch({ gitDir, root }: Repository): Promise<strin
   const [name] = notes.split('@{')
   return name ? `refs/heads/${name.replace(/^refs\/heads\//, '')}` : null
 }
+
+const START = 'orvo-start'
+
+export interface WorktreeStart {
+  /** The commit on which the work begins. */
+  commit: string
+  /** The branch that this commit came from, if it came from one. */
+  branch: string | null
+}
+/**
+ * Stores the commit on which a worktree's work begins. The person may take that commit back on their branch, and nothing else would
+ * tell it from the worktree's own commits then.
+ */
+export async function noteStart(path: string, { commit, branch }: WorktreeStart): Promise<void> {
+  const { gitDir } = await requireRepository(path)
+  await writeFile(join(gitDir, START), `${commit} ${branch ?? ''}`)
+}
+/** Returns null for worktrees of older versions and of other programs. */
+export async function readStart({ gitDir }: Repository): Promise<WorktreeStart | null> {
+  const text = await readFile(join(gitDir, START), 'utf8').catch(() => '')
+  const [commit, branch] = text.split(' ')
+  return commit ? { commit, branch: branch || null } : null
+}

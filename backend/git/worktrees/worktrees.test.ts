@@ -8,6 +8,7 @@ import { checkoutReference } from '../branches.ts'
 import { inOneCommand } from '../locate-repository.ts'
 import { trustRepository } from '../trust.ts'
 import { readStatus } from './worktree-changes.ts'
+import { renewWorktree } from './renew-worktree.ts'
 import { removeWorktree } from './remove-worktree.ts'
 import { findUnsavedWork } from './unsaved-work.ts'
 import { addWorktree, findGoneTargets, hasUnmergedWork, listWorktrees, parseWorktrees } from './worktrees.ts'
@@ -251,4 +252,20 @@ test('work that was squash-merged into its target is not lost with its worktree'
   expect(await countLost()).toBe(0)
   git('revert', '--no-edit', 'HEAD~')
   expect(await countLost()).toBe(3)
+})
+
+test('only a worktree without any work is brought to the newest commit', async () => {
+  git('commit', '-q', '--allow-empty', '-m', 'first')
+  const add = async (name: string) =>
+    (await addWorktree({ cwd, parent: join(folder, 'trees'), name, start: null })).path
+  const [idle, changed, ahead] = [await add('idle'), await add('changed'), await add('ahead')]
+  writeFileSync(join(changed, 'new'), 'x')
+  git('-C', ahead, 'commit', '-q', '--allow-empty', '-m', 'work')
+  // The commit on which all three began is gone.
+  writeFileSync(join(cwd, 'b'), 'b')
+  git('add', '.')
+  git('commit', '-q', '--amend', '-m', 'first and more')
+  for (const path of [idle, changed, ahead]) await renewWorktree({ cwd: path, targetBranch: 'main' })
+  expect([idle, changed, ahead].map(path => existsSync(join(path, 'b')))).toEqual([true, false, false])
+  expect(git('-C', idle, 'status', '--porcelain', '--branch').trim()).toBe('## velmora/idle')
 })

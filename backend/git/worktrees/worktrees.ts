@@ -10,6 +10,7 @@ import { findFollower } from '../remote-names.ts'
 import { findCommit, requireRepository } from '../repository.ts'
 import { GitError, runGit } from '../run-git.ts'
 import { findCheckout, keepTrust } from '../trust.ts'
+import { noteStart } from './own-branch.ts'
 
 export interface Worktree {
   path: string
@@ -218,6 +219,7 @@ export async function addWorktree({
     path,
     known ? ['--', path, known] : ['--no-track', '-b', branch, '--', path, from],
   )
+  if (!known) await noteStart(path, { commit, branch: base })
   return {
     path,
     branch,

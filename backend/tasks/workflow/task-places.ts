@@ -147,6 +147,9 @@ export class TaskPlaces {
       if (!(await this.worktrees.restore(projectRootPath, path)))
         throw new Error(`The worktree ${path} is gone. Choose another environment for the task, and retry.`)
     }
+    const targetBranch = this.findOrigin(path)
+    if (targetBranch && !this.findWorkerIn(path))
+      await gitClient.run('renewWorktree', { cwd: path, targetBranch })
     const known = (await this.worktrees.list(projectRootPath)).find(worktree => worktree.path === path)
     // In the branch, the project's folder may be a link. Agents would read and write whatever that leads to.
     const isThere = known && existsSync(known.folder) && resolveInside(path, known.folder)

@@ -1,0 +1,35 @@
+import { isOwnBranch } from '@shared/project-envs.ts'
+import { switchTo } from '../check-out.ts'
+import { currentBranch } from '../current-branch.ts'
+import { findCommit, requireCommit, requireRepository } from '../repository.ts'
+import { runGit } from '../run-git.ts'
+import { noteStart, readStart } from './own-branch.ts'
+import { isDirty } from './worktrees.ts'
+
+export interface RenewWorktree {
+  cwd: string
+  targetBranch: string
+}
+/**
+ * Brings a worktree without any work of its own to the newest commit of its target branch. It may have been created long before the
+ * work begins, and would lack what was merged since.
+ */
+export async function renewWorktree({ cwd, targetBranch }: RenewWorktree): Promise<null> {
+  const repository = await requireRepository(cwd)
+  const { root } = repository
+  const [branch, head, target, start] = await Promise.all([
+    currentBranch(root),
+    requireCommit(root, 'HEAD'),
+    findCommit(root, `refs/heads/${targetBranch}`),
+    readStart(repository),
+  ])
+  // Branches of the person's are theirs to move.
+  if (!branch || !isOwnBranch(branch) || !target || head === target) return null
+  // Without commits of its own, the worktree is still at its start, or the target branch contains all of them.
+  const hasOwn =
+    head !== start?.commit && (await runGit(root, ['rev-list', '--max-count=1', head, `^${target}`])) !== ''
+  if (hasOwn || (await isDirty({ cwd: root }))) return null
+  await switchTo(root, '--no-track', '--force-create', branch, target)
+  await noteStart(root, { commit: target, branch: targetBranch })
+  return null
+}
