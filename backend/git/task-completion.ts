@@ -17,7 +17,13 @@ import { exactPath, findCommit, requireCommit, requireRepository } from './repos
 import { GitError, runGit, runGitBytes } from './run-git.ts'
 import { noteOwnBranch } from './worktrees/own-branch.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
-import { captureState, findMissingWork, mergeTrees, mergeWorktree } from './worktrees/worktree-merge.ts'
+import {
+  captureState,
+  findMissingWork,
+  findTakenBack,
+  mergeTrees,
+  mergeWorktree,
+} from './worktrees/worktree-merge.ts'
 
 const MAX_PATHS = 100
 /** Options for `git diff` that give a patch which `git apply` accepts, whatever the person's diff settings are. */
@@ -55,7 +61,7 @@ export interface FinishedWork {
   /** An uncommitted file in the project's folder that prevents the merge. */
   blockedBy: string | null
   conflict: Failure | null
-  /** Why the merge would bring only a part of the work. */
+  /** Why the merge would bring only a part of the work, or more than it. */
   missing: Failure | null
 }
 interface FolderChanges {
@@ -103,7 +109,9 @@ export async function readTaskWork(work: TaskWork): Promise<FinishedWork> {
     commits: total,
     paths: files.slice(0, MAX_PATHS),
     targetBranch,
-    missing: await findMissingWork(worktreePath, target),
+    missing:
+      (await findMissingWork(worktreePath, target)) ??
+      (targetBranch ? await findTakenBack(worktreePath, targetBranch, target) : null),
   }
   if (origin) return { ...found, checkedOut: current ?? 'no branch', blockedBy: null, conflict: null }
   const { root } = await requireRepository(projectCwd)

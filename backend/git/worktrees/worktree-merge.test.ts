@@ -291,3 +291,38 @@ test('a detached commit is merged when its branch has no more commits', async ()
   await merge('add new')
   expect(existsSync(join(cwd, 'new'))).toBe(true)
 })
+
+test.each([
+  ['amended', ['commit', '-q', '--amend', '-m', 'half of it']],
+  ['reset', ['reset', '-q', '--hard', 'HEAD~1']],
+])('a commit that the person has %s does not return with the merge', async (_, takeBack) => {
+  repo.write('secret', 'x\n')
+  repo.commit('too much')
+  const request = { cwd, parent: join(repo.folder, 'trees'), name: 'late', start: null }
+  const { path } = await addWorktree(request)
+  tree = path
+  writeFileSync(join(tree, 'new'), 'x\n')
+  repo.write('secret', 'nothing\n')
+  repo.git('add', '.')
+  repo.git(...takeBack)
+  const refusal = String(await merge('add new').catch((error: unknown) => error))
+  expect(refusal).toContain('“too much”, which main no longer has')
+  // The message ends with the command that helps.
+  inTree(...refusal.split(': git ')[1]!.split(' '))
+  await merge('add new')
+  expect(repo.git('log', '--format=%s')).not.toContain('too much')
+  expect(existsSync(join(cwd, 'new'))).toBe(true)
+})
+
+test('a commit that was only rebased on its branch keeps nothing from being merged', async () => {
+  repo.write('mine', 'x\n')
+  repo.commit('mine')
+  tree = (await addWorktree({ cwd, parent: join(repo.folder, 'trees'), name: 'late', start: null })).path
+  writeFileSync(join(tree, 'new'), 'x\n')
+  repo.git('reset', '-q', '--hard', 'HEAD~1')
+  repo.write('theirs', 'x\n')
+  repo.commit('theirs')
+  repo.git('cherry-pick', 'HEAD@{2}')
+  await merge('add new')
+  expect(existsSync(join(cwd, 'new'))).toBe(true)
+})

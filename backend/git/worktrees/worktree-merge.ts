@@ -13,7 +13,8 @@ import { withOwnIndex } from '../own-index.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
 import { beginOperation, takeBackBegun } from '../undo-operation.ts'
 import { GitError, runGit } from '../run-git.ts'
-import { findOwnBranch } from './own-branch.ts'
+import { findOwnBranch, readStart } from './own-branch.ts'
+import { hasArrived } from './unsaved-work.ts'
 import { readGitStatus } from './worktree-changes.ts'
 import { findWorktree, readWorktrees, type Worktree } from './worktrees.ts'
 
@@ -80,6 +81,30 @@ export async function findMissingWork(worktreePath: string, target: string): Pro
     : 'Check out the branch there first.'
   return {
     message: `The worktree has another ${current ? 'branch' : 'commit'} checked out than its branch ${name}, which holds more work. ${remedy}`,
+  }
+}
+
+/**
+ * Refuses a merge that would bring back what the person has taken back on the target branch, by amending or resetting it after the
+ * worktree was created from it. Null if nothing would return.
+ */
+export async function findTakenBack(
+  worktreePath: string,
+  targetBranch: string,
+  target: string,
+): Promise<Failure | null> {
+  const repository = await requireRepository(worktreePath)
+  const { root } = repository
+  const start = await readStart(repository)
+  if (start?.branch !== targetBranch) return null
+  // After a rebase in the worktree, its work no longer contains the start.
+  const kept = (await runGit(root, ['merge-base', start.commit, 'HEAD'], { goodCodes: [1, 128] })).trim()
+  if (!kept || (await hasArrived(args => runGit(root, args), kept, targetBranch))) return null
+  const [commit = ''] = (
+    await runGit(root, ['log', '--max-count=1', '--format=%h “%s”', kept, `^${target}`])
+  ).split('\n')
+  return {
+    message: `This work began on the commit ${commit}, which ${targetBranch} no longer has. Merging would bring that back. To leave it out, run this in the worktree: git rebase --autostash --onto ${target.slice(0, 10)} ${kept.slice(0, 10)}`,
   }
 }
 
@@ -186,7 +211,8 @@ async function prepareMerge(request: WrittenMerge) {
   const target = await requireTarget(projectCwd, request.targetBranch)
   if (worktree.branch === target) throw new GitError(`The worktree is on ${target} itself.`)
   const before = await requireCommit(projectCwd, `refs/heads/${target}`)
-  const missing = await findMissingWork(worktreePath, before)
+  const missing =
+    (await findMissingWork(worktreePath, before)) ?? (await findTakenBack(worktreePath, target, before))
   if (missing) throw new GitError(missing.message, missing.reason)
   const { entries } = await readGitStatus({ root: worktreePath }, 'all')
   const state = await captureState(worktreePath)
