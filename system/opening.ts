@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { realpath, stat } from 'node:fs/promises'
 import { setTimeout } from 'node:timers/promises'
 import { promisify } from 'node:util'
+import { personEnvironment } from './person-environment.ts'
 import { startOf } from './programs.ts'
 
 const FAILURE_MS = 3000
@@ -49,6 +50,7 @@ export async function launch(program: string, args: readonly string[]): Promise<
   const { file, args: given, verbatim = false } = startOf(program, args)
   const child = spawn(file, given, {
     detached: !verbatim,
+    env: personEnvironment(),
     stdio: 'ignore',
     windowsHide: verbatim,
     windowsVerbatimArguments: verbatim,

@@ -1,5 +1,6 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
+import { personEnvironment } from '@system/person-environment.ts'
 import { startOf } from '@system/programs.ts'
 import { ownTree, signalTree } from '@system/process-trees.ts'
 import { createRunMark, endRun, type RunMark } from './marked-processes.ts'
@@ -24,13 +25,10 @@ const GRACE_MS = 1000
 const LAST_WORDS_MS = 500
 const MAX_ERRORS = 4000
 
-/**
- * Returns the environment variables for an agent: the person's own without those that Orvo has set for itself, and the agent's.
- */
-export function agentEnvironment({ env }: AgentLaunch): NodeJS.ProcessEnv {
-  const own = Object.entries(process.env).filter(([name]) => !/^(ORVO_|VELMORA_|SIDECAR_PATH$)/.test(name))
-  return { ...Object.fromEntries(own), ...env }
-}
+export const agentEnvironment = ({ env }: AgentLaunch): NodeJS.ProcessEnv => ({
+  ...personEnvironment(),
+  ...env,
+})
 
 export class AgentProcess {
   /** The end of what the agent has written to its error output. It may contain secrets. */

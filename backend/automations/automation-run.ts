@@ -18,6 +18,7 @@ import {
   templateExpressions,
 } from '@shared/automation-templates.ts'
 import type { Project } from '@shared/contract/workspace.ts'
+import { personEnvironment } from '@system/person-environment.ts'
 import { createDebugValues } from './debug-values.ts'
 import { runNode } from './nodes/run-node.ts'
 import type { NodeContext, NodeResult, Surroundings } from './run-context.ts'
@@ -101,7 +102,7 @@ export class AutomationRun {
     }
     const startedAt = new Date(this.record.startedAtMs).toISOString()
     this.known = {
-      env: process.env,
+      env: personEnvironment(),
       automation: { id: automation.id, name: automation.name },
       run: { id: executionId, startedAt },
     }

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { personEnvironment } from '@system/person-environment.ts'
 import { keepEnd, MAX_READ, type ShellCommand, type ShellResult, type StartedShell } from './shell.ts'
 
 const PYTHON = '/usr/bin/python3'
@@ -170,7 +171,7 @@ export class ShellServer {
       child.once('error', end).once('close', end)
       child.stdin.on('error', () => {})
       child.stdout.once('data', (first: Buffer) => {
-        this.ask('environment', '0', toVariables(process.env))
+        this.ask('environment', '0', toVariables(personEnvironment()))
         resolve(true)
         child.stdout.on('data', (chunk: Buffer) => this.take(chunk))
         // The first output may already contain an answer.

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { personEnvironment } from '@system/person-environment.ts'
 import { ownTree, signalTree } from '@system/process-trees.ts'
 import { byPlainShell } from '@system/shells.ts'
 
@@ -20,7 +21,7 @@ export interface ShellResult {
 export interface ShellCommand {
   command: string
   cwd: string
-  /** Variables that are added to Orvo's own environment. */
+  /** Variables that are added to the person's environment. */
   env?: Readonly<Record<string, string>>
 }
 export interface ShellRequest extends ShellCommand {
@@ -41,7 +42,7 @@ function startShell({ command, cwd, env }: ShellCommand): StartedShell {
   const child = spawn(file, args, {
     ...ownTree(),
     cwd,
-    env: { ...process.env, ...env },
+    env: { ...personEnvironment(), ...env },
     windowsVerbatimArguments: verbatim,
     stdio: ['ignore', 'pipe', 'pipe'],
   })

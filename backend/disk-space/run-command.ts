@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { personEnvironment } from '@system/person-environment.ts'
 import { startOf } from '@system/programs.ts'
 
 /** How much output is kept. Of a longer one, that is the end. */
@@ -20,6 +21,7 @@ export function runCommand(
   const { file, args, verbatim } = startOf(program, given)
   return new Promise((resolve, reject) => {
     const child = spawn(file, args, {
+      env: personEnvironment(),
       windowsHide: true,
       windowsVerbatimArguments: verbatim,
       stdio: ['ignore', 'pipe', 'pipe'],

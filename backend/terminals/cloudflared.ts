@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { devNull } from 'node:os'
 import { createInterface } from 'node:readline'
+import { personEnvironment } from '@system/person-environment.ts'
 import { createRunMark } from '../agents/marked-processes.ts'
 
 const PUBLIC_ADDRESS = /https:\/\/(?!api\.)[a-z0-9-]+\.trycloudflare\.com/
@@ -41,7 +42,7 @@ export async function startCloudflared(
     ],
     {
       // Marks the process. If the backend is killed, the next start finds the process by this mark and ends it.
-      env: { ...process.env, ...createRunMark().env },
+      env: { ...personEnvironment(), ...createRunMark().env },
       stdio: ['ignore', 'ignore', 'pipe'],
       windowsHide: true,
     },

@@ -1,6 +1,7 @@
 import { join, relative, sep } from 'node:path'
 import type { Project } from '@shared/contract/workspace.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { personEnvironment } from '@system/person-environment.ts'
 import { type ProgramStart, startOf } from '@system/programs.ts'
 import { byOwnShell } from '@system/shells.ts'
 import { whenAnswering } from '../answering-folders.ts'
@@ -26,11 +27,9 @@ function describeColors(): string {
   return r! + g! + b! > 384 ? '0;15' : '15;0'
 }
 
-/** Returns the person's environment variables, without those that Orvo has set for itself. */
-export function personalEnvironment(): Record<string, string> {
-  const own = Object.entries(process.env).filter(([name]) => !/^(ORVO_|VELMORA_|SIDECAR_PATH$)/.test(name))
+export function terminalEnvironment(): Record<string, string> {
   return {
-    ...(Object.fromEntries(own) as Record<string, string>),
+    ...personEnvironment(),
     TERM_PROGRAM: 'Orvo',
     COLORTERM: 'truecolor',
     COLORFGBG: describeColors(),
@@ -63,7 +62,7 @@ export async function resolveCommand(
   folder: string,
   stood: string,
 ): Promise<ResolvedCommand> {
-  const env = personalEnvironment()
+  const env = terminalEnvironment()
   const cwd = workingFolder(binding, projects)
   await whenAnswering(cwd)
   const fault = explainFolder(cwd)

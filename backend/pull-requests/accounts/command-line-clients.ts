@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process'
+import { personEnvironment } from '@system/person-environment.ts'
 
 /** Command-line clients of forges. The person may be signed in there already, and then needs no other account. */
 const CLIENTS: Record<string, { program: string; token: (host: string) => string[]; status: string[] }> = {
@@ -17,7 +18,7 @@ const TIMEOUT_MS = 10_000
 
 function run(program: string, args: readonly string[]): Promise<string> {
   return new Promise(done => {
-    const env = { ...process.env, NO_COLOR: '1', GH_PROMPT_DISABLED: '1', NO_PROMPT: '1' }
+    const env = { ...personEnvironment(), NO_COLOR: '1', GH_PROMPT_DISABLED: '1', NO_PROMPT: '1' }
     execFile(program, args, { env, timeout: TIMEOUT_MS }, (_error, stdout, stderr) =>
       done(`${stdout}\n${stderr}`),
     )

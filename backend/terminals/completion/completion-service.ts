@@ -16,7 +16,7 @@ import { runGit } from '../../git/run-git.ts'
 import type { Backend, Service } from '../../service.ts'
 import { listProjects } from '../../workspace/app-data.ts'
 import { readVariableEnvironment } from '../../settings/settings-service.ts'
-import { personalEnvironment } from '../resolve-command.ts'
+import { terminalEnvironment } from '../resolve-command.ts'
 import { completeFileName, escapeName, listPrograms } from './file-names.ts'
 import { completeHost, completeVariable } from './known-names.ts'
 import { createShellCompletion, type ShellName } from './shell-completion.ts'
@@ -154,7 +154,7 @@ function readShellNames(
 }
 
 const environmentOf = ({ backend }: CompletionSources) => ({
-  ...personalEnvironment(),
+  ...terminalEnvironment(),
   ...readVariableEnvironment(backend.database.documents),
 })
 

@@ -1,0 +1,27 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { leaveNpm, personEnvironment } from './person-environment.ts'
+
+test('programs get the environment that the person had before `npm start`', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvo-npm-'))
+  try {
+    const clone = join(folder, 'orvo')
+    mkdirSync(clone)
+    const print = 'node -e "console.log(JSON.stringify(process.env))"'
+    writeFileSync(join(clone, 'package.json'), JSON.stringify({ scripts: { start: print } }))
+    const { HOME, PATH } = process.env
+    const own = { HOME, PATH: `./node_modules/.bin:${PATH}`, NPM_TOKEN: 'secret', ORVO_PROFILE: folder }
+    const given = execFileSync('npm', ['start', '--silent'], { cwd: clone, env: own, encoding: 'utf8' })
+    const env = JSON.parse(given) as Record<string, string>
+    expect(env).toMatchObject({ npm_lifecycle_event: 'start', EDITOR: 'vi' })
+    leaveNpm(env)
+    // The shell that npm starts sets these two.
+    const { OLDPWD: _, PWD: __, ...left } = personEnvironment(env)
+    expect(left).toEqual({ HOME, PATH: own.PATH, NPM_TOKEN: 'secret' })
+  } finally {
+    rmSync(folder, { recursive: true })
+  }
+})

@@ -1,0 +1,48 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { delimiter, isAbsolute } from 'node:path'
+
+const ADDED_BY_NPM = /[\\/]node_modules[\\/]\.bin$|[\\/]node-gyp-bin$/
+/**
+ * Removes what npm has added to the environment for `npm start`. With it, each program that Orvo starts for the person would take
+ * itself for a part of Orvo's own packages: `npm install` would use the settings of this start, and `tsc` would be Orvo's copy.
+ */
+export function leaveNpm(env = process.env): void {
+  if (!env.npm_lifecycle_event) return
+  for (const name of Object.keys(env)) if (name.startsWith('npm_')) delete env[name]
+  for (const name of ['INIT_CWD', 'NODE', 'COLOR']) delete env[name]
+  // npm fills in an editor where the person has chosen none. Git would then ignore the one of the system.
+  if (env.EDITOR === (process.platform === 'win32' ? `${env.SYSTEMROOT}\\notepad.exe` : 'vi'))
+    delete env.EDITOR
+  const folders = (env.PATH ?? '').split(delimiter)
+  const first = folders.findIndex(folder => !isAbsolute(folder) || !ADDED_BY_NPM.test(folder))
+  env.PATH = folders.slice(Math.max(0, first)).join(delimiter)
+}
+
+const OWN = /^(ORVO_|VELMORA_|SIDECAR_PATH$)/
+
+/** The person's language on macOS, which tells it to terminals only. Programs without one can't print umlauts. */
+let language: string | undefined
+function findLanguage(): string {
+  let chosen = ''
+  try {
+    chosen = execFileSync('defaults', ['read', '-g', 'AppleLocale'], { encoding: 'utf8' })
+      .split('@')[0]!
+      .trim()
+  } catch {
+    // The person has chosen no language.
+  }
+  return existsSync(`/usr/share/locale/${chosen}.UTF-8`) ? `${chosen}.UTF-8` : 'en_US.UTF-8'
+}
+
+/**
+ * The environment for each program that belongs to the person: terminals, scripts, agents, git and its hooks, automations, editors
+ * and browsers. Orvo's own variables are left out, because another Orvo that is started there would take them for its own.
+ */
+export function personEnvironment(env: NodeJS.ProcessEnv = process.env): Record<string, string> {
+  const own = Object.entries(env).filter(([name, value]) => value !== undefined && !OWN.test(name))
+  const known = Object.fromEntries(own) as Record<string, string>
+  const hasLanguage = known.LC_ALL || known.LC_CTYPE || known.LANG
+  if (process.platform === 'darwin' && !hasLanguage) known.LANG = language ??= findLanguage()
+  return known
+}
