@@ -1,9 +1,10 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
 import { personEnvironment } from '@system/person-environment.ts'
-import { startOf } from '@system/programs.ts'
+import { listProcesses } from '@system/processes.ts'
 import { ownTree, signalTree } from '@system/process-trees.ts'
-import { createRunMark, endRun, type RunMark } from './marked-processes.ts'
+import { findProgram, startOf } from '@system/programs.ts'
+import { beginRun, createRunMark, endProcesses, listHeld, listRun, type RunMark } from '@system/runs.ts'
 
 /** How to start an agent. `env` may contain its keys, so it is never logged, stored or shown. */
 export interface AgentLaunch {
@@ -40,7 +41,9 @@ export class AgentProcess {
   private ending: Promise<void> | undefined
 
   constructor(launch: AgentLaunch, cwd: string) {
-    const { file, args, verbatim } = startOf(launch.program, launch.args)
+    const start = startOf(launch.program, launch.args)
+    // A missing program is started as it is, because only then the system tells what is wrong with it.
+    const { file, args, verbatim } = findProgram(start.file) ? beginRun(start) : start
     this.child = spawn(file, args, {
       // The agent gets a process group of its own, so that it can be ended together with the processes it starts.
       ...ownTree(),
@@ -82,14 +85,24 @@ export class AgentProcess {
     return (this.ending ??= this.endAll())
   }
   private async endAll(): Promise<void> {
+    const { pid } = this.child
+    // Agents start each command in a session of its own. Once the agent has ended, nothing tells any more that these were its own.
+    const before = listProcesses()
     this.child.stdin.end()
-    signalTree(this.child, 'SIGTERM')
-    const timer = setTimeout(() => signalTree(this.child, 'SIGKILL'), GRACE_MS)
+    if (process.platform === 'win32') signalTree(this.child, 'SIGKILL')
+    else if (pid)
+      await endProcesses(
+        () =>
+          listHeld(
+            listProcesses().filter(({ session }) => session === pid),
+            pid,
+            before,
+          ),
+        GRACE_MS,
+      )
     await this.gone
-    clearTimeout(timer)
-    signalTree(this.child, 'SIGKILL')
     this.child.stdout.destroy()
     this.child.stderr.destroy()
-    await endRun(this.mark)
+    await endProcesses(() => listRun(this.mark, before), GRACE_MS)
   }
 }

@@ -2,11 +2,11 @@ import { baseAgentId } from '@shared/agent-ids.ts'
 import type { AgentAuthStatus } from '@shared/contract/agents.ts'
 import { enabledRegistryAgentsOf } from '@shared/settings/agent-settings.ts'
 import { findProgram } from '@system/programs.ts'
+import { endLeftOvers } from '@system/runs.ts'
 import type { Backend, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { isKnownAgent, KNOWN_AGENTS, listCatalogue } from './catalogue.ts'
 import { learnNodeVersion } from './node-packages.ts'
-import { endLeftOvers } from './marked-processes.ts'
 import { removeOtherPrograms } from './registry/agent-programs.ts'
 import {
   keepVersions,

@@ -2,13 +2,8 @@ import { open, readlink, stat } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { AiToolCall } from '@shared/ai/session-records.ts'
 import type { AiBackgroundTask } from '@shared/ai/thread-work.ts'
-import {
-  listRun,
-  type MarkedProcess,
-  readProcess,
-  type RunMark,
-  sendSignal,
-} from '../agents/marked-processes.ts'
+import { type RunMark, sendSignal } from '@system/runs.ts'
+import { listRun, type MarkedProcess, readProcess } from '../agents/marked-processes.ts'
 import type { ThreadRecord } from './thread-record.ts'
 import { isPrompt } from './read-view.ts'
 

@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { devNull } from 'node:os'
 import { createInterface } from 'node:readline'
 import { personEnvironment } from '@system/person-environment.ts'
-import { createRunMark } from '../agents/marked-processes.ts'
+import { createRunMark } from '@system/runs.ts'
 
 const PUBLIC_ADDRESS = /https:\/\/(?!api\.)[a-z0-9-]+\.trycloudflare\.com/
 const CONNECTED = /registered tunnel connection|connection \S+ registered/i

@@ -14,6 +14,7 @@ function run(command: string): {
     args: ['-c', command],
     cwd: '/',
     env: process.env as Record<string, string>,
+    isScript: true,
     cols: 80,
     rows: 24,
     onData: bytes => pieces.push(bytes),

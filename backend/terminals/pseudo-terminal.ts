@@ -2,7 +2,8 @@ import { randomBytes } from 'node:crypto'
 import { closeSync, constants, openSync, write, writeSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import type { IPty } from '@lydell/node-pty'
-import { isRunning, listBackground, listCommandInFront, listDescendants, markRun } from './process-tree.ts'
+import { listProcesses, type Process, readProcess } from '@system/processes.ts'
+import { beginTerminalRun, createRunMark, endProcesses, listHeld, sendSignal } from '@system/runs.ts'
 
 export interface PseudoTerminalOptions {
   file: string
@@ -13,11 +14,8 @@ export interface PseudoTerminalOptions {
   env: Record<string, string>
   cols: number
   rows: number
-  /**
-   * Id of a script's run. Background processes of the script carry it in their environment, so that they can be ended with the
-   * script.
-   */
-  run?: string
+  /** False for a shell in which the person types. It decides itself what ends with it, as in any terminal. */
+  isScript?: boolean
   onData: (bytes: Buffer) => void
   /** Called when the program has ended, after all its output was passed to `onData`. */
   onExit: (code: number | null) => void
@@ -33,6 +31,7 @@ const MAX_SILENT_TRIES = 30
 /** Limit for all attempts to write the end mark. A background program that prints without end may never leave room for it. */
 const MAX_TRIES = 200
 const KILL_AFTER_MS = 3000
+const LOOK_MS = 15
 const NOTHING = Buffer.alloc(0)
 
 const require = createRequire(import.meta.url)
@@ -84,8 +83,9 @@ export class PseudoTerminal {
   private silentTries = 0
 
   constructor(private readonly options: PseudoTerminalOptions) {
-    const { file, args, verbatim, cwd, cols, rows, run } = options
-    const env = { ...options.env, ...(run && markRun(run)) }
+    const { cwd, cols, rows, isScript } = options
+    const { file, args, verbatim } = isScript ? beginTerminalRun(options) : options
+    const env = { ...options.env, ...(isScript && createRunMark().env) }
     const named = { name: 'xterm-256color', cols, rows, cwd, env, encoding: null }
     this.pty = loadPtys().spawn(file, verbatim ? args.join(' ') : args, named) as Pty
     this.pid = this.pty.pid
@@ -102,6 +102,7 @@ export class PseudoTerminal {
     this.pty.onData((data: string | Buffer) => this.take(typeof data === 'string' ? Buffer.from(data) : data))
     this.pty.onExit(({ exitCode, signal }) => {
       this.code = signal ? 128 + signal : exitCode
+      if (isScript) this.hangUp()
       if (this.otherEnd === null) return this.finish()
       this.endMark = Buffer.from(randomBytes(12).toString('hex'))
       this.sendEndMark(this.endMark, MAX_TRIES)
@@ -203,45 +204,38 @@ export class PseudoTerminal {
   private async close(patienceMs: number): Promise<void> {
     if (!this.ended) this.pty.kill()
     for (const end = performance.now() + patienceMs; !this.ended && performance.now() < end;)
-      await new Promise(resolve => setTimeout(resolve, 15))
+      await new Promise(resolve => setTimeout(resolve, LOOK_MS))
   }
 
-  /** Ends the program and everything that it has started. What still runs after `patienceMs` is killed. */
-  async stop(signal: 'SIGTERM' | 'SIGHUP' = 'SIGTERM', patienceMs = KILL_AFTER_MS): Promise<void> {
+  /** Tells what a script has left in its terminal that this is closed, as the system does for a shell's command in front. */
+  private hangUp(): void {
+    const left = listProcesses().filter(({ session }) => session === this.pid)
+    for (const { pid } of listHeld(left, this.pid)) sendSignal(pid, 'SIGHUP')
+  }
+  /** What ends now: first the command in front, and of a script also what is left then. */
+  private listNext(): Process[] {
+    const { pid } = this
+    const own = readProcess(pid)
+    const inTerminal = listProcesses().filter(({ session }) => session === own?.session)
+    const held = listHeld(inTerminal, pid).filter(one => one.pid !== pid)
+    if (!this.options.isScript)
+      return held.filter(({ front, group }) => group === front && group !== own?.group)
+    const inFront = held.filter(({ front, group }) => group === front)
+    return inFront.length ? inFront : held
+  }
+  /** Ends the program as Ctrl+C does it, and then what it has left in the terminal. What still runs after `patienceMs` is killed. */
+  async stop(patienceMs = KILL_AFTER_MS): Promise<void> {
     if (process.platform === 'win32') return this.close(patienceMs)
-    // Of a shell's processes, only the command in front is ended here. The shell ends its other jobs itself, and processes that
-    // were detached from it are meant to outlive it.
-    const tree = signal === 'SIGTERM' ? listDescendants(this.pid) : listCommandInFront(this.pid)
-    const { run } = this.options
-    const others = new Set(tree)
-    const isAnyRunning = () => [...others].some(isRunning)
-    const send = (name: NodeJS.Signals, pids: readonly number[]) => {
-      for (const pid of pids)
-        try {
-          process.kill(pid, name)
-        } catch {
-          // The process has ended already.
-        }
+    const until = performance.now() + patienceMs
+    // The shell in front of the program is held. With its end the terminal would close, and interrupt programs that still save.
+    sendSignal(this.pid, 'SIGSTOP')
+    await endProcesses(() => this.listNext(), patienceMs)
+    // Shells also have helpers, which are in their group.
+    if (!this.options.isScript) sendSignal(-this.pid, 'SIGHUP')
+    sendSignal(this.pid, 'SIGCONT')
+    while (!this.ended) {
+      if (performance.now() > until) sendSignal(this.pid, 'SIGKILL')
+      await new Promise(resolve => setTimeout(resolve, LOOK_MS))
     }
-    const signalAll = (name: NodeJS.Signals) => send(name, [-this.pid, ...[...others].filter(isRunning)])
-    send(signal, [-this.pid])
-    // Many programs only reload their settings at SIGHUP.
-    send('SIGTERM', tree)
-    signalAll('SIGCONT')
-    // Looks for background processes only after the first signals. On a busy machine that takes long, and when Orvo quits, time
-    // may run out.
-    const background = (run ? await listBackground(run) : []).filter(
-      pid => pid !== this.pid && !others.has(pid),
-    )
-    send(signal, background)
-    send('SIGCONT', background)
-    for (const pid of background) others.add(pid)
-    const deadline = performance.now() + patienceMs
-    const isOver = () => performance.now() > deadline
-    while (!this.ended || (!isOver() && isAnyRunning())) {
-      if (isOver()) signalAll('SIGKILL')
-      await new Promise(resolve => setTimeout(resolve, 15))
-    }
-    signalAll('SIGKILL')
   }
 }

@@ -57,7 +57,7 @@ function openShell(name: string) {
     onExit: () => {},
   })
   onTestFinished(async () => {
-    await terminal.stop('SIGHUP')
+    await terminal.stop()
     rmSync(home, { recursive: true, force: true })
   })
   async function run(command: string): Promise<void> {

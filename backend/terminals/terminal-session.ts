@@ -15,6 +15,7 @@ import {
   ENDED_WITH_APP,
   LOST_WORK,
 } from '@shared/terminals/terminal-status.ts'
+import { endLeftOvers } from '@system/runs.ts'
 import { findBranch } from '../git/branch-of-folder.ts'
 import { ownTurn } from '../own-turn.ts'
 import { hasOpenLine } from './blocks/printed-text.ts'
@@ -26,7 +27,7 @@ import { OutputFrames } from './output-frames.ts'
 import { OutputLinks } from './output-links.ts'
 import { OutputRing } from './output-ring.ts'
 import { plainOutput } from './plain-output.ts'
-import { canTellFront, endRun, findShellFolder, hasStartedAnything, isInFront } from './process-tree.ts'
+import { canTellFront, findShellFolder, hasStartedAnything, isInFront } from './process-tree.ts'
 import { PseudoTerminal } from './pseudo-terminal.ts'
 import { noteBusyPrinting } from './processor-share.ts'
 import type { ResolvedCommand, TerminalBinding } from './resolve-command.ts'
@@ -72,8 +73,6 @@ export interface StoredSession {
   isWaiting?: boolean
   /** True if a command was running when Orvo was closed. */
   endedWithApp?: true
-  /** Id of the run of a script. If the backend is killed, the next start finds and ends the processes that are left by it. */
-  run?: string
   blocks?: StoredBlocks
   /** Links in the output. They are stored, so that the output needn't be searched again. */
   links?: TerminalLink[]
@@ -288,9 +287,7 @@ export class TerminalSession {
         cwd,
         env,
         ...this.size,
-        // A script's processes carry the id of the run, so that all can be ended. The processes of a shell don't, because those
-        // that detach from the shell are meant to outlive it.
-        run: this.kind === 'shell' ? undefined : id,
+        isScript: this.kind !== 'shell',
         onData: bytes => this.take(bytes),
         onExit: code => {
           this.finish(code)
@@ -466,7 +463,7 @@ export class TerminalSession {
     if (!this.pty) return
     this.stopping = true
     const { exit } = this
-    await this.pty.stop(this.kind === 'shell' ? 'SIGHUP' : 'SIGTERM', patienceMs)
+    await this.pty.stop(patienceMs)
     await exit
   }
 
@@ -533,7 +530,7 @@ export class TerminalSession {
   restore(stored: StoredSession, output: OutputRing | null, printedSince = 0): void {
     const wasRunning = stored.status === 'running'
     const lost = wasRunning && !stored.isWaiting
-    if (lost && stored.run) void endRun(stored.run)
+    if (lost) void endLeftOvers()
     this.epoch = stored.epoch
     this.restartsWhenShown = stored.status !== 'exited'
     this.exitCode = stored.exitCode
@@ -567,7 +564,6 @@ export class TerminalSession {
       ...(this.shownSince && { shownSince: this.shownSince }),
       ...(this.reportsCommands && this.display !== 'running' && { isWaiting: true }),
       ...((this.isEndingWithApp || this.lastError === ENDED_WITH_APP) && { endedWithApp: true }),
-      ...(status === 'running' && this.kind !== 'shell' && this.id && { run: this.id }),
       ...(this.blocks && { blocks: this.blocks.store() }),
       links: this.links.of(this.ring),
     }

@@ -9,7 +9,7 @@ import type { PaneBinding, ShellBinding } from '@shared/workspace/pane-binding-t
 import type { Client } from '../clients.ts'
 import type { Handlers, RunningBackend } from '../service.ts'
 import { openBackend } from '../service.ts'
-import { isRunning } from './process-tree.ts'
+import { isRunning } from '@system/processes.ts'
 import { createTerminalsService } from './terminals-service.ts'
 
 let folder: string

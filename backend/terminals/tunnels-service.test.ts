@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { CloudflareTunnel } from '@shared/contract/terminals.ts'
 import { type Handlers, openBackend } from '../service.ts'
-import { isRunning } from './process-tree.ts'
+import { isRunning } from '@system/processes.ts'
 import { createTunnelsService } from './tunnels-service.ts'
 
 /** A script in place of cloudflared, which prints the same messages. */

@@ -76,12 +76,10 @@ const sleep = (n: number) => `sleep 432${n}.${process.pid}`
 const sleeping = () =>
   spawnSync('pgrep', ['-f', `sleep 432[0-9]\\.${process.pid}$`], { encoding: 'utf8' }).stdout
 
-test('stopping ends everything that a script has started, also processes that ignore SIGTERM', async () => {
+test('stopping ends everything in the terminal of a script, also processes that ignore SIGTERM', async () => {
   await show(
     'p',
-    run(
-      `trap '' TERM; ${sleep(1)} & (trap '' TERM; setsid ${sleep(2)}) & setsid -f ${sleep(4)}; echo up; wait; ${sleep(3)}`,
-    ),
+    run(`trap '' TERM HUP; ${sleep(1)} & (trap '' TERM HUP; ${sleep(2)}) & echo up; wait; ${sleep(3)}`),
   )
   await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
   await backend.event('terminal:data')

@@ -1,7 +1,7 @@
 import type { BlockStreamPatch, BlockStreamSnapshot, TerminalBlock } from '@shared/contract/terminals.ts'
 import { EMPTY_LINE, readPromptSubmission, TELL_LINE } from '@shared/terminals/blocks/prompt-submission.ts'
 import type { OutputRing } from '../output-ring.ts'
-import { isRunning } from '../process-tree.ts'
+import { isRunning } from '@system/processes.ts'
 import type { ShellMark } from '../shell-marks.ts'
 import { BlockTracker, type StoredBlocks } from './block-tracker.ts'
 import { LongOutput } from './long-output.ts'

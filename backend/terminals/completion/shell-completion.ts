@@ -80,7 +80,7 @@ class HiddenShell {
     }))
   }
   end(): Promise<void> {
-    return this.terminal.stop('SIGHUP', 0)
+    return this.terminal.stop(0)
   }
 }
 

@@ -1,0 +1,116 @@
+import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { AgentProcess } from './agents/agent-process.ts'
+import { PseudoTerminal } from './terminals/pseudo-terminal.ts'
+import { isRunning } from '@system/processes.ts'
+
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'orvo-runs-'))
+  const opener = join(folder, 'xdg-open')
+  writeFileSync(opener, '#!/bin/sh\nsleep 60 &\necho $! >"$1"\nwait\n')
+  chmodSync(opener, 0o755)
+  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
+})
+afterEach(() => {
+  vi.unstubAllEnvs()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+/** Commands that write the id of a process they leave behind to the file `$1`, and whether that belongs to the person. */
+const LEFT: Record<string, [command: string, isTheirs: boolean]> = {
+  page: ['xdg-open "$1"', true],
+  window: ['LD_PRELOAD=libX11.so.6 sleep 60 & echo $! >"$1"', true],
+  daemon: [`setsid -f sh -c 'echo $$ >"$1"; exec sleep 60' sh "$1"`, true],
+  'shell of a daemon': [`setsid -f sh -c 'setsid sh -c "echo \\$\\$ >$1; exec sleep 60"; :' sh "$1"`, true],
+  server: ['sleep 60 & echo $! >"$1"', false],
+  'server that is waited for': ['sleep 60 & echo $! >"$1"; wait', false],
+  'deaf server': [`sh -c 'trap "" TERM; echo $$ >"$1"; while :; do sleep 0.1; done' sh "$1" &`, false],
+}
+const fileOf = (name: string) => join(folder, name.replaceAll(' ', '-'))
+async function whatSurvives(end: () => Promise<void>) {
+  const names = Object.keys(LEFT)
+  await vi.waitUntil(
+    () => names.every(name => existsSync(fileOf(name)) && readFileSync(fileOf(name), 'utf8').trim()),
+    60_000,
+  )
+  const pids = new Map(names.map(name => [name, Number(readFileSync(fileOf(name), 'utf8'))]))
+  expect([...pids.values()].every(isRunning)).toBe(true)
+  await end()
+  const dying = names.filter(name => !LEFT[name]![1]).map(name => pids.get(name)!)
+  await vi.waitUntil(() => !dying.some(isRunning), 5000).catch(() => {})
+  const left = names.filter(name => isRunning(pids.get(name)!))
+  for (const pid of pids.values()) if (isRunning(pid)) process.kill(pid, 'SIGKILL')
+  return left
+}
+const theirs = Object.keys(LEFT).filter(name => LEFT[name]![1])
+
+test.runIf(process.platform === 'linux')(
+  "an agent ends with what it has left behind, but not with the person's programs",
+  async () => {
+    // Like an agent does it, each command gets a session of its own.
+    const work = `
+      for (const [command, file] of ${JSON.stringify(Object.keys(LEFT).map(name => [LEFT[name]![0], fileOf(name)]))})
+        require('node:child_process').spawn('sh', ['-c', command, 'sh', file], { stdio: 'ignore', detached: true })
+      setInterval(() => {}, 1000)`
+    const launch = { id: '', name: '', program: process.execPath, args: ['-e', work], env: {}, startMs: 0 }
+    const agent = new AgentProcess(launch, folder)
+    expect(await whatSurvives(() => agent.end())).toEqual(theirs)
+  },
+)
+
+function runInTerminal(command: string) {
+  let printed = ''
+  let ended = () => {}
+  const exit = new Promise<void>(done => (ended = done))
+  const terminal = new PseudoTerminal({
+    file: 'sh',
+    args: ['-c', command],
+    isScript: true,
+    cwd: folder,
+    env: process.env as Record<string, string>,
+    cols: 80,
+    rows: 24,
+    onData: bytes => (printed += bytes.toString()),
+    onExit: ended,
+  })
+  return { exit, terminal, printed: () => printed }
+}
+
+test.runIf(process.platform === 'linux').each([
+  ['is stopped', 'wait; sleep 60'],
+  ['ends by itself', 'until [ -e end ]; do sleep 0.05; done'],
+])("when a script %s, what it has left behind ends, but not the person's programs", async (_, last) => {
+  const commands = Object.keys(LEFT).map(
+    name => `sh -c '${LEFT[name]![0].replaceAll("'", `'\\''`)}' sh ${fileOf(name)} &`,
+  )
+  const { exit, terminal } = runInTerminal(`${commands.join('\n')}\n${last}`)
+  const end = async () => {
+    writeFileSync(join(folder, 'end'), '')
+    if (last.startsWith('wait')) await terminal.stop(1000)
+    else await exit
+  }
+  expect(await whatSurvives(end)).toEqual(theirs)
+})
+
+test.skipIf(process.platform === 'win32')('a program below npm gets the time to save', async () => {
+  const program = `process.on('SIGTERM', () => setTimeout(() => {
+    require('node:fs').writeFileSync('saved', '')
+    console.log('saved')
+    process.exit()
+  }, 400))
+  console.log('ready')
+  setInterval(() => {}, 1000)`
+  writeFileSync(join(folder, 'server.cjs'), program)
+  writeFileSync(
+    join(folder, 'package.json'),
+    JSON.stringify({ scripts: { dev: 'true && node server.cjs; true' } }),
+  )
+  const { terminal, printed } = runInTerminal('npm run dev')
+  await vi.waitUntil(() => printed().includes('ready'), 60_000)
+  await terminal.stop()
+  expect(existsSync(join(folder, 'saved'))).toBe(true)
+  expect(printed()).toContain('saved')
+})

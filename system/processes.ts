@@ -1,0 +1,81 @@
+import { execFileSync } from 'node:child_process'
+import { readdirSync, readFileSync } from 'node:fs'
+
+export interface Process {
+  pid: number
+  /** Name of its program. Linux cuts it after 15 letters. */
+  name: string
+  parent: number
+  /** Id of its process group. A shell puts each command into a group of its own. */
+  group: number
+  /** Id of its session, which is that of the process that began it. All programs in a terminal are in one session. */
+  session: number
+  /** Id of the process group in the foreground of its terminal. Not above 0 without a terminal. */
+  front: number
+  /** Start of the process, in clock ticks since the computer was started. Always 0 on macOS. */
+  startTicks: number
+}
+
+function readOnLinux(pid: number): Process | null {
+  try {
+    const text = readFileSync(`/proc/${pid}/stat`, 'latin1')
+    // The name stands in brackets, and may contain anything, also blanks and brackets. So the rest is read from the last one on.
+    const end = text.lastIndexOf(')')
+    const [state, ...numbers] = text.slice(end + 2).split(' ', 20)
+    // A zombie has ended, but its parent hasn't read its exit code yet.
+    if (state === 'Z' || state === 'X') return null
+    const [parent, group, session, , front] = numbers.map(Number) as [number, number, number, number, number]
+    const name = text.slice(text.indexOf('(') + 1, end)
+    return { pid, name, parent, group, session, front, startTicks: Number(numbers[18]) }
+  } catch {
+    return null
+  }
+}
+function askPs(which: readonly string[]): Process[] {
+  const columns = 'stat=,pid=,ppid=,pgid=,tpgid=,comm='
+  return execFileSync('ps', [...which, '-o', columns], { encoding: 'utf8' })
+    .split('\n')
+    .flatMap(line => {
+      const [, state, ids, path] = /^\s*(\S+)((?:\s+-?\d+){4})\s+(.+)$/.exec(line) ?? []
+      if (!state || state.startsWith('Z')) return []
+      const [pid, parent, group, front] = ids!.trim().split(/\s+/).map(Number) as [
+        number,
+        number,
+        number,
+        number,
+      ]
+      // macOS doesn't tell the session. Programs in the same terminal name the same group in its foreground.
+      const session = front > 0 ? front : group
+      return { pid, name: path!.split('/').at(-1)!, parent, group, session, front, startTicks: 0 }
+    })
+}
+
+/** Reads a process. Null if it has ended, and always on Windows. */
+export function readProcess(pid: number): Process | null {
+  if (process.platform === 'linux') return readOnLinux(pid)
+  if (process.platform === 'win32') return null
+  try {
+    return askPs(['-p', `${pid}`])[0] ?? null
+  } catch {
+    return null
+  }
+}
+/** Lists all running processes. Always empty on Windows. */
+export function listProcesses(): Process[] {
+  if (process.platform === 'win32') return []
+  if (process.platform !== 'linux') return askPs(['-A'])
+  return readdirSync('/proc').flatMap(name => (/^\d+$/.test(name) && readOnLinux(Number(name))) || [])
+}
+export function isRunning(pid: number): boolean {
+  if (process.platform === 'linux') return readOnLinux(pid) !== null
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}
+/** Returns all processes that a process has started, directly or not. */
+export function listDescendants(pid: number, processes: readonly Process[] = listProcesses()): Process[] {
+  const own = processes.filter(({ parent }) => parent === pid)
+  return own.flatMap(one => [one, ...listDescendants(one.pid, processes)])
+}

@@ -1,0 +1,148 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { readFileSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { listProcesses, isRunning, type Process } from './processes.ts'
+import type { ProgramStart } from './programs.ts'
+
+// A run is a program that Orvo has started, such as a script or an agent, with all that it starts itself. It is ended as Ctrl+C
+// ends it: the program is asked, and gets time to save. Only then whatever it has left behind is ended. `listHeld` alone decides
+// what that is, and what belongs to the person.
+
+/** Environment variable that all processes of a run inherit, even if they leave its session. Other systems than Linux hide it. */
+const MARK = 'ORVO_RUN'
+const profile = createHash('sha256')
+  .update(process.env.ORVO_DATA ?? '')
+  .digest('hex')
+  .slice(0, 16)
+const ours = `${profile}.${randomUUID()}`
+
+export interface RunMark {
+  env: Record<string, string>
+  value: string
+}
+export function createRunMark(): RunMark {
+  const value = `${ours}.${randomUUID()}`
+  return { env: { [MARK]: value }, value }
+}
+/** Shell code that adds the id of the run's first process to its mark. */
+const ADD_OWN_ID = `${MARK}=$${MARK}.$$`
+const byShell = (code: string, { file, args }: ProgramStart): ProgramStart => ({
+  file: '/bin/sh',
+  args: ['-c', code, 'sh', file, ...args],
+})
+/** How to start the first program of a run. Its environment has to contain the run's mark. */
+export const beginRun = (start: ProgramStart): ProgramStart =>
+  process.platform === 'win32' ? start : byShell(`${ADD_OWN_ID}; exec "$@"`, start)
+/**
+ * How to start the first program of a run in a terminal. A shell stays in front of it, as in any terminal. When the program ends,
+ * that shell takes the terminal back, so that the system doesn't end the browser which the program has opened. Ctrl+Z does
+ * nothing, because nobody could continue the program.
+ */
+export const beginTerminalRun = (start: ProgramStart): ProgramStart =>
+  process.platform === 'win32' ? start : byShell(`trap '' TSTP; set -m; ${ADD_OWN_ID}; "$@"; exit $?`, start)
+
+/** The program by which others open a file or page with the person's own browser or editor. */
+const OPENER = 'xdg-open'
+/** Matches libraries that programs with windows load. */
+const DRAWS = /\/lib(X11|xcb|wayland-client)\.so/
+function canDraw(pid: number): boolean {
+  try {
+    return DRAWS.test(readFileSync(`/proc/${pid}/maps`, 'latin1'))
+  } catch {
+    return false
+  }
+}
+
+/**
+ * Returns those processes of a run that end with it. All others are the person's: what `xdg-open` has opened, and what nothing in
+ * the run waits for any more and either has begun a session of its own, as `tmux` and other servers do, or has a window.
+ * `before` lists the processes at a time when the run's first program, `first`, was still there.
+ */
+export function listHeld(run: readonly Process[], first: number, before: readonly Process[] = []): Process[] {
+  const inRun = new Map(run.map(one => [one.pid, one]))
+  const known = new Map([...run, ...before].map(one => [one.pid, one]))
+  function isHeld(one: Process): boolean {
+    let top = one
+    for (let at = known.get(one.pid); at; at = known.get(at.parent)) {
+      if (at.pid === first) return true
+      if (at.name === OPENER) return false
+      if (inRun.has(at.pid)) top = at
+    }
+    if (top.pid === top.session) return false
+    for (let at: Process | undefined = one; at; at = inRun.get(at.parent)) if (canDraw(at.pid)) return false
+    const leader = inRun.get(top.session)
+    return !leader || isHeld(leader)
+  }
+  return run.filter(isHeld)
+}
+
+/** Lists what the fitting runs hold. Always empty, except on Linux. */
+async function listMarked(fits: (mark: string) => boolean, before?: readonly Process[]): Promise<Process[]> {
+  if (process.platform !== 'linux') return []
+  const runs = new Map<string, Process[]>()
+  await Promise.all(
+    listProcesses().map(async one => {
+      const environment = await readFile(`/proc/${one.pid}/environ`, 'latin1').catch(() => '')
+      const mark = environment
+        .split('\0')
+        .find(entry => entry.startsWith(`${MARK}=`))
+        ?.slice(MARK.length + 1)
+      if (mark && fits(mark)) runs.set(mark, [...(runs.get(mark) ?? []), one])
+    }),
+  )
+  return [...runs].flatMap(([mark, run]) => listHeld(run, Number(mark.split('.')[3]), before))
+}
+export const listRun = ({ value }: RunMark, before?: readonly Process[]): Promise<Process[]> =>
+  listMarked(mark => mark.startsWith(value), before)
+
+export function sendSignal(pid: number, signal: NodeJS.Signals): void {
+  try {
+    process.kill(pid, signal)
+  } catch {
+    // The process has ended already.
+  }
+}
+/** Interactive shells ignore SIGTERM. They end when their terminal is closed. */
+function ignoresTerm(pid: number): boolean {
+  try {
+    const ignored = /^SigIgn:\s*(\w+)$/m.exec(readFileSync(`/proc/${pid}/status`, 'latin1'))?.[1] ?? '0'
+    return (BigInt(`0x${ignored}`) & (1n << 14n)) !== 0n
+  } catch {
+    return false
+  }
+}
+const LOOK_MS = 15
+/**
+ * Asks processes to end and waits for them. Those that still run after `patienceMs` are killed. `list` is called again when they
+ * have ended, and may then name the next ones.
+ */
+export async function endProcesses(
+  list: () => Process[] | Promise<Process[]>,
+  patienceMs: number,
+): Promise<void> {
+  const until = performance.now() + patienceMs
+  const killed = new Set<number>()
+  const next = async () => (await list()).map(({ pid }) => pid).filter(pid => !killed.has(pid))
+  for (let pids = await next(); pids.length; pids = await next()) {
+    for (const pid of pids) {
+      sendSignal(pid, ignoresTerm(pid) ? 'SIGHUP' : 'SIGTERM')
+      // A stopped process ends only when it continues.
+      sendSignal(pid, 'SIGCONT')
+    }
+    while (pids.some(isRunning) && performance.now() < until) await sleep(LOOK_MS)
+    for (const pid of pids.filter(isRunning)) {
+      sendSignal(pid, 'SIGKILL')
+      killed.add(pid)
+    }
+  }
+}
+
+let leftOvers: Promise<void> | undefined
+const LEFT_OVER_MS = 2000
+/** Ends the runs that were left when the backend was killed. */
+export const endLeftOvers = (): Promise<void> =>
+  (leftOvers ??= endProcesses(
+    () => listMarked(mark => mark.startsWith(`${profile}.`) && !mark.startsWith(ours)),
+    LEFT_OVER_MS,
+  ))
