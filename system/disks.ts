@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { statfs } from 'node:fs/promises'
 
 /**
@@ -14,4 +15,13 @@ export async function tellsOfChanges(folder: string): Promise<boolean> {
   const { type } = await statfs(folder).catch(() => ({ type: 0 }))
   // Some numbers are returned as negative ones.
   return !REMOTE_FILE_SYSTEMS.has(type >>> 0)
+}
+
+/** How many folders all programs of a person together can watch on Linux. */
+export function findWatchLimit(): number {
+  try {
+    return Number(readFileSync('/proc/sys/fs/inotify/max_user_watches', 'utf8'))
+  } catch {
+    return 8192
+  }
 }

@@ -1,9 +1,11 @@
 import { type FSWatcher, watch } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { basename, join, sep } from 'node:path'
-import { tellsOfChanges } from '@system/disks.ts'
+import { isPathInside } from '@shared/paths.ts'
+import { findWatchLimit, tellsOfChanges } from '@system/disks.ts'
 import type { Repository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
+import { lookRegularly } from './regular-looks.ts'
 
 export interface NoticePace {
   /** Time from a change of a file until it is reported. Further changes in that time are part of the same notice. */
@@ -12,12 +14,19 @@ export interface NoticePace {
   betweenMs: number
 }
 export const NOTICE_PACE: NoticePace = { settleMs: 150, betweenMs: 1000 }
-const POLL_MS = 5000
 /** Number of events after which some may be missing, because the system drops events silently when there are too many. */
 const FLOOD = 4000
 
 /** macOS and Windows can watch a whole tree, Linux only single folders. */
 const WATCHES_TREES = process.platform === 'darwin' || process.platform === 'win32'
+
+/**
+ * How many folders are watched at most. Linux has one limit for all programs of a person, and without any left, their development
+ * servers fail.
+ */
+const MAX_WATCHED = WATCHES_TREES ? Infinity : findWatchLimit() / 8
+/** Number of folders that all checkouts together are watching. */
+let watchedFolders = 0
 
 /** Files in `.git` whose changes are ignored: they say nothing about files or branches, or always change together with others. */
 const QUIET_GIT_FILES = /\.lock$|^(objects|logs|hooks|info|lfs|COMMIT_EDITMSG|FETCH_HEAD|gc\.|fsmonitor)/
@@ -35,7 +44,9 @@ export class TreeWatch {
   private events = 0
   private refsChanged = false
   private timer: NodeJS.Timeout | undefined
-  private poll: NodeJS.Timeout | undefined
+  private endLooks: (() => void) | undefined
+  /** True if the system has no watches left for the checkout's folders. */
+  private hasLetGo = false
   private lastNotice = -Infinity
   /**
    * Pause before the next notice. It doubles while notices follow each other, and is short again after a quiet time, so that a
@@ -68,20 +79,23 @@ export class TreeWatch {
       await this.readIgnored()
       await this.watchTree(root)
     }
-    if (!(await tellsOfChanges(root))) this.pollInstead()
+    if (!(await tellsOfChanges(root))) this.lookToo()
     // Reports a change at once, because the status may have been read just before the watch began.
     this.note(false)
   }
   close(): void {
     this.closed = true
     clearTimeout(this.timer)
-    clearTimeout(this.poll)
-    for (const watcher of this.watchers.values()) watcher.close()
-    this.watchers.clear()
+    this.endLooks?.()
+    for (const folder of this.watchers.keys()) this.forget(folder)
   }
 
   private watchFolder(folder: string, onChange: (name: string) => void, recursive = false): boolean {
     if (this.closed || this.watchers.has(folder)) return false
+    if (watchedFolders >= MAX_WATCHED) {
+      this.letGo()
+      return false
+    }
     try {
       const watcher = watch(folder, { persistent: false, recursive }, (kind, name) => {
         if (kind === 'rename' && name) this.forgetTree(join(folder, name))
@@ -91,15 +105,16 @@ export class TreeWatch {
       })
       watcher.on('error', () => this.forget(folder))
       this.watchers.set(folder, watcher)
+      watchedFolders++
       return true
     } catch (error) {
-      if (['ENOSPC', 'EMFILE'].includes((error as NodeJS.ErrnoException).code!)) this.pollInstead()
+      if (['ENOSPC', 'EMFILE'].includes((error as NodeJS.ErrnoException).code!)) this.letGo()
       return false
     }
   }
   private forget(folder: string): void {
     this.watchers.get(folder)?.close()
-    this.watchers.delete(folder)
+    if (this.watchers.delete(folder)) watchedFolders--
   }
 
   /** Drops the watchers of a deleted folder. If the folder is created again, for example by a checkout, it needs new ones. */
@@ -118,7 +133,7 @@ export class TreeWatch {
   }
   private async watchTree(top: string): Promise<void> {
     const open = [top]
-    while (open.length && !this.closed && !this.poll) {
+    while (open.length && !this.closed && !this.hasLetGo) {
       const folder = open.pop()!
       if (!this.watchFolder(folder, name => this.noteFile(folder, name)) && folder !== top) continue
       for (const name of await listFolders(folder)) {
@@ -173,7 +188,7 @@ export class TreeWatch {
     this.pauseMs = isSteady ? Math.min(betweenMs, 2 * this.pauseMs) : 2 * settleMs
     this.lastNotice = now
     this.report(refsChanged)
-    if (!WATCHES_TREES) await this.findNewFolders(folders)
+    if (!WATCHES_TREES && !this.hasLetGo) await this.findNewFolders(folders)
   }
   private async findNewFolders(folders: readonly string[]): Promise<void> {
     const isNew = async (folder: string) =>
@@ -193,24 +208,23 @@ export class TreeWatch {
     if (this.watchers.size > before) this.note(false)
   }
 
-  /**
-   * Reads the status every few seconds. Used when the system can't watch more folders, or doesn't report changes, as on a network
-   * disk.
-   */
-  private pollInstead(): void {
-    if (this.poll) return
+  /** Stops watching the checkout's folders, because other programs may need these watches, and looks at it now and then instead. */
+  private letGo(): void {
+    this.hasLetGo = true
+    const { root, gitDir, commonDir } = this.repository
+    const isKept = (folder: string) =>
+      folder === root || [gitDir, commonDir].some(own => isPathInside(folder, own))
+    for (const folder of this.watchers.keys()) if (!isKept(folder)) this.forget(folder)
+    this.lookToo()
+  }
+  /** Reads the status now and then, because the system doesn't report all changes. */
+  private lookToo(): void {
     let last = ''
-    const ask = async () => {
+    this.endLooks ??= lookRegularly(async () => {
       const args = ['status', '--porcelain=v2', '-z', '--branch', '--untracked-files=normal']
       const now = await runGit(this.repository.root, args).catch(() => last)
       if (last && now !== last) this.note(true)
       last = now
-      wait()
-    }
-    // Schedules the next read only after this one has ended, because a network disk may take longer than the interval.
-    const wait = () => {
-      if (!this.closed) this.poll = setTimeout(() => void ask(), POLL_MS).unref()
-    }
-    wait()
+    })
   }
 }

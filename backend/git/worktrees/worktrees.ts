@@ -3,6 +3,7 @@ import { mkdir } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
 import { OWN_BRANCHES } from '@shared/project-envs.ts'
+import { isSamePlace } from '@system/places.ts'
 import { whenAnswering } from '../../answering-folders.ts'
 import { addWorktreeFolder } from '../check-out.ts'
 import { currentBranch } from '../current-branch.ts'
@@ -70,10 +71,12 @@ export async function readPrefix(cwd: string): Promise<string> {
   return (await runGit(cwd, ['rev-parse', '--show-prefix'])).replace(/\/?\r?\n$/, '')
 }
 
-export async function listWorktrees({ cwd }: { cwd: string }): Promise<Worktree[]> {
+/** Reads all worktrees, or only that at `path`. Each costs a `git status`, which can take seconds in a large one. */
+export async function listWorktrees({ cwd, path }: { cwd: string; path?: string }): Promise<Worktree[]> {
   const [[, ...linked], prefix] = await Promise.all([readWorktrees(cwd), readPrefix(cwd)])
+  const wanted = path === undefined ? linked : linked.filter(known => isSamePlace(known.path, path))
   return await Promise.all(
-    linked.map(async worktree => {
+    wanted.map(async worktree => {
       const prunable = worktree.prunable || !existsSync(worktree.path)
       // A worktree whose status can't be read counts as changed, because it may hold work.
       const dirty = !prunable && (await isDirty({ cwd: worktree.path }).catch(() => true))
@@ -232,7 +235,7 @@ export async function addWorktree({
 }
 
 export async function findWorktree(cwd: string, path: string): Promise<Worktree> {
-  const worktree = (await listWorktrees({ cwd })).find(known => known.path === path)
+  const [worktree] = await listWorktrees({ cwd, path })
   if (!worktree) throw new GitError(`${path} is no worktree of this project.`)
   return worktree
 }
