@@ -1,6 +1,6 @@
 import { type FSWatcher, watch } from 'node:fs'
 import { readdir } from 'node:fs/promises'
-import { basename, join, sep } from 'node:path'
+import { basename, dirname, join, sep } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
 import { findWatchLimit, tellsOfChanges } from '@system/disks.ts'
 import type { Repository } from '../repository.ts'
@@ -41,6 +41,8 @@ export class TreeWatch {
   private readonly watchers = new Map<string, FSWatcher>()
   private readonly ignored = new Set<string>()
   private readonly touched = new Set<string>()
+  /** Changed folders that `ignored` contains if git ignores them. Only used where a whole tree is watched. */
+  private readonly judged = new Set<string>()
   private events = 0
   private refsChanged = false
   private timer: NodeJS.Timeout | undefined
@@ -73,12 +75,9 @@ export class TreeWatch {
     for (const folder of new Set([gitDir, commonDir]))
       this.watchFolder(folder, name => this.noteGitFile(name))
     await this.watchRefs(join(commonDir, 'refs'))
-    if (WATCHES_TREES) {
-      this.watchFolder(root, name => this.noteFile(root, name), true)
-    } else {
-      await this.readIgnored()
-      await this.watchTree(root)
-    }
+    await this.readIgnored()
+    if (WATCHES_TREES) this.watchFolder(root, name => this.noteFile(root, name), true)
+    else await this.watchTree(root)
     if (!(await tellsOfChanges(root))) this.lookToo()
     // Reports a change at once, because the status may have been read just before the watch began.
     this.note(false)
@@ -158,9 +157,10 @@ export class TreeWatch {
   }
   private noteFile(folder: string, name: string): void {
     const parts = name.split(sep)
-    if (parts.includes('.git') || parts.includes('node_modules') || this.ignored.has(join(folder, name)))
-      return
-    this.touched.add(folder)
+    if (parts.includes('.git') || parts.includes('node_modules')) return
+    const path = join(folder, name)
+    if (parts.some((_, i) => this.ignored.has(join(folder, ...parts.slice(0, i + 1))))) return
+    this.touched.add(dirname(path))
     this.note(false)
   }
   private note(refsChanged: boolean): void {
@@ -188,7 +188,14 @@ export class TreeWatch {
     this.pauseMs = isSteady ? Math.min(betweenMs, 2 * this.pauseMs) : 2 * settleMs
     this.lastNotice = now
     this.report(refsChanged)
-    if (!WATCHES_TREES && !this.hasLetGo) await this.findNewFolders(folders)
+    if (WATCHES_TREES) await this.findNewlyIgnored(folders)
+    else if (!this.hasLetGo) await this.findNewFolders(folders)
+  }
+  /** Asks git once for each changed folder whether it is ignored. A build writes there all the time, which changes nothing here. */
+  private async findNewlyIgnored(folders: readonly string[]): Promise<void> {
+    if (folders.every(folder => this.judged.has(folder))) return
+    for (const folder of folders) this.judged.add(folder)
+    await this.readIgnored()
   }
   private async findNewFolders(folders: readonly string[]): Promise<void> {
     const isNew = async (folder: string) =>
