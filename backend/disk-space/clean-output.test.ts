@@ -210,6 +210,11 @@ describe('leaves', () => {
     const other = { root: at('node_modules'), relativePath: '', isCargoTarget: true }
     expect((await cleanOutput(other)).holder).toMatchObject({ kind: 'guard' })
     put(at('node_modules/.rustc_info.json'))
+    put(at('node_modules/debug/.fingerprint/x'))
+    age()
+    // With `--target-dir .`, Cargo builds beside the sources.
+    expect((await cleanOutput(other)).holder).toMatchObject({ kind: 'guard' })
+    for (const name of ['a', 'b']) rmSync(at(`node_modules/${name}`), { recursive: true })
     age()
     expect((await cleanOutput(other)).holder).toBeNull()
   })

@@ -333,12 +333,13 @@ export class DiskScan {
       .catch(() => null)
     const unsavedWork = !unsaved || describeUnsavedWork(unsaved).length > 0
     const sizes = { approximate: false, mergedDirty: !!unsaved?.uncommitted && !unsaved.commits }
-    const items = outputs.map(({ folderKind: _, ...output }): DiskItem => ({
+    const items = outputs.map(({ folderKind, ...output }): DiskItem => ({
       id: join(path, output.relativePath),
       kind: 'buildOutput',
       ...sizes,
       ...output,
       unsavedWork: false,
+      ...(folderKind === 'pythonVenv' && { sensitivity: OWN_PACKAGES }),
     }))
     return {
       path,

@@ -6,6 +6,7 @@ import type { DiskCleanup, FindObjection } from './disk-cleanup.ts'
 import type { DiskScan } from './disk-scan.ts'
 import { DiskSweeper } from './disk-sweeper.ts'
 
+const LOST = { reason: 'Unlisted packages', consequence: 'They are lost.' }
 const HOUR = 3_600_000
 const GB = 1024 ** 3
 const ago = (hours: number) => Date.now() - hours * HOUR
@@ -74,6 +75,19 @@ test.each<[string, Case]>([
       settings: { diskSpaceEcosystems: { node: false, worktree: true } },
       worktrees: done(99, { unsavedWork: true }),
       gone: [],
+    },
+  ],
+  [
+    'no packages that the person may have installed by hand, and no worktree around them',
+    {
+      worktrees: [
+        worktree(
+          'done',
+          [item('done/venv', { sensitivity: LOST }), item('done/out'), item('done/whole')],
+          99,
+        ),
+      ],
+      gone: ['done/out'],
     },
   ],
   ['nothing that is kept', { worktrees: [{ ...done(99)[0]!, path: 'kept' }], gone: [] }],

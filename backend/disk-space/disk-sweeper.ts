@@ -7,7 +7,7 @@ import type {
   DiskStatus,
   DiskWorktree,
 } from '@shared/contract/disk-space.ts'
-import { canSelectDiskItem } from '@shared/disk-space/items.ts'
+import { canGoUnasked } from '@shared/disk-space/items.ts'
 import { listIdleSweepCandidates } from '@shared/disk-space/sweep-candidates.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import type { Backend } from '../service.ts'
@@ -141,7 +141,7 @@ export class DiskSweeper {
     return worktree.items.filter(
       item =>
         (item.ecosystem === 'custom' || kinds[item.ecosystem] === true) &&
-        canSelectDiskItem(item, worktree, inUse, keep),
+        canGoUnasked(item, worktree, inUse, keep),
     )
   }
   /** Lists worktrees whose work was finished long enough ago. If the worktree itself is to stay, lists its build output. */

@@ -40,8 +40,15 @@ export function fitsPattern(path: string, pattern: string): boolean {
   )
 }
 
+/** Names that Cargo and its tools give to what they put into a build folder. */
+const MADE_BY_CARGO =
+  /^(\.cargo-lock|\.rustc_info\.json|\.future-incompat-report\.json|CACHEDIR\.TAG|doc|package|tmp|criterion|nextest|flycheck\d*|rust-analyzer)$/
+/** Files that Cargo puts into the folder of each build profile and of each target platform. */
+const MARKS = ['.cargo-lock', '.fingerprint', 'CACHEDIR.TAG']
+
 /**
- * Tells if a folder is build output of Cargo, which leaves a certain file there. Only folders that belong to the person count.
+ * Tells if a folder is build output of Cargo and holds nothing else: with `--target-dir .`, Cargo builds beside the sources. Only
+ * folders that belong to the person count.
  */
 export function isCargoTarget(path: string): boolean {
   const found = lstatSync(path, { throwIfNoEntry: false })
@@ -49,7 +56,10 @@ export function isCargoTarget(path: string): boolean {
     !!found?.isDirectory() &&
     (!process.getuid || found.uid === process.getuid()) &&
     realpathSync(path) === path &&
-    existsSync(join(path, '.rustc_info.json'))
+    existsSync(join(path, '.rustc_info.json')) &&
+    readdirSync(path).every(
+      name => MADE_BY_CARGO.test(name) || MARKS.some(mark => existsSync(join(path, name, mark))),
+    )
   )
 }
 

@@ -50,6 +50,8 @@ export interface DiskItem {
   unsavedWork: boolean
   mergedDirty: boolean
   approximate: boolean
+  /** What would be lost. Such an item is only deleted if the person has selected it. */
+  sensitivity?: DiskSensitivity
 }
 export type DiskWorktreeOwner =
   | {

@@ -34,6 +34,17 @@ export function canSelectDiskItem(
   return !isKept(keep, worktree) && isDiskItemAvailable(item, worktree, inUse)
 }
 
+/** Whether an item may be preselected, or deleted automatically. */
+export function canGoUnasked(
+  item: DiskItem,
+  worktree: DiskWorktree,
+  inUse: DiskInUse,
+  keep: DiskKeepList,
+): boolean {
+  const lost = item.kind === 'wholeWorktree' ? worktree.items : [item]
+  return canSelectDiskItem(item, worktree, inUse, keep) && !lost.some(({ sensitivity }) => sensitivity)
+}
+
 export function toggleDiskItem(
   selected: Selected,
   worktree: DiskWorktree,

@@ -1,6 +1,6 @@
 import type { DiskKeepList, DiskReport, DiskTier } from '../contract/disk-space.ts'
 import type { AppSettings } from '../settings/app-settings.ts'
-import { canSelectDiskItem, type DiskInUse, worktreeReclaimableBytes } from './items.ts'
+import { canGoUnasked, type DiskInUse, worktreeReclaimableBytes } from './items.ts'
 
 const MINUTE = 60_000
 
@@ -32,7 +32,7 @@ export function listIdleSweepCandidates({
           item.kind === 'buildOutput' &&
           (item.ecosystem === 'custom' || settings.diskSpaceEcosystems[item.ecosystem] === true) &&
           nowMs - item.newestMtimeMs >= idleMs &&
-          canSelectDiskItem(item, worktree, inUse, keep),
+          canGoUnasked(item, worktree, inUse, keep),
       ),
     )
     .map(({ id }) => id)

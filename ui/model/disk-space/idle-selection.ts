@@ -1,5 +1,5 @@
 import type { DiskItem, DiskKeepList, DiskReport, DiskWorktree } from '@shared/contract/disk-space.ts'
-import { canSelectDiskItem, type DiskInUse, summarizeDiskSelection } from '@shared/disk-space/items.ts'
+import { canGoUnasked, type DiskInUse, summarizeDiskSelection } from '@shared/disk-space/items.ts'
 
 export interface IdleSelection {
   ids: string[]
@@ -20,7 +20,7 @@ export function isIdleDiskItem(
   if (item.kind === 'externalTarget' || item.kind === 'taskTarget') return false
   // An unfinished worktree is only removed if the person selects it.
   if (item.kind === 'wholeWorktree' && worktree.lifecycle.kind !== 'finished') return false
-  return canSelectDiskItem(item, worktree, inUse, keep)
+  return canGoUnasked(item, worktree, inUse, keep)
 }
 
 /** The preselected items of all worktrees and of each group, computed in one pass for all headers of a list. */
