@@ -293,8 +293,8 @@ export function createAiService(backend: Backend): Service & {
       await threads.find(threadId)?.close()
       return null
     },
-    async detach_ai_session_thread({ threadId }) {
-      await threads.detach(threadId)
+    async detach_ai_session_thread({ threadId }, from = OWN_WINDOW) {
+      await threads.detach(threadId, from)
       return null
     },
     update_ai_session_composer({ threadId, text, attachments, document, over }) {

@@ -459,10 +459,13 @@ export class Threads {
     for (const { threadId } of summaries) this.listed.add(threadId)
     return summaries
   }
-  /** Called when the pane of a thread is closed. Deletes the thread if it has no prompt and no unsent text. */
-  async detach(id: string): Promise<void> {
+  /**
+   * Called when a client closes the pane of a thread. Deletes the thread if it has no prompt and no unsent text, unless another
+   * client shows it: the next prompt written there would have no thread.
+   */
+  async detach(id: string, client: Client): Promise<void> {
     const thread = this.find(id)
-    if (!thread || thread.isWorking) return
+    if (!thread || thread.isWorking || this.shown.clientsOf(id).some(viewer => viewer !== client)) return
     const { turns, composer, link, queuedPrompts } = thread.record.view
     // The chat of a task or pull request isn't deleted, because it is found again by its id.
     if (link?.kind.endsWith('Chat')) return

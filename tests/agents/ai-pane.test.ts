@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { errors, page, project, prompt, reopen, said } from '../support/ai-pane.ts'
+import { typeByHand } from '../support/type-by-hand.ts'
 
 test('a prompt with a file is sent, the agent asks before it writes, and its edit can be undone', async () => {
   // The agent tells its commands only after its start, when its first thread is already open.
@@ -56,30 +57,21 @@ test('messages and the unsent draft are restored after a restart', async () => {
   expect(errors).toEqual([])
 })
 
-test('a new thread takes over a begun prompt, which stays where it was if another one is typed at once', async () => {
-  const beginAnew = async () => {
-    await page.getByRole('button', { name: 'Close pane' }).click()
-    await prompt().waitFor({ state: 'hidden' })
-    await page.keyboard.press('ControlOrMeta+Shift+A')
-    await prompt().waitFor()
-  }
-  const isTaken = (text: string) =>
-    expect.poll(() => page.evaluate(() => getSelection()?.toString())).toBe(text)
+test('a begun prompt stays in its thread: a new thread offers it, and "Undo" returns the pane with it', async () => {
   await prompt().click()
-  await page.keyboard.type('say half')
-  await beginAnew()
-  await isTaken('say half')
-  await page.keyboard.type('say other')
-  await beginAnew()
-  await isTaken('say other')
-  await page.getByRole('button', { name: 'say half not sent' }).waitFor()
-  await page.keyboard.press('End')
-  await page.keyboard.type(' words')
-  await page.keyboard.press('Enter')
-  await said('say other words').waitFor()
-  await beginAnew()
-  await page.getByRole('button', { name: 'say half not sent' }).waitFor()
-  expect(await page.getByRole('button', { name: / not sent/ }).count()).toBe(1)
+  await typeByHand(page, ...'half')
+  await page.getByRole('button', { name: 'Close pane' }).click()
+  await prompt().waitFor({ state: 'hidden' })
+  await page.keyboard.press('ControlOrMeta+Shift+A')
+  await prompt().waitFor()
+  await page.getByRole('button', { name: 'half not sent' }).waitFor()
+  await typeByHand(page, 'Backspace', ...'other')
+  await expect.poll(() => prompt().innerText()).toBe('other')
+  await page.getByRole('button', { name: 'Undo' }).last().click()
+  const begun = prompt().filter({ hasText: 'half' })
+  await begun.click()
+  await typeByHand(page, 'End', ...' more', 'Enter')
+  await said('half more').waitFor()
   expect(errors).toEqual([])
 })
 
