@@ -10,6 +10,7 @@ test.each([
   ['another agent that can run', ['omp'], {}, 'omp'],
   ['an installed agent that isn’t enabled', [], {}, 'codex-acp'],
   ['nothing if the person has chosen another agent', ['omp'], { defaultAiProvider: 'gemini' }, 'gemini'],
+  ['nothing if the person has been through the setup', ['omp'], { onboardingSetupDone: true }, 'claude-acp'],
 ])('the default agent, when it can’t run here, is replaced by %s', async (_, running, settings, expected) => {
   const backend = new FakeBackend()
   backend.stored.settings = settings
@@ -21,6 +22,7 @@ test.each([
   backend.answers.detect_agent_clis = () => [{ agentId: 'codex-acp', found: true }]
   const store = await backend.openPage()
   await store.init()
+  await expect.poll(() => store.state.availableAgents.length).toBeGreaterThan(0)
   await expect.poll(() => store.state.settings.defaultAiProvider).toBe(expected)
   expect(store.canUndoSettings.value).toBe(false)
 })

@@ -44,16 +44,22 @@ export function createAgentRegistrySlice(
   state: AppState,
   store: Pick<AgentProbe, 'probeAgentConfigOptions'> & Pick<SettingsSlice, 'applyCommittedSettings'>,
 ): AgentRegistrySlice {
+  /** Whether nobody has chosen an agent yet, neither in the setup nor by using one. */
+  const isNewcomer = async () =>
+    !state.settings.onboardingSetupDone &&
+    !state.settings.onboardingTutorialSeen &&
+    !(await invokeBackend('list_ai_thread_summaries')).some(({ turnCount }) => turnCount > 0)
   /**
-   * If the default agent can't run on this computer, chooses another one. Otherwise, a new user's first message would fail. An
-   * agent that the user has chosen is kept. Returns whether the default was replaced.
+   * If the default agent can't run on this computer, chooses another one for a newcomer, whose first message would fail. Others
+   * keep theirs: it may run again at the next start, and their prompts must not go to another maker. Returns whether the default
+   * was replaced.
    */
   async function replaceInitialDefault(agents: readonly ListedAgent[]): Promise<boolean> {
     const { settings, settingsDraft: draft } = state
     const canRun = agents.filter(isAgentAvailable)
     const isFine =
       draft.defaultAiProvider !== DEFAULT_AGENT_ID || canRun.some(({ id }) => id === DEFAULT_AGENT_ID)
-    if (!agents.length || isFine || isRemoteControlClient()) return false
+    if (!agents.length || isFine || isRemoteControlClient() || !(await isNewcomer())) return false
     const choice = canRun[0]
       ? { defaultAiProvider: canRun[0].id }
       : suggestDetectedAgents(await invokeBackend('detect_agent_clis'), draft)
