@@ -27,11 +27,12 @@ export function settingRight(key: Key): RemoteControlPermission | 'desktop' | nu
   if (DESKTOP_SETTINGS.has(key) || key.startsWith('diskSpace')) return 'desktop'
   return GRANTING.has(key) ? 'allowAiGrantPermissions' : null
 }
+type Granted = AppSettings['remoteControlPermissions'] | undefined
+/** Tells if a paired device with these permissions gets to see a setting. */
+export const mayDeviceSee = (key: Key, granted: Granted): boolean =>
+  !(PROGRAM_SETTINGS as readonly Key[]).includes(key) || isPermissionGranted(granted, 'allowTerminals')
 /** Tells if a paired device with these permissions may change a setting. */
-export function mayDeviceChange(
-  key: Key,
-  granted: AppSettings['remoteControlPermissions'] | undefined,
-): boolean {
+export function mayDeviceChange(key: Key, granted: Granted): boolean {
   const right = settingRight(key)
   return right === null || (right !== 'desktop' && isPermissionGranted(granted, right))
 }

@@ -31,7 +31,7 @@ const RULES: readonly [key: keyof AppSettings, isValid: (value: unknown) => bool
   ['gitAutoFetchIntervalMinutes', atLeast(1), 'Git auto-fetch interval must be 1 minute or greater.'],
 ]
 
-/** Returns what is wrong with the settings. While there are errors, nothing is saved. */
+/** Returns what is wrong with the settings. A setting with an error isn't saved. */
 export function validateSettings(settings: AppSettings): SettingsValidationIssue[] {
   const hasRule = new Set<string>(RULES.map(([key]) => key))
   return [

@@ -166,22 +166,30 @@ test('a layout of the explorer trees that couldn’t be saved is saved later', a
   expect(slice.settingsSaveStatus.value).toBe('saved')
 })
 
-test('an invalid or conflicting draft isn’t saved until it is fixed; then all of it is', async () => {
+test('an invalid or conflicting edit isn’t saved until it is fixed, and all others are at once', async () => {
   offerCommands(['newWorkspace', 'commandPalette', 'renameWorkspaceTab'])
+  const page = new EventTarget()
+  vi.stubGlobal('window', page)
   const { slice, draft } = open()
+  vi.unstubAllGlobals()
+  const saved = () => requests.map(({ changed }) => changed.join())
   draft().statusColors.idle = 'no colour'
+  draft().statusColors.running = '#654321'
+  draft().terminalScrollbackLines = Number.NaN
   draft().tabRailCollapsed = true
   await wait(1000)
   expect(slice.settingsSaveStatus.value).toBe('blocked')
+  expect(saved()).toEqual(['statusColors,tabRailCollapsed'])
+  expect([draft().statusColors.idle, draft().terminalScrollbackLines]).toEqual(['no colour', Number.NaN])
   draft().statusColors.idle = '#123456'
-  draft().keyboardShortcuts = { newWorkspace: 'Mod+K' }
+  draft().keyboardShortcuts = { newWorkspace: 'Mod+K', renameWorkspaceTab: 'F9' }
   await wait(1000)
   expect(slice.settingsSaveStatus.value).toBe('blocked')
-  expect(requests).toHaveLength(0)
-  // The shortcut belongs to a command that isn't available here, so there is no conflict.
-  draft().keyboardShortcuts = { renameWorkspaceTab: 'Mod+Shift+A' }
-  await wait(1000)
-  expect(requests.map(({ settings }) => settings.tabRailCollapsed)).toEqual([true])
+  expect(requests.at(-1)!.settings.keyboardShortcuts).toEqual({ renameWorkspaceTab: 'F9' })
+  draft().aiMaxTurns = 7
+  // The page closes before the change is saved.
+  page.dispatchEvent(new Event('pagehide'))
+  expect(requests.at(-1)!.settings.aiMaxTurns).toBe(7)
 })
 
 test('a shortcut conflict that is already stored doesn’t block saving', async () => {
@@ -223,6 +231,21 @@ test('a paired device takes back what only the computer may change, says so, and
   expect(requests.map(({ changed }) => changed)).toEqual([['interfaceZoom']])
   expect(state.error).toContain('only be changed on the computer')
   expect(slice.settingsSaveStatus.value).toBe('saved')
+})
+
+test('undo on a paired device leaves alone what it got to see only later', async () => {
+  Object.assign(getActivePlatformAdapter().app, { isRemoteControlClient: true })
+  const { state, slice, draft, changeElsewhere } = open()
+  draft().interfaceZoom = 1.5
+  await slice.flushSettingsAutosave()
+  const lists = {
+    globalVariables: [{ id: 'v', name: 'TOKEN', description: '', value: 'x' }],
+    customAgents: [{ id: 'custom-a', name: 'A', command: 'a', args: [], env: {}, icon: null }],
+  }
+  changeElsewhere({ ...lists, remoteControlPermissions: { allowTerminals: true } as never })
+  while (slice.canUndoSettings.value) await slice.undoSettings()
+  expect(state.settings.interfaceZoom).toBe(1)
+  expect([state.settings, stored]).toMatchObject([lists, lists])
 })
 
 test('undo reverts the last edit even before it was saved, and redo applies it again', async () => {

@@ -1,7 +1,7 @@
 import { toErrorMessage } from '@shared/errors.ts'
 import type { ExplorerTreeLayout } from '@shared/explorer-trees.ts'
 import { mergeChanges } from '@shared/merge-changes.ts'
-import { mayDeviceChange } from '@shared/remote-control/setting-rights.ts'
+import { mayDeviceChange, mayDeviceSee } from '@shared/remote-control/setting-rights.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { computed, type ComputedRef, ref, shallowRef, toRaw, watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
@@ -42,7 +42,7 @@ export interface SettingsSlice {
   applyCommittedSettings: (record: unknown, options?: CommitOptions) => void
   /** Saves the edited settings immediately. Never rejects: `settingsSaveStatus` shows the result. */
   flushSettingsAutosave: (options?: { source?: SettingsChangeSource }) => Promise<void>
-  /** Reverts only invalid edits, which block saving. Returns what was wrong with them. */
+  /** Reverts only invalid edits, which can't be saved. Returns what was wrong with them. */
   dropInvalidSettings: () => string[]
   syncSettingsDraftFromSaved: () => void
   /** Changes the order and visibility of the explorer's panels, and saves that immediately. Other edits aren't saved. */
@@ -72,7 +72,7 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
   const findClashes = (settings: AppSettings) =>
     findSettingsShortcutConflicts(settings.keyboardShortcuts, getShortcutEnvironment(settings)).errors
   /**
-   * Shortcuts that conflict because of an unsaved edit. Only these block saving. Conflicts in stored settings may come from
+   * Shortcuts that conflict because of an unsaved edit. Only these can't be saved. Conflicts in stored settings may come from
    * another device: a shortcut that is free on the desktop may be taken in a browser.
    */
   const clashingShortcuts = computed(() => {
@@ -82,12 +82,30 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     )
     return Object.fromEntries(added.filter(([, others]) => others.length))
   })
-  const blocked = computed(
-    () => validateSettings(state.settingsDraft).length > 0 || Object.keys(clashingShortcuts.value).length > 0,
-  )
-  const submitted = computed(() =>
-    settingsForSubmit(settingsSchema, normalizeAppSettings(state.settingsDraft, projectIds())),
-  )
+  const issues = computed(() => validateSettings(state.settingsDraft))
+  const blocked = computed(() => issues.value.length > 0 || Object.keys(clashingShortcuts.value).length > 0)
+  /** The stored values of all fields with an invalid edit. */
+  const formerValues = computed((): Partial<AppSettings> => {
+    const { settings, settingsDraft: draft } = state
+    const former: Record<string, unknown> = {}
+    for (const { name } of issues.value) {
+      const [key, part] = name.split('.') as [keyof AppSettings, string?]
+      const stored = settings[key] as Record<string, unknown>
+      former[key] = part ? { ...(former[key] ?? (draft[key] as object)), [part]: stored[part] } : stored
+    }
+    const clashing = Object.keys(clashingShortcuts.value)
+    if (clashing.length) {
+      const kept = Object.entries(draft.keyboardShortcuts).filter(([id]) => !clashing.includes(id))
+      const before = Object.entries(settings.keyboardShortcuts).filter(([id]) => clashing.includes(id))
+      former.keyboardShortcuts = Object.fromEntries([...kept, ...before])
+    }
+    return former
+  })
+  /** The edited settings. Fields with an invalid edit keep their stored value until it is corrected. */
+  const submitted = computed(() => {
+    const valid = { ...state.settingsDraft, ...formerValues.value }
+    return settingsForSubmit(settingsSchema, normalizeAppSettings(valid, projectIds()))
+  })
   /** Settings in the backend, if `state.settings` already has newer changes. Otherwise null. */
   const behind = shallowRef<AppSettings | null>(null)
   const stored = computed(() =>
@@ -96,6 +114,8 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
   const dirty = computed(() => !settingsEqual(submitted.value, stored.value))
   const merge = mergeChanges as (base: AppSettings, mine: AppSettings, now: AppSettings) => AppSettings
 
+  const isSeen = (key: keyof AppSettings, { remoteControlPermissions }: AppSettings) =>
+    !isRemoteControlClient() || mayDeviceSee(key, remoteControlPermissions)
   function commit(next: AppSettings): void {
     state.settings = next
     state.explorer.panelOrder = [...next.explorerPanelLayout.order]
@@ -120,9 +140,13 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     const before = toRaw(state.settings)
     const changed = changedSettingsKeys(settingsSchema, before, next)
     if (!changed.length) return
-    if (options.recordHistory !== false && savingFor !== null)
-      history.recordTransition(before, next, options.source ?? savingFor ?? 'user')
-    else history.keep(pickSettings(next, changed))
+    // A device gets some settings only with a permission. Their arrival isn't an edit, and undo must not empty them.
+    const revealed = changed.filter(key => !isSeen(key, before) || !isSeen(key, next))
+    if (options.recordHistory !== false && savingFor !== null) {
+      const known = { ...before, ...pickSettings(next, revealed) }
+      history.keep(pickSettings(next, revealed))
+      history.recordTransition(known, next, options.source ?? savingFor ?? 'user')
+    } else history.keep(pickSettings(next, changed))
     const now = pickSettings(next, changed)
     const merged = mergeChanges(
       pickSettings(options.answerTo ?? before, changed),
@@ -176,8 +200,6 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     }
   }
 
-  const isSavable = () => state.ready && !blocked.value
-
   /** Reverts what a paired device may not change. The backend would ignore it, and it would always seem to be unsaved. */
   function revertFixed(): void {
     if (!isRemoteControlClient()) return
@@ -191,7 +213,7 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
   let autosave: ReturnType<typeof setTimeout> | undefined
   async function flushSettingsAutosave({ source = 'user' as SettingsChangeSource } = {}): Promise<void> {
     clearTimeout(autosave)
-    if (!isSavable()) return
+    if (!state.ready) return
     revertFixed()
     if (!dirty.value && !queue.pending.value) {
       failure.value = ''
@@ -200,7 +222,7 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     const record = cloneSettings(submitted.value)
     if (!hasBackend()) return putInForceUnsaved(record, { source })
     await queue.enqueue(
-      createSave(source, () => (isSavable() ? cloneSettings(submitted.value) : null)),
+      createSave(source, () => (state.ready ? cloneSettings(submitted.value) : null)),
       record,
     )
   }
@@ -223,7 +245,7 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
   function saveBeforeLeaving(): void {
     // Some fields only apply their value when they lose the focus.
     if (state.settingsOpen) (document.activeElement as HTMLElement | null)?.blur()
-    if (!isSavable() || !hasBackend() || (!dirty.value && !queue.pending.value)) return
+    if (!state.ready || !hasBackend() || (!dirty.value && !queue.pending.value)) return
     send(submitted.value).catch(() => {})
   }
   if (typeof window !== 'undefined') window.addEventListener('pagehide', saveBeforeLeaving)
@@ -231,7 +253,7 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
   async function step(direction: 'Undo' | 'Redo'): Promise<void> {
     // The last edit is saved first, because only saved edits can be undone. If saving fails, undo discards the edit instead.
     if (dirty.value || queue.pending.value) await flushSettingsAutosave()
-    // An invalid edit also blocks saving the edits after it. Only the invalid one is reverted.
+    // An invalid edit isn't saved, so undo only reverts that.
     if (direction === 'Undo' && blocked.value) return void dropInvalidSettings()
     if (direction === 'Undo' && !settingsEqual(submitted.value, state.settings)) {
       state.settingsDraft = cloneSettings(state.settings)
@@ -271,33 +293,27 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
   })
   function dropInvalidSettings(): string[] {
     const { settings, settingsDraft: draft } = state
-    const issues = validateSettings(draft)
-    const keys = issues.map(({ name }) => name.split('.')[0] as keyof AppSettings)
     const others = clashingShortcuts.value
-    const clashing = Object.keys(others)
-    const dropped = clashing.filter(id => draft.keyboardShortcuts[id] !== settings.keyboardShortcuts[id])
+    const dropped = Object.keys(others).filter(
+      id => draft.keyboardShortcuts[id] !== settings.keyboardShortcuts[id],
+    )
     const nameOf = (id: string) =>
       `“${getShortcutCommandLabel(shortcutCommands.find(command => command.id === id)!)}”`
-    if (clashing.length) {
-      const kept = Object.entries(draft.keyboardShortcuts).filter(([id]) => !clashing.includes(id))
-      const before = Object.entries(settings.keyboardShortcuts).filter(([id]) => clashing.includes(id))
-      draft.keyboardShortcuts = Object.fromEntries([...kept, ...before])
-    }
-    Object.assign(draft, pickSettings(cloneSettings(settings), keys))
-    return [
-      ...issues.map(({ message }) => message),
+    const reasons = [
+      ...issues.value.map(({ message }) => message),
       ...dropped.map(
         id => `${nameOf(id)} has its former shortcut again: ${nameOf(others[id]![0]!)} had the same.`,
       ),
     ]
+    Object.assign(draft, structuredClone(toRaw(formerValues.value)))
+    return reasons
   }
   return {
     applyCommittedSettings,
     flushSettingsAutosave,
     dropInvalidSettings,
     syncSettingsDraftFromSaved() {
-      if (settingsSaveStatus.value === 'saved' || settingsSaveStatus.value === 'blocked')
-        state.settingsDraft = cloneSettings(state.settings)
+      if (!dirty.value && !queue.pending.value) state.settingsDraft = cloneSettings(state.settings)
     },
     async persistExplorerPanelLayout(layout) {
       const withLayout = (settings: AppSettings) =>

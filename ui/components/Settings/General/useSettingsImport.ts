@@ -38,7 +38,7 @@ export function useSettingsImport(): { importSettings: () => Promise<boolean> } 
     Object.assign(state.settingsDraft, settingsImportPatch(plan, chosen))
     await flushSettingsAutosave({ source: 'import' })
     if (settingsSaveStatus.value === 'blocked')
-      throw new Error('Some settings have errors. Fix them, and everything is saved.')
+      throw new Error('Some settings have errors. Fix them, and they are saved, too.')
     if (settingsSaveStatus.value !== 'saved') throw new Error('The settings could not be saved.')
     toasts.add({
       title: 'Settings imported',
