@@ -1,3 +1,4 @@
+import { mayDeviceSee } from '@shared/remote-control/setting-rights.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { type SettingsKey, type SettingsSchemaEntry, settingsForSubmit } from './schema-engine.ts'
 import { settingsSchema } from './settings-schema.ts'
@@ -15,17 +16,23 @@ export interface SettingsFile {
 }
 
 /**
- * Creates the file for exporting the settings. It never contains secrets. Settings that only make sense on this computer are
- * included if requested.
+ * Creates the file for exporting the settings. It never contains secrets, nor what this device doesn't get to see. Settings that
+ * only make sense on this computer are included if requested.
  */
 export function buildSettingsFile(
   settings: AppSettings,
-  { appVersion, includeMachine, now }: { includeMachine: boolean; appVersion: string; now: Date },
+  {
+    appVersion,
+    includeMachine,
+    isRemoteControlClient,
+    now,
+  }: { includeMachine: boolean; isRemoteControlClient: boolean; appVersion: string; now: Date },
 ): SettingsFile {
   const values = settingsForSubmit(settingsSchema, settings)
   const entries = Object.entries(settingsSchema.entries) as [SettingsKey, SettingsSchemaEntry<unknown>][]
   const kept = entries.flatMap(([key, { exportValue, portability }]) => {
     if (portability === 'machine' && !includeMachine) return []
+    if (isRemoteControlClient && !mayDeviceSee(key, settings.remoteControlPermissions)) return []
     if (exportValue) return [[key, exportValue(values[key])] as const]
     return portability === 'secret' ? [] : [[key, values[key]] as const]
   })

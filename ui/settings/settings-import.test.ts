@@ -19,8 +19,15 @@ const custom = normalizeSettings(settingsSchema, {
   mcpServers: [server],
   globalVariables: [{ id: 'v', name: 'TOKEN', value: 'secret' }],
 })
-const write = (includeMachine: boolean) =>
-  serializeSettingsFile(buildSettingsFile(custom, { includeMachine, appVersion: '1.0.0', now: new Date(0) }))
+const write = (includeMachine: boolean, settings = custom, isRemoteControlClient = false) =>
+  serializeSettingsFile(
+    buildSettingsFile(settings, {
+      includeMachine,
+      isRemoteControlClient,
+      appVersion: '1.0.0',
+      now: new Date(0),
+    }),
+  )
 
 describe('settings file', () => {
   it('never contains secrets, and machine-specific settings only if requested', () => {
@@ -47,6 +54,50 @@ describe('settings file', () => {
     expect(same.changes).toEqual([])
     const moved = write(false).replace('https://a.example', 'https://b.example')
     expect(JSON.stringify(buildSettingsImportPlan(moved, custom, here).changes)).not.toContain('secret')
+  })
+
+  it('contains no lists that a device may not see', () => {
+    const seen = normalizeSettings(settingsSchema, {})
+    expect(write(false, seen, true)).not.toMatch(
+      /mcpServers|customAgents|enabledRegistryAgents|agentProfiles/,
+    )
+    expect(write(false, seen)).toContain('mcpServers')
+  })
+
+  it('removes nothing that the file lacks, and names what it replaces', () => {
+    const agent = (id: string, command: string, env = {}) => ({
+      id,
+      name: `Agent ${id}`,
+      command,
+      args: [],
+      env,
+      icon: null,
+    })
+    const kept = agent('a', 'one', { KEY: 'x' })
+    const now = normalizeSettings(settingsSchema, {
+      mcpServers: [server],
+      customAgents: [kept, agent('b', 'two')],
+      gitWorktreeCopyPatterns: { allProjects: ['.env'], projectOverrides: { shop: ['*.local'] } },
+    })
+    const other = normalizeSettings(settingsSchema, {
+      neutralTone: 'warm',
+      customAgents: [agent('b', 'other'), agent('c', 'three')],
+      gitWorktreeCopyPatterns: { allProjects: ['.npmrc'], projectOverrides: { till: ['*.pem'] } },
+    })
+    const here = { validProjectIds: ['shop', 'till'], isRemoteControlClient: false }
+    const plan = buildSettingsImportPlan(write(true, other), now, here)
+    expect(plan.changes.map(({ key, lost }) => [key, lost])).toEqual([
+      ['neutralTone', []],
+      ['customAgents', ['Agent b']],
+      ['gitWorktreeCopyPatterns', ['.env']],
+    ])
+    expect(settingsImportPatch(plan, ['customAgents', 'gitWorktreeCopyPatterns'])).toEqual({
+      customAgents: [kept, agent('b', 'other'), agent('c', 'three')],
+      gitWorktreeCopyPatterns: {
+        allProjects: ['.npmrc'],
+        projectOverrides: { shop: ['*.local'], till: ['*.pem'] },
+      },
+    })
   })
 
   it('imports files of the older version', () => {

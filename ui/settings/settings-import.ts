@@ -68,9 +68,43 @@ export function parseSettingsFile(text: string): Values {
   return version === 1 ? migrateSettingsV1(settings) : settings
 }
 
+/** What an entry of a list is called in the settings. */
+function nameOfEntry(entry: unknown): string {
+  const { id, label, name } = isPlainRecord(entry) ? entry : { id: entry }
+  return [name, label, id].find(text => typeof text === 'string' && text !== '') ?? JSON.stringify(entry)
+}
+/**
+ * Joins an imported value with the current one. Lists are joined by the ids of their entries, so entries that the file lacks stay.
+ * The names of entries that are replaced or removed are added to `lost`.
+ */
+function joinValues(current: unknown, imported: unknown, lost: string[]): unknown {
+  if (isPlainRecord(current) && isPlainRecord(imported)) {
+    const joined = Object.entries(imported).map(([key, value]) => [
+      key,
+      Object.hasOwn(current, key) ? joinValues(current[key], value, lost) : value,
+    ])
+    return { ...current, ...(Object.fromEntries(joined) as Values) }
+  }
+  if (!Array.isArray(current) || !Array.isArray(imported)) return imported
+  const idOf = (entry: unknown) => (isPlainRecord(entry) ? entry.id : undefined)
+  const others = imported as unknown[]
+  const hasIds = [...current, ...others].every(entry => typeof idOf(entry) === 'string')
+  const joined = hasIds
+    ? [
+        ...current.map((entry: unknown) => others.find(other => idOf(other) === idOf(entry)) ?? entry),
+        ...others.filter(other => !current.some(entry => idOf(entry) === idOf(other))),
+      ]
+    : others
+  const gone = current.filter(entry => !joined.some(other => settingValuesEqual(other, entry)))
+  lost.push(...gone.map(nameOfEntry))
+  return joined
+}
+
 export interface SettingsImportChange {
   key: SettingsKey
   value: unknown
+  /** Names of entries in lists that the import would replace or remove. */
+  lost: string[]
   /** Whether the value only makes sense on the computer from which it was exported. */
   machine: boolean
 }
@@ -95,7 +129,7 @@ export function buildSettingsImportPlan(
   // Imported values are checked together with the current ones, because some rules involve several settings.
   const merged: Values = { ...draft }
   const entries = new Map(Object.entries(settingsSchema.entries) as [string, SettingsSchemaEntry<unknown>][])
-  const keys: SettingsKey[] = []
+  const lost = new Map<SettingsKey, string[]>()
   for (const [name, raw] of Object.entries(given)) {
     const entry = entries.get(name)
     const key = name as SettingsKey
@@ -104,17 +138,18 @@ export function buildSettingsImportPlan(
     else if (isRemoteControlClient && !mayDeviceChange(key, draft.remoteControlPermissions))
       plan.localOnlyKeys.push(key)
     else {
-      keys.push(key)
-      merged[key] = entry.importValue
+      const value = entry.importValue
         ? entry.importValue(normalizeSettings(settingsSchema, { [key]: raw })[key], draft[key])
         : raw
+      lost.set(key, [])
+      merged[key] = joinValues(draft[key], value, lost.get(key)!)
     }
   }
   const next = normalizeSettings(settingsSchema, merged, { validProjectIds })
-  for (const key of keys) {
+  for (const [key, names] of lost) {
     const machine = entries.get(key)!.portability === 'machine'
     if (settingValuesEqual(next[key], draft[key])) plan.unchangedCount++
-    else plan.changes.push({ key, value: next[key], machine })
+    else plan.changes.push({ key, value: next[key], lost: names, machine })
   }
   return plan
 }
@@ -130,7 +165,7 @@ export function settingsImportPatch(
 export interface SettingsImportGroup {
   id: string
   title: string
-  rows: { key: SettingsKey; label: string; summary: string; machine: boolean }[]
+  rows: { key: SettingsKey; label: string; summary: string; lost: string[]; machine: boolean }[]
 }
 export function groupImportChanges(
   changes: readonly SettingsImportChange[],
@@ -138,7 +173,7 @@ export function groupImportChanges(
   entries: readonly SettingsSearchEntry[],
 ): SettingsImportGroup[] {
   const groups = new Map<string, SettingsImportGroup & { rank: number }>()
-  for (const { key, machine, value } of changes) {
+  for (const { key, lost, machine, value } of changes) {
     const change = { keys: [key], before: { [key]: draft[key] }, after: { [key]: value } }
     const { entry, label, summary } = describeSettingsChange(change, draft, entries)
     const fallback = entry ? undefined : findSettingsEntriesForKey(key, entries)[0]
@@ -151,7 +186,13 @@ export function groupImportChanges(
       rows: [],
       rank: tab ? settingsTabs.findIndex(one => one.value === tab) : settingsTabs.length,
     }
-    group.rows.push({ key, label: fallback ? getSettingsTabLabel(fallback.tab) : label, summary, machine })
+    group.rows.push({
+      key,
+      label: fallback ? getSettingsTabLabel(fallback.tab) : label,
+      summary,
+      lost,
+      machine,
+    })
     groups.set(id, group)
   }
   return [...groups.values()].toSorted((a, b) => a.rank - b.rank)

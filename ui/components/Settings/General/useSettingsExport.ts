@@ -42,6 +42,7 @@ export function useSettingsExport(): { exportSettings: () => Promise<void> } {
         const file = buildSettingsFile(cloneSettings(state.settings), {
           ...choice,
           appVersion,
+          isRemoteControlClient: isRemoteControlClient(),
           now: new Date(),
         })
         const name = await saveSettingsFile(serializeSettingsFile(file))
