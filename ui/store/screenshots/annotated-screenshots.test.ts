@@ -6,6 +6,7 @@ const tell = vi.hoisted(() => vi.fn())
 vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => ({ add: tell }) }))
 
 let screenshots: typeof import('./annotated-screenshots.ts')
+const inLibrary: string[] = []
 let capture: (mode: string, withoutWindow: boolean) => Promise<object>
 const image = { dataBase64: 'AAAA', width: 2, height: 2 }
 const taken = async (mode: string) => ({ mode, name: 'a.png', path: '/a.png', width: 2, height: 2 })
@@ -21,6 +22,11 @@ beforeEach(async () => {
     mimeType: 'image/png',
     size: 3,
   })
+  backend.answers.save_library_screenshot = ({ draft, projectId }: Record<string, { path: string }>) => {
+    inLibrary.push(draft!.path)
+    const item = { ...draft, type: 'screenshot', projectId }
+    return { projects: [], dashboards: [], automations: [], templates: [], libraryItems: [item] }
+  }
   await backend.openPage()
   const { getActivePlatformAdapter } = await import('@/platform/backend-bridge.ts')
   capture = taken
@@ -30,13 +36,14 @@ beforeEach(async () => {
   screenshots = await import('./annotated-screenshots.ts')
 })
 
-test('screenshots without a target are queued in order for the next composer', async () => {
+test('screenshots without a target are kept in the library, and queued in order for the next composer', async () => {
   for (let index = 0; index < 2; index++) {
     screenshots.requestCapture('ai:gone')
     await screenshots.captureWithMode('screen')
     await screenshots.saveAnnotatedScreenshot(image)
   }
   expect(tell).toHaveBeenLastCalledWith(expect.objectContaining({ title: 'Screenshot saved' }))
+  expect(inLibrary).toEqual(['/library/1.png', '/library/2.png'])
   const given: AiAttachment[] = []
   expect(screenshots.attachQueuedScreenshotsTo(one => given.push(one))).toBe(2)
   expect(given.map(({ path }) => path)).toEqual(['/library/1.png', '/library/2.png'])

@@ -151,11 +151,13 @@ export async function saveAnnotatedScreenshot(image: AnnotatedImage): Promise<vo
     const session = target && findSession(target.sessionKey)
     if (session) attachToSession(target!.sessionKey, session, [saved])
     else {
+      // The queue ends with the page, so the screenshot is also saved where it can be found later.
+      await saveInLibrary(saved, { projectId: null, origin: { kind: 'manual' } })
       screenshots.queuedScreenshots = [...screenshots.queuedScreenshots, saved]
       useToastQueue().add({
         id: 'screenshot-waits',
         title: 'Screenshot saved',
-        description: 'Add it to a prompt with the “+” beside it.',
+        description: 'It is in the library. Add it to a prompt with the “+” beside it.',
         icon: 'i-lucide-images',
       })
     }
