@@ -200,6 +200,7 @@ test('a phone adds projects from the folder that is open to it, and can close, e
   await press('Pull requests')
   const settings = phone.getByRole('dialog', { name: 'Settings' })
   await press('Connect')
+  await settings.getByText('This can only be changed on the computer.').waitFor()
   await press('More settings actions')
   await phone.getByRole('menuitem', { name: 'Export settings…' }).tap()
   const download = phone.waitForEvent('download')
@@ -229,4 +230,41 @@ test('a phone adds projects from the folder that is open to it, and can close, e
   await phone.getByText('No agents found').waitFor()
   expect(await phone.getByRole('alert').count()).toBe(0)
   expect(await phone.getByRole('button', { name: 'New agent' }).isDisabled()).toBe(true)
+})
+
+test('the back button of a phone closes a menu before it leaves the app', async () => {
+  const remoteControlPermissions = {
+    allowAiSessions: true,
+    allowAppAiAssistant: true,
+  } as RemoteControlPermissions
+  const folder = makeTestFolder()
+  const shop = join(folder, 'home', 'shop')
+  mkdirSync(shop)
+  app = await openApp({
+    folder,
+    env: { ORVO_TEST_ADDRESS: '127.0.0.1' },
+    settings: { remoteControlPermissions },
+    projects: [shop],
+  })
+  const { url } = (await app.page.evaluate(() =>
+    window.sidecar!.invoke('create_remote_pairing_link'),
+  )) as CommandResult<'create_remote_pairing_link'>
+  const phone = await openPhone(url)
+  const back = () => phone.evaluate(() => history.back())
+  for (const [tab, opener] of [
+    ['Orvo', 'Attach'],
+    ['Agents', 'New AI session'],
+  ] as const) {
+    await phone.getByRole('button', { name: tab, exact: true }).tap()
+    // The menu can be opened and closed again.
+    for (let time = 0; time < 2; time++) {
+      await phone.getByRole('button', { name: opener, exact: true }).tap()
+      await phone.getByRole('menu').waitFor()
+      await back()
+      await phone.getByRole('menu').waitFor({ state: 'detached' })
+    }
+    await phone.getByRole('button', { name: opener, exact: true }).waitFor()
+  }
+  await back()
+  await expect.poll(() => phone.url()).toBe('about:blank')
 })

@@ -1,7 +1,9 @@
 import { useEventListener } from '@vueuse/core'
 import { nextTick, onScopeDispose, watch } from 'vue'
+import { isPlainRecord } from '@shared/value-coercers.ts'
 import { mobileHistoryDepth, withMobileHistoryDepth } from '@/model/mobile/navigation.ts'
 import type { MobileNavigation } from '@/store/mobile/mobile-navigation.ts'
+import { useMobilePaneHistory } from './useMobilePaneHistory.ts'
 
 const GO_MS = 1000
 type Back = Pick<MobileNavigation, 'back' | 'closeSubPage'>
@@ -14,6 +16,10 @@ function closeTopmostDialog(document: Document): boolean {
   dialog?.dispatchEvent(new KeyboardEvent('keydown', escape))
   return !!dialog
 }
+
+/** Marks all entries of the browser's history above the lowest one, from which the back button leaves the app. */
+const ABOVE = '__velmoraAbove'
+const isAbove = (state: unknown) => isPlainRecord(state) && state[ABOVE] === true
 
 /**
  * Adds an entry to the browser's history for each page that covers another, so that the phone's back button closes it. Going back
@@ -61,11 +67,26 @@ export function useMobileHistory(navigation: MobileNavigation): Back {
     if (next !== null) sync(next)
   }
 
+  let wasAbove = isAbove(history.state)
+  const { current: paneRoute } = useMobilePaneHistory()
+  /**
+   * Adds an entry when a menu or dialog opens while no page covers another. Without it, the phone's back button would leave the app
+   * and not close the menu.
+   */
+  useEventListener(window.document, 'focusin', ({ target }) => {
+    const isCovered = depth.value > 0 || paneRoute.value !== null
+    if (wasAbove || going || isCovered || !(target as Element).closest(ON_TOP)) return
+    wasAbove = attempt(() => history.pushState({ ...history.state, [ABOVE]: true }, ''))
+  })
+
   let isReturning = false
   /** If a dialog is open, the phone's back button closes only this. The page below stays, and isn't told. */
   function closeOnTop(event: PopStateEvent): void {
     const isBack = !isReturning && !going && !pending && closeTopmostDialog(window.document)
     if (isBack) history.forward()
+    // Nothing was open above the lowest entry any more, so the person wants to leave the app.
+    else if (wasAbove && !isAbove(event.state)) history.back()
+    wasAbove = isAbove(event.state)
     if (isBack || isReturning) event.stopImmediatePropagation()
     isReturning = isBack
   }
