@@ -1,4 +1,5 @@
 import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { notificationRuleRowIds } from './notification-rules.ts'
 import { getProjectNotificationOverride } from './notification-settings.ts'
 import { countTaskSizeOverrides } from './tasks/field-values.ts'
@@ -19,10 +20,15 @@ export function projectSettingsTabs(settings: AppSettings, projectId: string): P
     { label: 'Notifications', value: 'notifications', count: ownRules.length },
     { label: 'Tasks', value: 'tasks', count: countTaskSizeOverrides(projectOverrides[projectId], sizes) },
     { label: 'Appearance', value: 'appearance', count: 0 },
-    {
-      label: 'Script scanning',
-      value: 'task-scanning',
-      count: Object.hasOwn(settings.projectAutoRescanOverrides, projectId) ? 1 : 0,
-    },
+    // Only the computer itself may change this setting.
+    ...(isRemoteControlClient()
+      ? []
+      : [
+          {
+            label: 'Script scanning',
+            value: 'task-scanning' as const,
+            count: Object.hasOwn(settings.projectAutoRescanOverrides, projectId) ? 1 : 0,
+          },
+        ]),
   ]
 }

@@ -13,9 +13,12 @@ export type TemplateAction =
 export function buildTemplateActionGroups({
   isDefault,
   isBuiltin,
+  canEdit,
 }: {
   isDefault: boolean
   isBuiltin: boolean
+  /** Whether layouts can be edited here. Phones show only one pane at a time. */
+  canEdit: boolean
 }): MenuGroups<TemplateAction> {
   const own: MenuGroups<TemplateAction>[number] = isBuiltin
     ? []
@@ -26,7 +29,15 @@ export function buildTemplateActionGroups({
   return [
     [
       { label: 'Apply…', icon: 'i-lucide-bookmark-check', action: 'apply' },
-      { label: isBuiltin ? 'Duplicate & edit' : 'Edit layout', icon: 'i-lucide-layout-grid', action: 'edit' },
+      ...(canEdit
+        ? [
+            {
+              label: isBuiltin ? 'Duplicate & edit' : 'Edit layout',
+              icon: 'i-lucide-layout-grid',
+              action: 'edit' as const,
+            },
+          ]
+        : []),
     ],
     [
       ...own,

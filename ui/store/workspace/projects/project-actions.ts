@@ -39,6 +39,7 @@ export interface ProjectActionState {
   canCreateTask: boolean
   canConfigureTasks: boolean
   canConfigureNotifications: boolean
+  canConfigureScanning: boolean
   canApplyDefaultTemplate: boolean
   hasGitSnapshot: boolean
   canInitGitRepository: boolean
@@ -251,7 +252,7 @@ const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
       type: 'openProjectScriptScanning',
       label: 'Script scanning settings',
       icon: 'i-lucide-scan-search',
-      isOffered: () => true,
+      isOffered: ({ canConfigureScanning }) => canConfigureScanning,
       run: ({ id }, { store }) => store.openProjectScriptScanning(id),
     },
     {

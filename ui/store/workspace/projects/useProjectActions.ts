@@ -57,6 +57,8 @@ export function useProjectActions(): ProjectActions {
     canConfigureTasks: tasks.allows('projectSettings', { statuses: [] }),
     // Notifications appear on the computer, and not on phones.
     canConfigureNotifications: !isMobile.value,
+    // Only the computer itself may change this setting.
+    canConfigureScanning: isLocalDesktopHost(),
     canApplyDefaultTemplate: store.canApplyDefaultTemplateToProject(id),
     hasGitSnapshot: !!store.getGitRepoSnapshot(id),
     canInitGitRepository: canInitGitRepository(store.state, id),
