@@ -37,6 +37,12 @@ export function toRealPath(path: string, links = 0): string {
   }
 }
 
+/** Works like `toRealPath`, but the file or folder itself keeps its name if it is a link. So what is done to it is done to the link. */
+export function inRealFolder(path: string): string {
+  const given = resolve(path)
+  return join(toRealPath(dirname(given)), basename(given))
+}
+
 /** Tells if two real paths name the same file or folder. On Linux, they can differ in case, if their disk ignores it. */
 export function isSamePlace(one: string, other: string): boolean {
   if (one === other) return true

@@ -1,6 +1,6 @@
-import { basename, dirname, join, resolve } from 'node:path'
+import { dirname, resolve } from 'node:path'
 import { getRelativePath, isPathInside } from '@shared/paths.ts'
-import { toRealPath } from '@system/places.ts'
+import { inRealFolder, toRealPath } from '@system/places.ts'
 import { findHead, findRepositoryFolder } from '../git/branch-of-folder.ts'
 
 /**
@@ -11,8 +11,7 @@ export function resolveInside(folder: string, path: string): string | null {
   const root = toRealPath(folder)
   const full = resolve(root, path)
   if (!isPathInside(toRealPath(full), root)) return null
-  // A file that is a link keeps its own name.
-  return full === root ? root : join(toRealPath(dirname(full)), basename(full))
+  return inRealFolder(full)
 }
 
 /**

@@ -1,5 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
-import { resolve } from 'node:path'
+import { toRealPath } from '@system/places.ts'
 import { runGit } from './run-git.ts'
 
 export interface Repository {
@@ -35,9 +35,8 @@ export function locateRepository(cwd: string): Promise<Repository> {
   if (known) return known
   const places = ['--show-toplevel', '--absolute-git-dir', '--path-format=absolute', '--git-common-dir']
   const found = runGit(cwd, ['rev-parse', ...places]).then(output => {
-    // Git for Windows writes paths as C:/…, but Node as C:\…
     const named = output.split(/\r?\n/).filter(Boolean)
-    const [root = cwd, gitDir = cwd, commonDir = gitDir] = named.map(path => resolve(path))
+    const [root = cwd, gitDir = cwd, commonDir = gitDir] = named.map(path => toRealPath(path))
     located?.set(root, found)
     return { root, gitDir, commonDir }
   })

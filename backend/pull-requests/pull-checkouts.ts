@@ -1,7 +1,4 @@
 import { KnownError } from '@shared/errors.ts'
-import { createHash } from 'node:crypto'
-import { basename, join, resolve } from 'node:path'
-import { slugify } from '@shared/agent-ids.ts'
 import type { GitLinkedWorktree } from '@shared/contract/git.ts'
 import type {
   PullRequestCheckout,
@@ -10,13 +7,10 @@ import type {
   PullRequestSyncMode,
 } from '@shared/pull-requests/checkouts.ts'
 import { pullRequestPlace } from '@shared/remote-places.ts'
-import { requireSpace } from '../disk-space/free-space.ts'
 import { pullClient } from './git/pull-client.ts'
 import { remoteStop, whileStoppable } from '../git/remote-stops.ts'
 import { LinkedWorktrees } from '../git/worktrees/linked-worktrees.ts'
-import { requireInside } from '../agents/resolve-inside.ts'
 import type { Backend } from '../service.ts'
-import { readSettings } from '../settings/settings-service.ts'
 import type { ForgeAccounts } from './accounts/accounts.ts'
 import type { PullBranch } from './git/pull-checkouts.ts'
 import type { LocalPulls } from './local-pulls.ts'
@@ -90,11 +84,7 @@ export class PullCheckouts {
     const { cwd, number, parentDir, allowLowDisk } = wanted
     const { place, pull } = await this.branchUntilStopped(cwd, number)
     const { documents } = this.backend.database
-    const id = createHash('sha1').update(cwd).digest('hex').slice(0, 8)
-    const folder = `${slugify(basename(cwd)) || 'project'}-${id}`
-    const parent = resolve(join(parentDir || join(this.backend.folder, 'git-worktrees', 'roots'), folder))
-    requireInside(parentDir, parent)
-    await requireSpace(parent, readSettings(documents), allowLowDisk)
+    const parent = await this.worktrees.findParent({ cwd, parentDir, allowLowDisk })
     const { path } = await pullClient.run('addPullWorktree', { cwd, pull, parent })
     const { detail } = (await this.reader.facts(place, number, false)).value
     const base = await pullClient.run('bringBranchHere', { cwd, name: detail.baseRef })

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
+import { basename, dirname, isAbsolute, join } from 'node:path'
 import { shortSlug, slugify } from '@shared/agent-ids.ts'
 import type { GitLinkedWorktree, WorktreeDeleteConfirmation } from '@shared/contract/git.ts'
 import { pluralizeCount } from '@shared/count-text.ts'
@@ -7,6 +7,7 @@ import { toErrorMessage } from '@shared/errors.ts'
 import { getRelativePath, isPathInside } from '@shared/paths.ts'
 import { isOwnBranch, worktreeTitle } from '@shared/project-envs.ts'
 import { requireInside } from '../../agents/resolve-inside.ts'
+import { toRealPath } from '@system/places.ts'
 import type { Backend } from '../../service.ts'
 import { diskClient } from '../../disk-space/disk-client.ts'
 import { RemovalNotes } from '../../disk-space/removal-notes.ts'
@@ -195,24 +196,34 @@ export class LinkedWorktrees {
     return { branch: null, target: gone.length ? null : target }
   }
 
-  async create(request: NewWorktree): Promise<GitLinkedWorktree> {
-    const { cwd, threadId, threadTitle, nameHint, targetBranch } = request
+  /** Returns the real path of the folder in which a project's new worktrees are made. Throws if its disk is nearly full. */
+  async findParent({
+    cwd,
+    parentDir: wanted,
+    allowLowDisk,
+  }: Pick<NewWorktree, 'cwd' | 'parentDir' | 'allowLowDisk'>): Promise<string> {
     const settings = readSettings(this.backend.database.documents)
-    const parentDir = request.parentDir || settings.gitWorktreeParentDirectory
+    const parentDir = wanted || settings.gitWorktreeParentDirectory
     // A relative path would depend on the folder in which Orvo was started.
     if (parentDir && !isAbsolute(parentDir))
       throw new Error(`Choose a folder with its whole path for new worktrees, not ${parentDir}.`)
-    const project = `${slugify(basename(cwd)) || 'project'}-${createHash('sha1').update(cwd).digest('hex').slice(0, 8)}`
-    const parent = join(parentDir || join(this.backend.folder, 'git-worktrees', 'roots'), project)
-    requireInside(parentDir || null, parent)
+    const around = parentDir || join(this.backend.folder, 'git-worktrees', 'roots')
+    await requireSpace(around, settings, allowLowDisk)
+    const id = createHash('sha1').update(cwd).digest('hex').slice(0, 8)
+    const parent = join(toRealPath(around), `${slugify(basename(cwd)) || 'project'}-${id}`)
+    requireInside(around, parent)
+    return parent
+  }
+  async create(request: NewWorktree): Promise<GitLinkedWorktree> {
+    const { cwd, threadId, threadTitle, nameHint, targetBranch } = request
+    const parent = await this.findParent(request)
     const name = shortSlug(nameHint ?? '', MAX_NAME)
-    await requireSpace(parent, settings, request.allowLowDisk)
     const { inPlaceOf } = request
     const [former] = (inPlaceOf && getRelativePath(inPlaceOf, parent)?.split('/')) || []
     const left = inPlaceOf ? await this.findFormerWork(cwd, inPlaceOf) : null
     const worktree = await gitClient.run('addWorktree', {
       cwd,
-      parent: resolve(parent),
+      parent,
       name: name || former || shortSlug(threadTitle ?? '', MAX_NAME) || (threadId ? 'thread' : 'worktree'),
       // Continues the thread's former branch. If that one is checked out elsewhere by now, a new branch starts from it.
       start: targetBranch ?? left?.branch ?? left?.target ?? null,

@@ -3,6 +3,7 @@ import { rm } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
 import { isOwnBranch } from '@shared/project-envs.ts'
+import { inRealFolder } from '@system/places.ts'
 import { findObstacle, takeAway } from '../../disk-space/take-away.ts'
 import { requireRepository } from '../repository.ts'
 import { GitError, runGit } from '../run-git.ts'
@@ -22,7 +23,9 @@ export function findEntry(commonDir: string, path: string): string | null {
   if (!existsSync(entries)) return null
   const leadsTo = (entry: string) => {
     const file = join(entry, 'gitdir')
-    return existsSync(file) && resolve(entry, readFileSync(file, 'utf8').trim()) === join(path, '.git')
+    return (
+      existsSync(file) && inRealFolder(dirname(resolve(entry, readFileSync(file, 'utf8').trim()))) === path
+    )
   }
   return (
     readdirSync(entries)

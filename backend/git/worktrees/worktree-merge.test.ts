@@ -326,3 +326,26 @@ test('a commit that was only rebased on its branch keeps nothing from being merg
   await merge('add new')
   expect(existsSync(join(cwd, 'new'))).toBe(true)
 })
+
+test.each([
+  ['a submodule', ['-c', 'protocol.file.allow=always', 'submodule', 'add', '--quiet', './', 'part']],
+  [
+    'a checkout whose git folder is elsewhere',
+    ['clone', '--quiet', '--separate-git-dir=../records', '.', 'part'],
+  ],
+])('merges into %s', async (_, args) => {
+  repo.git('remote', 'add', 'origin', cwd)
+  repo.git(...args)
+  const part = join(cwd, 'part')
+  repo.trust(part)
+  const own = await addWorktree({ cwd: part, parent: join(repo.folder, 'parts'), name: 'fix', start: null })
+  writeFileSync(join(own.path, 'new'), 'x\n')
+  await mergeWorktree({
+    projectCwd: part,
+    worktreePath: own.path,
+    targetBranch: 'main',
+    message: 'Bring new',
+    autoStageAll: true,
+  })
+  expect(existsSync(join(part, 'new'))).toBe(true)
+})

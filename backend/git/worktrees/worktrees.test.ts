@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync }
 import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { toRealPath } from '@system/places.ts'
 import { afterEach, aroundEach, beforeEach, expect, test, vi } from 'vitest'
 import { checkoutReference } from '../branches.ts'
 import { inOneCommand } from '../locate-repository.ts'
@@ -18,7 +19,7 @@ let cwd: string
 const git = (...args: string[]) =>
   execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@t', ...args], { cwd, encoding: 'utf8' })
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'orvo-worktrees-'))
+  folder = toRealPath(mkdtempSync(join(tmpdir(), 'orvo-worktrees-')))
   cwd = join(folder, 'repo')
   mkdirSync(join(cwd, 'packages', 'app'), { recursive: true })
   git('init', '-q', '-b', 'main')

@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
-import { dirname, join, resolve } from 'node:path'
+import { dirname, join } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
 import { OWN_BRANCHES } from '@shared/project-envs.ts'
-import { isSamePlace } from '@system/places.ts'
+import { inRealFolder, isSamePlace } from '@system/places.ts'
 import { whenAnswering } from '../../answering-folders.ts'
 import { addWorktreeFolder } from '../check-out.ts'
 import { currentBranch } from '../current-branch.ts'
@@ -36,8 +36,7 @@ export function parseWorktrees(output: string): Omit<Worktree, 'dirty' | 'folder
       const lines = entry.split('\0')
       const find = (name: string) => lines.find(line => line.startsWith(`${name} `))?.slice(name.length + 1)
       return {
-        // Git for Windows writes paths as C:/…, but Node as C:\…
-        path: resolve(find('worktree') ?? ''),
+        path: find('worktree') ?? '',
         branch: find('branch')?.replace('refs/heads/', '') ?? null,
         head: find('HEAD') ?? '',
         prunable: lines.some(line => line === 'prunable' || line.startsWith('prunable ')),
@@ -52,9 +51,13 @@ export async function readWorktrees(cwd: string): Promise<ReturnType<typeof pars
     if (error.reason !== 'tooOld') throw error
     return (await runGit(cwd, args)).replaceAll('\n', '\0')
   })
-  const { commonDir } = await requireRepository(cwd)
-  const worktrees = parseWorktrees(output)
-  await Promise.all(worktrees.map(({ path }) => whenAnswering(path)))
+  const { commonDir, gitDir, root } = await requireRepository(cwd)
+  const listed = parseWorktrees(output)
+  await Promise.all(listed.map(({ path }) => whenAnswering(path)))
+  // Git writes down a worktree's path once, and a link may lead there since its folder was moved.
+  const worktrees = listed.map(worktree => ({ ...worktree, path: inRealFolder(worktree.path) }))
+  // For a submodule, or after `git init --separate-git-dir`, git lists its own folder in place of the main checkout.
+  if (gitDir === commonDir && worktrees[0]) worktrees[0].path = root
   // In a copied repository, git still lists the worktrees of the original. Deleting one would delete the original's work.
   return worktrees.filter(
     ({ path }) => !existsSync(join(path, '.git')) || isPathInside(findCheckout(path)!.gitDir, commonDir),
