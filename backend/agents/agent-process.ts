@@ -36,7 +36,7 @@ export class AgentProcess {
   lastErrors = ''
   private readonly child: ChildProcessByStdio<Writable, Readable, Readable>
   /** Environment variable that all processes of the agent inherit. By it, they can be found and ended. */
-  readonly mark: RunMark = createRunMark()
+  readonly mark: RunMark = createRunMark('agent')
   private readonly gone: Promise<void>
   private ending: Promise<void> | undefined
 

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { isPathInside } from '@shared/paths.ts'
+import { OF_AGENTS } from '@system/runs.ts'
 
 const read = (path: string): string => {
   try {
@@ -64,14 +65,11 @@ export interface Program {
   folder: string
   /** The program's own file, and the files that it has open. */
   files: string[]
+  /** True for Orvo's agents and what they have started. Whether these use a folder is found out in another way. */
   isOurs: boolean
   /** True for a shell that waits for a command. It needs no build output. */
   isWaiting: boolean
 }
-/**
- * Matches the environment of programs that Orvo's agents have started. Whether agents use a folder is found out in another way.
- */
-const OURS = /(^|\0)ORVO_AGENT_RUN=/
 /** Matches the environment of git commands that only read, such as those of Orvo itself. */
 const ONLY_LOOKS = /(^|\0)GIT_OPTIONAL_LOCKS=0/
 const SHELL = /^-?(ba|da|fi|k|z)?sh$/
@@ -88,7 +86,7 @@ function listOnLinux(): Program[] {
     if (ONLY_LOOKS.test(environment)) return []
     const open = list(`${place}/fd`).map(file => readLink(`${place}/fd/${file}`))
     const files = [readLink(`${place}/exe`), ...open].filter(path => path.startsWith('/'))
-    return [{ pid: Number(pid), name, folder, files, isOurs: OURS.test(environment), isWaiting }]
+    return [{ pid: Number(pid), name, folder, files, isOurs: OF_AGENTS.test(environment), isWaiting }]
   })
 }
 /** Reads the output of `lsof -FpRcfn`. It has a line for each fact, and each program begins with its number. */

@@ -42,7 +42,7 @@ export async function startCloudflared(
     ],
     {
       // Marks the process. If the backend is killed, the next start finds the process by this mark and ends it.
-      env: { ...personEnvironment(), ...createRunMark().env },
+      env: { ...personEnvironment(), ...createRunMark('tunnel').env },
       stdio: ['ignore', 'ignore', 'pipe'],
       windowsHide: true,
     },

@@ -85,7 +85,7 @@ export class PseudoTerminal {
   constructor(private readonly options: PseudoTerminalOptions) {
     const { cwd, cols, rows, isScript } = options
     const { file, args, verbatim } = isScript ? beginTerminalRun(options) : options
-    const env = { ...options.env, ...(isScript && createRunMark().env) }
+    const env = { ...options.env, ...(isScript && createRunMark('script').env) }
     const named = { name: 'xterm-256color', cols, rows, cwd, env, encoding: null }
     this.pty = loadPtys().spawn(file, verbatim ? args.join(' ') : args, named) as Pty
     this.pid = this.pty.pid
