@@ -9,6 +9,18 @@ export interface OwnProcess {
   kill: () => void
 }
 
+const running = new Set<OwnProcess>()
+/** A message that every helper process understands. */
+export interface EnvironmentNews {
+  environment: Record<string, string>
+}
+/** Sets environment variables for this process and all of its helpers, and for the programs that they start from now on. */
+export function shareEnvironment(environment: Record<string, string>): void {
+  Object.assign(process.env, environment)
+  const news: EnvironmentNews = { environment }
+  for (const helper of running) helper.send(news)
+}
+
 /**
  * Starts this program again as a helper process for one kind of work. Starting any program blocks the process that does it, and
  * longer the more memory that process uses. A small helper does it in place of the backend, which can respond meanwhile.
@@ -37,14 +49,20 @@ export function startOwnProcess<Reply>(
   child.stdin.on('error', () => {})
   let isOver = false
   const end = () => {
+    running.delete(helper)
     if (!isOver) onEnd()
     isOver = true
   }
   child.once('error', end)
   child.once('close', end)
-  return {
+  const helper: OwnProcess = {
     send: message => void child.stdin.write(`${JSON.stringify(message)}\n`),
-    close: () => void child.stdin.end(),
+    close() {
+      running.delete(helper)
+      child.stdin.end()
+    },
     kill: () => void child.kill('SIGKILL'),
   }
+  running.add(helper)
+  return helper
 }

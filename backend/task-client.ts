@@ -1,7 +1,7 @@
 import { LineSplitter } from '@shared/backend-frames.ts'
 import { type FailureReason, KnownError, reasonOf } from '@shared/errors.ts'
 import { inOneCommand } from './git/locate-repository.ts'
-import { type OwnProcess, startOwnProcess } from './own-process.ts'
+import { type EnvironmentNews, type OwnProcess, startOwnProcess } from './own-process.ts'
 
 /** The tasks of a helper process, by name. Arguments and results are sent as JSON. */
 type Tasks = Record<string, (given: never) => unknown>
@@ -33,7 +33,9 @@ export function serveTasks<News>(
   process.stdout.on('error', end)
   const tasks = createTasks(news => write({ news }))
   const lines = new LineSplitter(line => {
-    const { id, name, args } = JSON.parse(line) as Request
+    const request = JSON.parse(line) as Request | EnvironmentNews
+    if ('environment' in request) return void Object.assign(process.env, request.environment)
+    const { id, name, args } = request
     const task = tasks[name] as (given: unknown) => Promise<unknown>
     inOneCommand(() => task(args)).then(
       result => write({ id, result }),

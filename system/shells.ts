@@ -11,11 +11,11 @@ export function findOwnShell({ SHELL }: Environment): string {
 /** Terminals on macOS use login shells, which have the PATH of newly installed tools. */
 export const terminalArguments = (): string[] => (process.platform === 'darwin' ? ['-l'] : [])
 
-/** Runs a command line in the person's shell. A login shell has their full PATH. */
-export function byOwnShell(command: string, { SHELL }: Environment): ProgramStart {
+/** Runs a command line in the person's shell. If the environment isn't that of a login yet, a login shell makes it. */
+export function byOwnShell(command: string, { SHELL }: Environment, isOfLogin = false): ProgramStart {
   if (process.platform === 'win32') return byCommandInterpreter(command)
   const file = SHELL && /\/(bash|zsh)$/.test(SHELL) ? SHELL : '/bin/sh'
-  return { file, args: ['-lc', command] }
+  return { file, args: [isOfLogin ? '-c' : '-lc', command] }
 }
 
 /** Runs a command line in the shell that every installation of this system has. */

@@ -19,6 +19,7 @@ import type { AgentConfigOption } from '@shared/ai/agent-options.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import { APP_VERSION } from '@shared/version.ts'
 import type { RunMark } from '@system/runs.ts'
+import { learnLoginEnvironment } from '../login-environment.ts'
 import { AgentConnection, AgentRefusal, type AgentWire, methodNotFound } from './agent-connection.ts'
 import { DraftConnection } from './draft/draft-connection.ts'
 import { AgentEnded, endedMessage, startFailureMessage } from './agent-failure.ts'
@@ -184,6 +185,7 @@ export class AgentSession {
     request: SessionRequest,
     listener: AgentListener,
   ): Promise<AgentSession> {
+    await learnLoginEnvironment()
     await launch.fetch?.(request.signal)
     const session = new AgentSession(launch, request.cwd, listener, request.mcpServers, request.off)
     const stop = () => session.end('was stopped while it started')
@@ -200,6 +202,7 @@ export class AgentSession {
     cwd: string,
     look: (session: AgentSession, info: InitializeResponse) => Promise<Found>,
   ): Promise<Found> {
+    await learnLoginEnvironment()
     await launch.fetch?.()
     const session = new AgentSession({ ...launch, triesDraft: false }, cwd, { event() {} })
     try {

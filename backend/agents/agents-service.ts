@@ -5,6 +5,7 @@ import { findProgram } from '@system/programs.ts'
 import { endLeftOvers } from '@system/runs.ts'
 import type { Backend, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
+import { learnLoginEnvironment } from '../login-environment.ts'
 import { isKnownAgent, KNOWN_AGENTS, listCatalogue } from './catalogue.ts'
 import { learnNodeVersion } from './node-packages.ts'
 import { removeOtherPrograms } from './registry/agent-programs.ts'
@@ -36,6 +37,8 @@ export function createAgentsService(backend: Backend): Service {
   }
   backend.onEvent('settings:changed', noteUsedAgents)
   async function readLater(): Promise<void> {
+    // The page is told the agents again below, because with the person's tools more of them can run.
+    await learnLoginEnvironment()
     await removeOtherPrograms(takenAgents())
     await refresh()
     backend.emit('ai-agents:registry-refreshed', listAll())

@@ -6,13 +6,16 @@ import { promisify } from 'node:util'
 import { findProgram } from '@system/programs.ts'
 
 let nodeVersion: number | undefined
+/** The path of the Node.js that `nodeVersion` belongs to. */
+let askedNode: string | undefined
 /** Finds out which version of Node.js the person has installed. Agents run in it. */
 export async function learnNodeVersion(): Promise<void> {
   const node = findProgram('node')
-  if (!node || nodeVersion !== undefined) return
+  if (!node || node === askedNode) return
   const { stdout } = await promisify(execFile)(node, ['--version'], { timeout: 5000 }).catch(() => ({
     stdout: '',
   }))
+  askedNode = node
   nodeVersion = Number(/^v(\d+)/.exec(stdout)?.[1] ?? 0)
 }
 /** Tells if Node.js is installed in this version or a newer one. As long as the version isn't known, the answer is yes. */

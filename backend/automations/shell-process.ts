@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { LineSplitter } from '@shared/backend-frames.ts'
-import { type OwnProcess, startOwnProcess } from '../own-process.ts'
+import { learnLoginEnvironment } from '../login-environment.ts'
+import { type EnvironmentNews, type OwnProcess, startOwnProcess } from '../own-process.ts'
 import { ShellServer } from './shell-server.ts'
 import { runShell, type ShellCommand, type ShellRequest, type ShellResult } from './shell.ts'
 
@@ -29,8 +30,9 @@ export function serveShell(): void {
     if (isOver && !running.size) process.exit(0)
   }
   const lines = new LineSplitter(line => {
-    const request = JSON.parse(line) as Request
-    if ('end' in request) running.get(request.id)?.abort()
+    const request = JSON.parse(line) as Request | EnvironmentNews
+    if ('environment' in request) Object.assign(process.env, request.environment)
+    else if ('end' in request) running.get(request.id)?.abort()
     else void run(request)
   })
   process.stdin.on('data', chunk => lines.push(chunk))
@@ -101,6 +103,7 @@ export class ShellClient {
     }
   }
   private async start(request: ShellRequest): Promise<ShellResult> {
+    await learnLoginEnvironment()
     if (SERVER_RUNS && !this.process) {
       const server = (this.server ??= new ShellServer(() => (this.server = undefined)))
       if (await server.isThere) return runShell(request, server.start)

@@ -6,6 +6,7 @@ import { type ProgramStart, startOf } from '@system/programs.ts'
 import { byOwnShell } from '@system/shells.ts'
 import { whenAnswering } from '../answering-folders.ts'
 import { explainFolder } from '../explain-folder.ts'
+import { environmentBeforeLogin, learnLoginEnvironment } from '../login-environment.ts'
 import { type PrepareSuccessor, prepareShell } from './shell-integration.ts'
 
 export type TerminalBinding = Extract<PaneBinding, { kind: 'script' | 'shell' | 'customScript' }>
@@ -27,9 +28,9 @@ function describeColors(): string {
   return r! + g! + b! > 384 ? '0;15' : '15;0'
 }
 
-export function terminalEnvironment(): Record<string, string> {
+export function terminalEnvironment(env = environmentBeforeLogin()): Record<string, string> {
   return {
-    ...personEnvironment(),
+    ...personEnvironment(env),
     TERM_PROGRAM: 'Orvo',
     COLORTERM: 'truecolor',
     COLORFGBG: describeColors(),
@@ -62,16 +63,18 @@ export async function resolveCommand(
   folder: string,
   stood: string,
 ): Promise<ResolvedCommand> {
-  const env = terminalEnvironment()
   const cwd = workingFolder(binding, projects)
   await whenAnswering(cwd)
   const fault = explainFolder(cwd)
   if (fault) throw new Error(fault)
   if (binding.kind === 'shell') {
+    const env = terminalEnvironment()
     const shell = prepareShell(folder, env)
     await whenAnswering(stood)
     return { ...shell, cwd: explainFolder(stood) ? cwd : stood, env: { ...env, ...shell.env } }
   }
+  const isKnown = await learnLoginEnvironment()
+  const env = terminalEnvironment(process.env)
   if (binding.kind === 'customScript' && binding.program)
     return {
       ...startOf(binding.program, binding.args ?? []),
@@ -81,5 +84,5 @@ export async function resolveCommand(
   const command =
     binding.kind === 'script' ? findScript(projects, binding.scriptId).script.command : binding.command
   if (!command.trim()) throw new Error('There is no command to run.')
-  return { ...byOwnShell(command, env), cwd, env }
+  return { ...byOwnShell(command, env, isKnown), cwd, env }
 }

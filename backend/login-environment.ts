@@ -1,0 +1,25 @@
+import { readLoginEnvironment } from '@system/login-environment.ts'
+import { shareEnvironment } from './own-process.ts'
+
+let asked: Promise<boolean> | undefined
+/** What the variables were that the login shell has changed. */
+let former: NodeJS.ProcessEnv = {}
+
+/**
+ * Takes over the environment of the person's login shell, once. After that, scripts, hooks, agents and automations find the same
+ * tools as a terminal. False if the shell doesn't tell it; then each script asks a login shell by itself.
+ */
+export const learnLoginEnvironment = (): Promise<boolean> =>
+  (asked ??= readLoginEnvironment().then(found => {
+    if (!found) return false
+    const changed = Object.entries(found).filter(([name, value]) => process.env[name] !== value)
+    former = Object.fromEntries(changed.map(([name]) => [name, process.env[name]]))
+    shareEnvironment(Object.fromEntries(changed))
+    return true
+  }))
+
+/**
+ * The environment without what the login shell has changed. New terminals get this one, because their shells read the start-up
+ * files themselves, and some of these do nothing the second time.
+ */
+export const environmentBeforeLogin = (): NodeJS.ProcessEnv => ({ ...process.env, ...former })
