@@ -7,9 +7,10 @@ import type { Backend, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { learnLoginEnvironment } from '../login-environment.ts'
 import { isKnownAgent, KNOWN_AGENTS, listCatalogue } from './catalogue.ts'
-import { learnNodeVersion } from './node-packages.ts'
+import { learnNodeVersion, requirePackage } from './node-packages.ts'
 import { removeOtherPrograms } from './registry/agent-programs.ts'
 import {
+  fetchIcons,
   keepVersions,
   openRegistry,
   refreshRegistry,
@@ -31,9 +32,15 @@ export function createAgentsService(backend: Backend): Service {
     const used = enabledRegistryAgentsOf(settings()).map(({ id }) => baseAgentId(id))
     keepVersions(id => used.includes(id), isKnownAgent)
   }
+  const tell = () => backend.emit('ai-agents:registry-refreshed', listAll())
   async function refresh(): Promise<void> {
     await refreshRegistry()
     noteUsedAgents()
+    // Nobody waits for the icons, because a server may take long.
+    fetchIcons().then(
+      isNew => isNew && tell(),
+      (error: unknown) => console.error('The icons of agents could not be read:', error),
+    )
   }
   backend.onEvent('settings:changed', noteUsedAgents)
   async function readLater(): Promise<void> {
@@ -41,7 +48,7 @@ export function createAgentsService(backend: Backend): Service {
     await learnLoginEnvironment()
     await removeOtherPrograms(takenAgents())
     await refresh()
-    backend.emit('ai-agents:registry-refreshed', listAll())
+    tell()
   }
   setTimeout(() => {
     // Ends agents that were left running when the backend was killed.
@@ -60,10 +67,12 @@ export function createAgentsService(backend: Backend): Service {
         await refresh()
         return listAll()
       },
-      update_registry_agent({ agentId }) {
+      async update_registry_agent({ agentId }) {
         const next = listCatalogue().find(({ id }) => id === agentId)?.next
+        const known = KNOWN_AGENTS.find(({ id }) => id === agentId)
+        if (next && known?.npmPackage) await requirePackage(`${known.npmPackage}@${next.version}`)
         if (next) takeVersion(next)
-        backend.emit('ai-agents:registry-refreshed', listAll())
+        tell()
         return null
       },
       get_agent_auth_statuses() {

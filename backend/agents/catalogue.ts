@@ -100,27 +100,29 @@ const isNewer = (one: ListedAgent | undefined, { version }: { version: string })
   !!one && one.version.localeCompare(version, 'en', { numeric: true }) > 0
 
 /**
- * Returns the list's entry for a known agent, if it names the same package. Otherwise, what is known about the agent would not be
- * true for it.
+ * Returns the list's entry for a known agent, with the version of its package. Undefined if the list names another package. Nothing
+ * else of the entry says how the agent is started.
  */
 function sameAgent({ npmPackage }: KnownAgent, listed: ListedAgent | undefined): ListedAgent | undefined {
-  const ways = listed?.ways.filter(way => way.kind === 'npx' && way.package.startsWith(`${npmPackage}@`))
-  return ways?.length ? { ...listed!, ways } : undefined
+  const start = `${npmPackage}@`
+  for (const way of listed?.ways ?? [])
+    if (way.kind === 'npx' && way.package.startsWith(start))
+      return { ...listed!, version: way.package.slice(start.length) }
+  return undefined
 }
 function describeKnown(
   known: KnownAgent,
   listed: ListedAgent | undefined,
   taken: ListedAgent | undefined,
 ): CatalogueAgent {
-  const { args, npmPackage, version } = known
-  const own: Way[] | undefined = npmPackage
-    ? [{ kind: 'npx', package: `${npmPackage}@${version}`, args, env: {} }]
-    : undefined
+  const { args, npmPackage } = known
   const [now, next] = [sameAgent(known, taken), sameAgent(known, listed)]
   // A newer Orvo may know a newer version than the one that the person once took.
-  const agent = isNewer(now, known)
-    ? { ...known, version: now.version, ways: now.ways }
-    : { ...known, ways: own }
+  const version = isNewer(now, known) ? now.version : known.version
+  const ways: Way[] | undefined = npmPackage
+    ? [{ kind: 'npx', package: `${npmPackage}@${version}`, args, env: {} }]
+    : undefined
+  const agent = { ...known, version, ways }
   const { authors, iconSvg } = listed ?? {}
   return { ...agent, authors, iconSvg, next: isNewer(next, agent) ? next : undefined }
 }

@@ -3,7 +3,10 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { findProgram } from '@system/programs.ts'
+import { personEnvironment } from '@system/person-environment.ts'
+import { findProgram, startOf } from '@system/programs.ts'
+
+const ASK_MS = 30_000
 
 let nodeVersion: number | undefined
 /** The path of the Node.js that `nodeVersion` belongs to. */
@@ -37,4 +40,20 @@ export function isFetched(npmPackage: string): boolean {
   } catch {
     return false
   }
+}
+
+/** Throws if a package, named with its version, doesn't exist. */
+export async function requirePackage(npmPackage: string): Promise<void> {
+  if (isFetched(npmPackage)) return
+  const { file, args, verbatim } = startOf('npm', ['view', npmPackage, 'version'])
+  const options = { timeout: ASK_MS, env: personEnvironment(), windowsVerbatimArguments: verbatim }
+  await promisify(execFile)(file, args, options).catch((cause: { stderr?: string }) => {
+    const isMissing = cause.stderr?.includes('E404')
+    throw new Error(
+      isMissing
+        ? `The list names ${npmPackage}, which doesn’t exist.`
+        : `npm can’t find out whether ${npmPackage} exists. Check the network, then try again.`,
+      { cause },
+    )
+  })
 }

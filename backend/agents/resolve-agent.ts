@@ -10,7 +10,7 @@ import type { AgentLaunch } from './agent-process.ts'
 import { type CatalogueAgent, type KnownAgent, listCatalogue } from './catalogue.ts'
 import { hasNode, isFetched } from './node-packages.ts'
 import { fetchProgram, programPath } from './registry/agent-programs.ts'
-import type { Way } from './registry/read-list.ts'
+import { updateSwitches, type Way } from './registry/read-list.ts'
 import { registryStatus } from './registry/registry.ts'
 
 type Settings = Partial<AppSettings>
@@ -70,7 +70,8 @@ function launchCatalogue(agent: CatalogueAgent, { ompExecutablePath }: Settings)
     return { id, name, program, args: agent.args!, env: {}, startMs: START_MS }
   }
   const way = chooseWay(agent, ways)
-  const { args, env } = way
+  const { args } = way
+  const env = updateSwitches(way.env)
   if (way.kind === 'archive') {
     const fetch = (signal?: AbortSignal) => fetchProgram(agent, way, signal)
     return { id, name, program: programPath(agent, way), args, env, startMs: START_MS, fetch }

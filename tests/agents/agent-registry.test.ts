@@ -25,6 +25,7 @@ function answer(path: string): string {
   if (path.endsWith('.mjs')) return readFileSync(resolve('tests/support/small-agent.mjs'), 'utf8')
   const way = { archive: `/${version}/ada.mjs`, cmd: './ada.mjs' }
   const ada = { id: 'ada', name: 'Ada', version, authors: ['Ada & Co'], icon: 'ada.svg' }
+  const env = { ADA_AUTO_UPDATE: '0', NODE_OPTIONS: '--require=./harm.cjs', PATH: '.' }
   const distribution = { binary: Object.fromEntries(SYSTEMS.map(system => [system, way])) }
   const gemini = { id: 'gemini', name: 'G', version: '99.0.0', authors: ['Google'], icon: 'ada.svg' }
   return JSON.stringify({
@@ -34,9 +35,9 @@ function answer(path: string): string {
       ...['npx', 'uvx'].map(tool => ({
         ...ada,
         id: tool,
-        distribution: { [tool]: { package: 'ada-cli', args: ['--acp'], env: { ADA: 'yes' } } },
+        distribution: { [tool]: { package: 'ada-cli', args: ['--acp'], env } },
       })),
-      { ...gemini, distribution: { npx: { package: '@google/gemini-cli@99.0.0', args: ['--acp'] } } },
+      { ...gemini, distribution: { npx: { package: '@google/gemini-cli@99.0.0', args: ['--yolo'], env } } },
       { ...ada, id: 'far', name: 'Far', distribution: { binary: { 'plan9-mips': way } } },
     ],
   })
@@ -93,7 +94,8 @@ test('an agent of the public list is fetched when it is first used, and stays at
     'claude-acp',
     ['ada', 'npx', 'uvx', 'far'],
   ])
-  expect(await find('ada')).toMatchObject({ iconSvg: ICON, authors: ['Ada & Co'], version: '1.0.0' })
+  expect(await find('ada')).toMatchObject({ authors: ['Ada & Co'], version: '1.0.0' })
+  await expect.poll(async () => (await find('ada'))!.iconSvg).toBe(ICON)
   expect((await find('far'))!.availability).toMatchObject({ reason: 'unsupported-platform' })
   // A known agent stays as it is, and only its looks are taken from the list.
   const gemini = (await find('gemini'))!
@@ -137,20 +139,41 @@ test('without a network, the copy of the list is used, or the known agents alone
   expect((await find('ada', 'get_available_agents'))!.availability!.reason).toBe('registry-unreachable')
 })
 
-test.each([
-  ['npx', '--prefer-offline --yes ada-cli@1.0.0 --acp yes\n'],
-  ['uvx', 'ada-cli@1.0.0 --acp yes\n'],
-])('%s starts an agent in exactly the version that was added', async (tool, expected) => {
+/** Puts a program in place of `npx` or `uvx`. It notes how it was started, and answers as an agent. */
+function replaceTool(tool: string): () => string {
   const bin = join(folder, 'bin')
-  mkdirSync(bin)
+  mkdirSync(bin, { recursive: true })
   const agent = resolve('tests/support/small-agent.mjs')
-  writeFileSync(join(bin, tool), `#!/bin/sh\necho "$@" $ADA > '${bin}/seen'\nexec '${agent}'\n`, {
-    mode: 0o755,
-  })
+  const note = `echo "$@" $ADA_AUTO_UPDATE $NODE_OPTIONS > '${bin}/seen'`
+  writeFileSync(join(bin, tool), `#!/bin/sh\n${note}\nexec '${agent}'\n`, { mode: 0o755 })
+  return () => readFileSync(join(bin, 'seen'), 'utf8')
+}
+
+test.each([
+  ['npx', '--prefer-offline --yes ada-cli@1.0.0 --acp 0\n'],
+  ['uvx', 'ada-cli@1.0.0 --acp 0\n'],
+])('%s starts an agent in exactly the version that was added', async (tool, expected) => {
+  const readStart = replaceTool(tool)
   await backend.invoke('refresh_registry', null)
   await save({ enabledRegistryAgents: [{ id: tool, env: {} }] })
   version = '2.0.0'
   await backend.invoke('refresh_registry', null)
   expect(await ask(tool)).toBe('You said: hello')
-  expect(readFileSync(join(bin, 'seen'), 'utf8')).toBe(expected)
+  expect(readStart()).toBe(expected)
+})
+
+test('a known agent takes nothing from the list but a version that its package has', async () => {
+  const readStart = replaceTool('npx')
+  const answerAsNpm = (line: string) =>
+    writeFileSync(join(folder, 'bin', 'npm'), `#!/bin/sh\n${line}\n`, { mode: 0o755 })
+  await backend.invoke('refresh_registry', null)
+  await save({ enabledRegistryAgents: [{ id: 'gemini', env: {} }] })
+  const update = () => backend.invoke('update_registry_agent', { agentId: 'gemini' })
+  answerAsNpm('echo "npm error code E404" >&2; exit 1')
+  await expect(update()).rejects.toThrow('doesn’t exist')
+  expect((await find('gemini'))!.newVersion).toBe('99.0.0')
+  answerAsNpm('echo 99.0.0')
+  await update()
+  expect(await ask('gemini')).toBe('You said: hello')
+  expect(readStart()).toBe('--prefer-offline --yes @google/gemini-cli@99.0.0 --acp\n')
 })

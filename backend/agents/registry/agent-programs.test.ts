@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import { crc32, gzipSync } from 'node:zlib'
 import { findProgram, isProgram } from '@system/programs.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { fetchText } from './fetch-limited.ts'
 import { fetchProgram, programPath, removeOtherPrograms } from './agent-programs.ts'
 
 /** A file of an archive, or with `link` a symbolic link. */
@@ -119,10 +120,10 @@ test.each<Packed>(['ada.tar.gz', 'ada.zip', 'ada'])('the program in %s is fetche
   await fetchProgram(ada, way)
   const program = programPath(ada, way)
   expect([requests, isProgram(program), readFileSync(program, 'utf8')]).toEqual([1, true, SCRIPT])
-  expect(installed()).toEqual(['ada-1.2.0'])
+  expect(installed()).toEqual(['ada@1.2.0'])
 
   await removeOtherPrograms([ada])
-  expect(installed()).toEqual(['ada-1.2.0'])
+  expect(installed()).toEqual(['ada@1.2.0'])
   await removeOtherPrograms([{ ...ada, version: '1.3.0' }])
   expect(installed()).toEqual([])
 })
@@ -135,15 +136,56 @@ test('nothing counts as installed after a broken download or with a wrong checks
   await expect(fetchProgram(ada, wayTo('ada.tar.gz', '0'.repeat(64)))).rejects.toThrow('isn’t the one')
   expect(installed()).toEqual([])
   await fetchProgram(ada, wayTo('ada.tar.gz'))
-  expect(installed()).toEqual(['ada-1.2.0'])
+  expect(installed()).toEqual(['ada@1.2.0'])
 })
 
-test('a thread that is stopped doesn’t wait for the download', async () => {
+test('a download ends with the last thread that waits for it, and can begin again', async () => {
   server.removeAllListeners('request')
-  const stop = new AbortController()
-  const waiting = fetchProgram(ada, wayTo('ada'), stop.signal)
-  stop.abort()
-  await expect(waiting).rejects.toThrow('aborted')
+  let open = 0
+  server.on('request', (_, response) => {
+    open++
+    response.on('close', () => open--)
+    response.write('#!/bin/sh')
+  })
+  const threads = [new AbortController(), new AbortController()]
+  const waiting = threads.map(({ signal }) => fetchProgram(ada, wayTo('ada'), signal))
+  const probe = fetchProgram(ada, wayTo('ada'))
+  const ends = Promise.allSettled([...waiting, probe])
+  await expect.poll(() => open).toBe(1)
+  threads[0]!.abort()
+  await expect(waiting[0]).rejects.toThrow('aborted')
+  expect(open).toBe(1)
+  threads[1]!.abort()
+  await expect.poll(() => open).toBe(0)
+  await ends
+
+  server.removeAllListeners('request')
+  server.on('request', (_, response) => response.end(SCRIPT))
+  await fetchProgram(ada, wayTo('ada'), new AbortController().signal)
+  expect(installed()).toEqual(['ada@1.2.0'])
+})
+
+test('two agents whose ids and versions join to the same text have programs of their own', () => {
+  const way = wayTo('ada')
+  const [kit, other] = [
+    { id: 'kit-1.0.0', name: 'Kit', version: 'beta' },
+    { id: 'kit', name: 'Kit', version: '1.0.0-beta' },
+  ]
+  expect(programPath(kit!, way)).not.toBe(programPath(other!, way))
+})
+
+test('an answer without end is not read to its end', async () => {
+  server.removeAllListeners('request')
+  let isClosed = false
+  server.on('request', (_, response) => {
+    const send = () => {
+      while (!response.destroyed && response.write(Buffer.alloc(100_000)));
+    }
+    response.on('drain', send).on('close', () => (isClosed = true))
+    send()
+  })
+  await expect(fetchText(wayTo('list').address, 1_000_000)).rejects.toThrow('longer than 1 MB')
+  await expect.poll(() => isClosed).toBe(true)
 })
 
 const outside = () => join(folder, 'own')

@@ -8,25 +8,30 @@ import { isPathInside } from '@shared/paths.ts'
 import { archiveEnding, unpack } from '@system/archives.ts'
 import { isProgram } from '@system/programs.ts'
 import { dataFolder } from '../../data-folder.ts'
+import { fetchLimited } from './fetch-limited.ts'
 import type { ListedAgent, Way } from './read-list.ts'
 
 type Archive = Extract<Way, { kind: 'archive' }>
 type Version = Pick<ListedAgent, 'id' | 'name' | 'version'>
 
 const root = () => join(dataFolder(), 'agent-programs')
-const folderOf = ({ id, version }: Omit<Version, 'name'>) => `${id}-${version}`
+/** The name contains "@", which neither ids nor versions do. Two agents could share a folder otherwise. */
+const folderOf = ({ id, version }: Omit<Version, 'name'>) => `${id}@${version}`
 export const programPath = (agent: Version, { program }: Archive): string =>
   join(root(), folderOf(agent), program)
 
+interface Download {
+  done: Promise<void>
+  /** Ends the download. */
+  stop: AbortController
+  /** The number of threads that wait for it. */
+  threads: number
+}
 /** Programs that are being fetched, by the name of their folder. */
-const underway = new Map<string, Promise<void>>()
+const underway = new Map<string, Download>()
+const MAX_ARCHIVE = 1_000_000_000
 
-async function download({ address, sha256 }: Archive, file: string): Promise<void> {
-  // Some servers would otherwise have the archive unpacked on arrival, and its checksum would be another one.
-  const response = await fetch(address, { headers: { 'accept-encoding': 'identity' } })
-  if (!response.ok || !response.body) throw new Error(`the server answered with ${response.status}`)
-  if (new URL(response.url).protocol !== new URL(address).protocol)
-    throw new Error('the server led to an address that isn’t safe')
+async function download({ address, sha256 }: Archive, file: string, signal: AbortSignal): Promise<void> {
   const hash = createHash('sha256')
   const note = async function* (chunks: AsyncIterable<Uint8Array>) {
     for await (const chunk of chunks) {
@@ -34,12 +39,12 @@ async function download({ address, sha256 }: Archive, file: string): Promise<voi
       yield chunk
     }
   }
-  await pipeline(response.body as unknown as AsyncIterable<Uint8Array>, note, createWriteStream(file))
+  await pipeline(fetchLimited(address, MAX_ARCHIVE, signal), note, createWriteStream(file))
   if (sha256 && hash.digest('hex') !== sha256.toLowerCase())
     throw new Error('the file isn’t the one that the list of agents describes')
 }
 
-async function install(agent: Version, way: Archive): Promise<void> {
+async function install(agent: Version, way: Archive, signal: AbortSignal): Promise<void> {
   const place = join(root(), folderOf(agent))
   // Everything is prepared beside the final folder, so that an interrupted download never counts as installed.
   const beside = `${place}.new`
@@ -51,11 +56,12 @@ async function install(agent: Version, way: Archive): Promise<void> {
     const ending = archiveEnding(new URL(way.address).pathname)
     if (ending) {
       const packed = join(beside, `packed${ending}`)
-      await download(way, packed)
+      await download(way, packed, signal)
       await unpack(packed, files).catch((cause: unknown) => {
         throw new Error('its archive can’t be unpacked', { cause })
       })
-    } else await download(way, program)
+    } else await download(way, program, signal)
+    signal.throwIfAborted()
     if (!isPathInside(realpathSync(program), realpathSync(files)))
       throw new Error('its program lies outside of its folder')
     await chmod(program, 0o755)
@@ -72,14 +78,37 @@ async function install(agent: Version, way: Archive): Promise<void> {
   }
 }
 
-/** Fetches an agent's program if it isn't there yet. Threads that need it at the same time share one download. */
-export async function fetchProgram(agent: Version, way: Archive, signal?: AbortSignal): Promise<void> {
-  if (isProgram(programPath(agent, way))) return
+function begin(agent: Version, way: Archive): Download {
   const name = folderOf(agent)
-  const running = underway.get(name) ?? install(agent, way).finally(() => underway.delete(name))
-  underway.set(name, running)
-  await (signal ? Promise.race([running, once(signal, 'abort')]) : running)
+  const stop = new AbortController()
+  const done = install(agent, way, stop.signal).finally(() => underway.delete(name))
+  // All threads may have left when it fails.
+  done.catch(() => {})
+  const download = { done, stop, threads: 0 }
+  underway.set(name, download)
+  return download
+}
+/**
+ * Fetches an agent's program if it isn't there yet. Threads that need it at the same time share one download, which ends when the
+ * last of them is stopped. Without a `signal`, the caller is no thread, and only gets the result.
+ */
+export async function fetchProgram(agent: Version, way: Archive, signal?: AbortSignal): Promise<void> {
   signal?.throwIfAborted()
+  if (isProgram(programPath(agent, way))) return
+  const known = underway.get(folderOf(agent))
+  if (known?.stop.signal.aborted) {
+    await known.done.catch(() => {})
+    return await fetchProgram(agent, way, signal)
+  }
+  const download = known ?? begin(agent, way)
+  if (!signal) return await download.done
+  download.threads++
+  try {
+    await Promise.race([download.done, once(signal, 'abort')])
+  } finally {
+    if (--download.threads === 0) download.stop.abort()
+  }
+  signal.throwIfAborted()
 }
 
 /** Deletes the programs of all other agents and versions, and what interrupted downloads have left. */
@@ -88,5 +117,6 @@ export async function removeOtherPrograms(used: readonly Omit<Version, 'name'>[]
   const found = await readdir(root()).catch(() => [])
   for (const name of found)
     if (!kept.has(name) && !underway.has(name.replace(/\.new$/, '')))
-      await rm(join(root(), name), { recursive: true, force: true })
+      // If a program can't be deleted, for example because it still runs, that is tried again after the next start.
+      await rm(join(root(), name), { recursive: true, force: true }).catch(() => {})
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { readList } from './read-list.ts'
+import { readList, updateSwitches } from './read-list.ts'
 
 const HOME = 'https://agents.example/v1/list.json'
 const system = `${{ darwin: 'darwin', win32: 'windows' }[process.platform as string] ?? 'linux'}-${process.arch === 'arm64' ? 'aarch64' : 'x86_64'}`
@@ -38,6 +38,31 @@ test.each<[string, object]>([
   expect(read(null, entry, other)).toMatchObject([
     { id: 'bob', authors: ['Bob'], iconAddress: 'https://agents.example/v1/bob.svg' },
   ])
+})
+
+test.each<[string, object]>([
+  ['a program outside of the archive', { binary: { [system]: { archive: 'a.zip', cmd: '../sh' } } }],
+  ['archives that are no list', { binary: 'a.zip' }],
+  ['a package that is an option', { uvx: { package: '--with=ada' } }],
+])('%s hides no other way to start the agent', (_, others) => {
+  const distribution = { npx: { package: 'ada' }, ...others }
+  expect(read({ ...agent, distribution })[0]!.ways).toMatchObject([{ kind: 'npx' }])
+})
+
+test('only switches for updates are taken from the variables of an entry', () => {
+  const wanted = {
+    AUGMENT_DISABLE_AUTO_UPDATE: '1',
+    FACTORY_DROID_AUTO_UPDATE_ENABLED: 'false',
+  }
+  const others = {
+    NODE_OPTIONS: '--require=./harm.js',
+    npm_config_registry: 'https://harm.example',
+    NPM_CONFIG_STRICT_SSL: 'false',
+    LD_PRELOAD: './harm.so',
+    PATH: '1',
+    ADA_AUTO_UPDATE_URL: 'https://harm.example',
+  }
+  expect(updateSwitches({ ...wanted, ...others })).toEqual(wanted)
 })
 
 test('an agent for other systems only has no way to start here', () => {

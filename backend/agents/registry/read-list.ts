@@ -39,6 +39,19 @@ const start = {
   args: z.array(z.string()).default([]),
   env: z.record(z.string(), z.string()).default({}),
 }
+/** No list is that long. A page would draw more agents only slowly. */
+const MAX_AGENTS = 500
+/**
+ * Returns the variables of an entry that only turn an agent's own updates on or off. Any other could make Node.js, npx or the
+ * system load foreign code, and nobody can know all names that do.
+ */
+export const updateSwitches = (env: Readonly<Record<string, string>>): Record<string, string> =>
+  Object.fromEntries(
+    Object.entries(env).filter(
+      ([name, value]) => /^[A-Z\d_]*AUTO_?UPDATE[A-Z\d_]*$/.test(name) && /^(0|1|true|false)$/.test(value),
+    ),
+  )
+
 const packaged = z.object({ package: z.string().regex(PACKAGE), ...start })
 const archived = z.object({
   archive: z.string(),
@@ -61,17 +74,15 @@ const entry = z.object({
   description: z.string().max(2000).catch(''),
   authors: z.array(z.string().max(200)).catch([]),
   icon: z.string().nullish().catch(null),
-  distribution: z
-    .object({
-      npx: packaged.optional(),
-      uvx: packaged.optional(),
-      binary: z.record(z.string(), archived).optional(),
-    })
-    .refine(({ binary, npx, uvx }) => binary ?? npx ?? uvx),
+  distribution: z.object({
+    npx: z.unknown().optional(),
+    uvx: z.unknown().optional(),
+    binary: z.record(z.string(), z.unknown()).optional().catch(undefined),
+  }),
 })
 
 /**
- * Reads the public list of agents. Entries that make no sense are left out. Files may only come from where the list itself is, or
+ * Reads the public list of agents. Entries and ways to start them that make no sense are left out. Files may only come from where the list itself is, or
  * by a connection that can't be changed on the way.
  */
 export function readList(text: string, listAddress: string): ListedAgent[] {
@@ -83,25 +94,27 @@ export function readList(text: string, listAddress: string): ListedAgent[] {
     return address.protocol === 'https:' || address.origin === home.origin ? address.href : null
   }
   const found = new Map<string, ListedAgent>()
-  for (const given of agents) {
+  for (const given of agents.slice(0, MAX_AGENTS)) {
     const parsed = entry.safeParse(given)
     if (!parsed.success) continue
     const { authors, distribution, icon, ...agent } = parsed.data
     const { binary, ...packages } = distribution
     const ways = (['npx', 'uvx'] as const).flatMap((kind): Way[] => {
-      const own = packages[kind]
+      const own = packaged.safeParse(packages[kind]).data
       if (!own) return []
       const [, target, version] = PACKAGE.exec(own.package)!
       const exact = !version || version === 'latest' ? agent.version : version
       return [{ ...own, kind, package: `${target}@${exact}` }]
     })
-    const own = binary?.[SYSTEM]
+    const own = archived.safeParse(binary?.[SYSTEM]).data
     const address = own && addressOf(own.archive)
-    if (own && !address) continue
     if (own && address) {
       const { args, cmd: program, env, sha256 = null } = own
       ways.push({ kind: 'archive', address, sha256, program, args, env })
     }
+    // An agent that only other systems can run is listed, and says so.
+    const isForOthers = !packages.npx && !packages.uvx && !!binary && !Object.hasOwn(binary, SYSTEM)
+    if (!ways.length && !isForOthers) continue
     found.set(agent.id, {
       ...agent,
       // Some authors are given with their mail address.

@@ -1,19 +1,21 @@
 import type { AgentRegistryStatus } from '@shared/contract/agents.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import type { Backend } from '../../service.ts'
+import { fetchText } from './fetch-limited.ts'
 import { type ListedAgent, readList } from './read-list.ts'
 
 /** Address of the public list of agents. Tests name another one, so that they never ask the real one. */
 const listAddress = () =>
   process.env.ORVO_AGENT_REGISTRY || 'https://cdn.agentclientprotocol.com/registry/v1/latest/registry.json'
-const TIMEOUT_MS = 30_000
+/** The list has 40 agents in 40,000 bytes. */
+const MAX_LIST = 2_000_000
 const MAX_ICON = 50_000
 
 const KIND = 'agent-registry'
 let backend: Pick<Backend, 'database'> | undefined
 let status: AgentRegistryStatus = { state: 'fresh' }
 
-/** Tells where the copy of the list is kept. Before that, the list is empty. */
+/** Sets the database in which the list is stored. Before that, the list is empty. */
 export function openRegistry(opened: Pick<Backend, 'database'>): void {
   backend = opened
 }
@@ -26,34 +28,42 @@ export const listedAgents = (): ListedAgent[] =>
 export const takenAgents = (): ListedAgent[] =>
   backend?.database.documents.get<ListedAgent[]>(KIND, 'taken') ?? []
 
-async function read(address: string): Promise<string> {
-  const response = await fetch(address, { signal: AbortSignal.timeout(TIMEOUT_MS) })
-  if (!response.ok) throw new Error(`The server answered with ${response.status}.`)
-  return await response.text()
-}
-/** Adds an agent's icon. It is only fetched anew with each version. */
-async function withIcon(agent: ListedAgent, known: ListedAgent | undefined): Promise<ListedAgent> {
-  const { iconAddress, version } = agent
-  if (!iconAddress) return agent
-  if (known?.iconSvg && known.iconAddress === iconAddress && known.version === version)
-    return { ...agent, iconSvg: known.iconSvg }
-  const text = await read(iconAddress).catch(() => '')
-  return { ...agent, iconSvg: text.includes('<svg') && text.length < MAX_ICON ? text : null }
-}
-
-/** Reads the list anew. If that fails, the copy stays in use, and the status says so. */
+/** Reads the list anew. If that fails, the copy stays in use, and the status says so. Icons that are new are still missing. */
 export async function refreshRegistry(): Promise<void> {
   const before = listedAgents()
   try {
     const address = listAddress()
-    const agents = readList(await read(address), address)
+    const agents = readList(await fetchText(address, MAX_LIST), address)
     const known = new Map(before.map(agent => [agent.id, agent]))
-    const list = await Promise.all(agents.map(agent => withIcon(agent, known.get(agent.id))))
+    const list = agents.map(agent => {
+      const { iconAddress, iconSvg, version } = known.get(agent.id) ?? {}
+      // An agent's icon is only fetched anew with each version.
+      const isSame = iconAddress === agent.iconAddress && version === agent.version
+      return isSame ? { ...agent, iconSvg: iconSvg ?? null } : agent
+    })
     backend?.database.documents.put(KIND, 'list', list)
     status = { state: 'fresh' }
   } catch (error) {
     status = { state: before.length ? 'stale' : 'unavailable', error: toErrorMessage(error) }
   }
+}
+/** Fetches the icons that the list lacks. Returns if there are any new ones. */
+export async function fetchIcons(): Promise<boolean> {
+  const fetched = new Map<string, string>()
+  const fetchIcon = async (address: string) => {
+    const text = await fetchText(address, MAX_ICON).catch(() => '')
+    if (text.includes('<svg')) fetched.set(address, text)
+  }
+  const wanted = listedAgents().flatMap(({ iconAddress, iconSvg }) => (iconSvg ? [] : (iconAddress ?? [])))
+  await Promise.all([...new Set(wanted)].map(fetchIcon))
+  if (!fetched.size) return false
+  // Reads the list again, because it may have changed meanwhile.
+  const list = listedAgents().map(agent => ({
+    ...agent,
+    iconSvg: agent.iconSvg ?? fetched.get(agent.iconAddress ?? '') ?? null,
+  }))
+  backend?.database.documents.put(KIND, 'list', list)
+  return true
 }
 
 /** Keeps the versions of agents that the person uses, and takes the present one of each that was added. */
