@@ -193,7 +193,7 @@ export function createGitService(
       get_git_conflict_file: request => gitClient.run('readConflictFile', request),
       resolve_git_conflict_file: request => gitClient.run('resolveConflictFile', request),
       get_git_worktree_merge_preview: request => gitClient.run('previewWorktreeMerge', request),
-      has_unmerged_git_work: request => gitClient.run('hasUnmergedWork', request),
+      has_unmerged_git_work: request => gitClient.run('hasWorkLeft', request),
       would_merge_git_worktree: request =>
         gitClient.run('wouldMergeWorktree', { ...request, isWritten: true }),
       async merge_git_worktree({ keepWorktree, ...merge }) {

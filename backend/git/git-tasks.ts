@@ -37,6 +37,7 @@ import { stopAtRemote, whileStoppable } from './remote-stops.ts'
 import { listTrackedFiles } from './reads/tracked-files.ts'
 import { trustRepository } from './trust.ts'
 import { searchFiles } from './reads/search-files.ts'
+import { hasWorkLeft } from './worktrees/brought-work.ts'
 import { readStatus, readWorktree } from './worktrees/worktree-changes.ts'
 import { type Lease, type WorktreeChange, WorktreeLeases } from './worktrees/worktree-leases.ts'
 import {
@@ -52,7 +53,6 @@ import {
   bringBranchHere,
   findGoneTargets,
   findWorktreesBehind,
-  hasUnmergedWork,
   isDirty,
   listWorktrees,
   repairWorktrees,
@@ -116,7 +116,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
       whileStoppable(request.url, () => cloneRepository(request)),
     copyUntracked,
     hasCommit,
-    hasUnmergedWork,
+    hasWorkLeft,
     isDirty,
     takeUpBranch,
     listBranches,

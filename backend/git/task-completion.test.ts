@@ -20,8 +20,8 @@ beforeEach(async () => {
 })
 afterEach(() => repo.remove())
 
-const work = (beganOn: string | null = null) =>
-  readTaskWork({ projectCwd: cwd, worktreePath: tree, beganOn, paths: [] })
+const work = (beganOn: string | null = null, mode: 'merge' | 'uncommittedChanges' = 'merge') =>
+  readTaskWork({ projectCwd: cwd, worktreePath: tree, beganOn, mode, paths: [] })
 const branches = () => repo.git('branch', '--format=%(refname:short)').split('\n').filter(Boolean)
 const status = () => repo.git('status', '--porcelain')
 const branch = { branch: 'task/1-fix', message: 'Fix it' }
@@ -125,4 +125,37 @@ test("commits only the agents' files from the project folder, and restores the f
     false,
     'm\n',
   ])
+})
+
+test('later changes of a worktree are brought on top of those that were brought before', async () => {
+  const left = () => work(null, 'uncommittedChanges')
+  const bring = () =>
+    migrateWorktree({ projectCwd: cwd, worktreePath: tree, mode: 'uncommittedChanges', message: 'Fix it' })
+  await bring()
+  expect(await left()).toMatchObject({ files: 0, commits: 0 })
+  const content = () =>
+    ['file', 'new'].map(name => existsSync(join(cwd, name)) && readFileSync(join(cwd, name), 'utf8'))
+
+  writeFileSync(join(tree, 'file'), 'b\nc\n')
+  rmSync(join(tree, 'new'))
+  expect(await left()).toMatchObject({ files: 2, blockedBy: null })
+  await bring()
+  expect([content(), status()]).toEqual([['b\nc\n', false], ' M file\n'])
+
+  // The person has committed the changes, and written a line of their own.
+  repo.write('file', 'mine\nb\nc\n')
+  repo.commit('reviewed')
+  writeFileSync(join(tree, 'file'), 'b\nc\nd\n')
+  await bring()
+  expect(content()[0]).toBe('mine\nb\nc\nd\n')
+
+  repo.write('file', 'mine too\n')
+  writeFileSync(join(tree, 'file'), 'b\nc\nd\ne\n')
+  expect((await left()).blockedBy).toBe('file')
+  await expect(bring()).rejects.toThrow('uncommitted changes in file')
+
+  // The person has taken all of it back, so all of it is brought again.
+  repo.git('reset', '-q', '--hard', 'HEAD~1')
+  await bring()
+  expect(content()[0]).toBe('b\nc\nd\ne\n')
 })

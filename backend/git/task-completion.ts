@@ -6,15 +6,17 @@ import { type Failure, toFailure } from '@shared/errors.ts'
 import { isOwnBranch } from '@shared/project-envs.ts'
 import { branchPlace } from '@shared/remote-places.ts'
 import { runAlone } from './alone.ts'
-import { commitChanges } from './changes.ts'
+import { commitChanges, LISTED, listPaths } from './changes.ts'
 import { switchTo } from './check-out.ts'
 import { currentBranch } from './current-branch.ts'
 import { giveBack } from './give-back.ts'
+import { tryChange } from './merge-room.ts'
 import { withOwnIndex } from './own-index.ts'
 import { whileStoppable } from './remote-stops.ts'
 import { publish } from './push.ts'
-import { exactPath, findCommit, requireCommit, requireRepository } from './repository.ts'
+import { exactPath, findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit, runGitBytes } from './run-git.ts'
+import { findBrought, noteBrought } from './worktrees/brought-work.ts'
 import { noteOwnBranch } from './worktrees/own-branch.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 import {
@@ -47,6 +49,7 @@ export interface TaskWork {
   worktreePath: string | null
   /** The branch that the worktree was created from, if known. */
   beganOn: string | null
+  mode: MigrateWork['mode']
   paths: readonly string[]
 }
 export interface FinishedWork {
@@ -80,6 +83,59 @@ async function findFolderChanges(root: string, paths: readonly string[]): Promis
   return { own: names(true), others: names(false) }
 }
 
+interface BroughtWork {
+  mode: MigrateWork['mode']
+  /** The commit in the project's folder. */
+  target: string
+  worktreePath: string
+  /** The commit with everything in the worktree. */
+  state: string
+}
+interface LeftToBring {
+  /** The commit since which the worktree's changes are missing in the project's folder. */
+  from: string
+  files: string[]
+  /** The project folder's present content in these files, as a tree. */
+  onto: string
+  /** A file in which the project's folder has uncommitted changes that didn't come from this worktree. */
+  blockedBy: string | null
+}
+/** Finds what is still to be brought from a worktree into the project's folder. Only uncommitted changes there may be in the way. */
+async function findLeftToBring(
+  { gitDir, root }: Repository,
+  { mode, state, target, worktreePath }: BroughtWork,
+): Promise<LeftToBring> {
+  const base = (await runGit(root, ['merge-base', target, state])).trim()
+  const brought = mode === 'uncommittedChanges' ? await findBrought(worktreePath) : null
+  const since = brought && (await findLeftSince({ gitDir, root }, { base, brought, state, target }))
+  if (since) return since
+  const files = await listChanged(root, base, state)
+  const { own } = await findFolderChanges(root, files)
+  return { from: base, files, onto: target, blockedBy: own[0] ?? null }
+}
+async function listChanged(root: string, from: string, to: string): Promise<string[]> {
+  const names = await runGit(root, ['diff', '--name-only', '--no-renames', '-z', from, to])
+  return names.split('\0').filter(Boolean)
+}
+/** Finds what was added since `brought`. Null if the person has discarded what was brought then, so that all of it is missing. */
+async function findLeftSince(
+  { gitDir, root }: Pick<Repository, 'gitDir' | 'root'>,
+  { base, brought, state, target }: { base: string; brought: string; state: string; target: string },
+): Promise<LeftToBring | null> {
+  const [before, files] = [await listChanged(root, base, brought), await listChanged(root, brought, state)]
+  const { own } = await findFolderChanges(root, [...before, ...files])
+  const onto = await withOwnIndex(gitDir, async env => {
+    await runGit(root, ['read-tree', target], { env })
+    if (own.length) await runGit(root, ['add', '--all', '--force', ...LISTED], { env, ...listPaths(own) })
+    return (await runGit(root, ['write-tree'], { env })).trim()
+  })
+  const changed = new Set(await listChanged(root, base, onto))
+  if (before.some(path => !changed.has(path))) return null
+  const different = new Set(await listChanged(root, brought, onto))
+  const blockedBy = own.find(path => files.includes(path) && different.has(path)) ?? null
+  return { from: brought, files, onto, blockedBy }
+}
+
 export async function readTaskWork(work: TaskWork): Promise<FinishedWork> {
   const { beganOn, paths, projectCwd, worktreePath } = work
   const current = await currentBranch(projectCwd)
@@ -98,15 +154,20 @@ export async function readTaskWork(work: TaskWork): Promise<FinishedWork> {
     requireCommit(worktreePath, 'HEAD'),
     captureState(worktreePath),
   ])
-  const base = (await runGit(projectCwd, ['merge-base', target, state])).trim()
-  const names = await runGit(projectCwd, ['diff', '--name-only', '--no-renames', '-z', base, state])
-  const files = names.split('\0').filter(Boolean)
+  const repository = await requireRepository(projectCwd)
+  const { blockedBy, files } = await findLeftToBring(repository, {
+    mode: work.mode,
+    state,
+    target,
+    worktreePath,
+  })
   const commits = Number(await runGit(projectCwd, ['rev-list', '--count', head, `^${target}`]))
   // Uncommitted changes count as one more commit, because they are committed before the merge.
   const total = commits + (state === head ? 0 : 1)
+  const isBrought = work.mode === 'uncommittedChanges' && !files.length
   const found = {
     files: files.length,
-    commits: total,
+    commits: isBrought ? 0 : total,
     paths: files.slice(0, MAX_PATHS),
     targetBranch,
     missing:
@@ -114,14 +175,11 @@ export async function readTaskWork(work: TaskWork): Promise<FinishedWork> {
       (targetBranch ? await findTakenBack(worktreePath, targetBranch, target) : null),
   }
   if (origin) return { ...found, checkedOut: current ?? 'no branch', blockedBy: null, conflict: null }
-  const { root } = await requireRepository(projectCwd)
-  // Uncommitted changes in the project's folder prevent the merge only in files that the work changes too.
-  const { own } = await findFolderChanges(root, files)
   const conflict = await mergeTrees(projectCwd, targetBranch ?? 'HEAD', target, state, worktreePath).then(
     () => null,
     toFailure,
   )
-  return { ...found, checkedOut: null, blockedBy: own[0] ?? null, conflict }
+  return { ...found, checkedOut: null, blockedBy, conflict }
 }
 
 async function commitRest(worktreePath: string, message: string): Promise<void> {
@@ -191,12 +249,12 @@ export async function migrateWorktree(request: MigrateWork): Promise<{ targetBra
   if (mode === 'merge' && !targetBranch)
     throw new GitError('No branch is checked out in the project folder. Check one out first.')
   const repository = await requireRepository(projectCwd)
-  const { gitDir, root } = repository
+  const { root } = repository
   const state = await captureState(worktreePath)
-  const base = (await runGit(projectCwd, ['merge-base', 'HEAD', state])).trim()
-  const touched = await runGit(projectCwd, ['diff', '--name-only', '--no-renames', '-z', base, state])
-  const { own } = await findFolderChanges(root, touched.split('\0').filter(Boolean))
-  if (own.length) throw new GitError(`The project folder has uncommitted changes in ${own[0]} already.`)
+  const target = await requireCommit(root, 'HEAD')
+  const left = await findLeftToBring(repository, { mode, state, target, worktreePath })
+  if (left.blockedBy)
+    throw new GitError(`The project folder has uncommitted changes in ${left.blockedBy} already.`)
   if (mode === 'merge') {
     await mergeWorktree({
       projectCwd,
@@ -207,18 +265,15 @@ export async function migrateWorktree(request: MigrateWork): Promise<{ targetBra
     })
     return { targetBranch }
   }
-  const patch = await runGitBytes(projectCwd, ['diff', ...PATCH, base, state])
-  if (!patch.length) return { targetBranch }
-  const apply = (options: readonly string[], env = {}) =>
-    runGit(root, ['apply', '--whitespace=nowarn', ...options, '-'], { env, input: patch })
-  const tree = await withOwnIndex(gitDir, async env => {
-    await runGit(root, ['read-tree', 'HEAD'], { env })
-    await apply(['--cached'], env)
-    return (await runGit(root, ['write-tree'], { env })).trim()
-  }).catch((error: unknown) => {
-    throw new GitError(`The changes don't fit the files of the project folder: ${(error as Error).message}`)
-  })
-  await apply([]).catch((error: GitError) => giveBack(repository, error, tree))
+  const { from, onto } = left
+  const { conflicts, tree } = await tryChange(root, from, state, onto)
+  if (conflicts.length)
+    throw new GitError(`The changes don't fit the files of the project folder: ${conflicts.join(', ')}.`)
+  const patch = await runGitBytes(root, ['diff', ...PATCH, onto, tree])
+  const apply = ['apply', '--whitespace=nowarn', '-']
+  if (patch.length)
+    await runGit(root, apply, { input: patch }).catch((error: GitError) => giveBack(repository, error, tree))
+  await noteBrought(worktreePath, state)
   return { targetBranch }
 }
 

@@ -171,7 +171,10 @@ export class TaskCompletion {
       }
     const projectCwd = this.places.rootOf(task.projectId)
     const beganOn = worktreePath && this.places.findOrigin(worktreePath)
-    const work = { projectCwd, worktreePath, beganOn, paths: this.changedFiles(task) }
+    // If the person has chosen to do nothing, they are still offered to merge what would stay in the worktree.
+    const migrates = action === 'migrateToProject' || leaves
+    const mode = (migrates && preview.migrateMode) || 'merge'
+    const work = { projectCwd, worktreePath, beganOn, mode, paths: this.changedFiles(task) }
     const found = await gitClient.run('readTaskWork', work).catch((error: unknown) => {
       if (leaves) return null
       throw error
@@ -190,9 +193,7 @@ export class TaskCompletion {
         left,
       }
     }
-    // If the person has chosen to do nothing, they are still offered to merge what would stay in the worktree.
-    const migrates = action === 'migrateToProject' || leaves
-    const merges = migrates && preview.migrateMode === 'merge'
+    const merges = migrates && mode === 'merge'
     const refused: Failure | false | '' | null =
       (forgeRefusal && { message: forgeRefusal }) ||
       missing ||

@@ -1,0 +1,35 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { holdCaptured } from '../commit-split/held-states.ts'
+import { findCommit, requireRepository } from '../repository.ts'
+import { runGit } from '../run-git.ts'
+import { captureState } from './worktree-merge.ts'
+import { hasUnmergedWork, type WorktreeWork } from './worktrees.ts'
+
+const FILE = 'orvo-brought'
+
+/**
+ * Stores the state of a worktree whose changes were brought into the project's folder as uncommitted ones. No branch contains them,
+ * and what the worktree's agents add later can only be told from them by this state.
+ */
+export async function noteBrought(worktreePath: string, state: string): Promise<void> {
+  const { gitDir } = await requireRepository(worktreePath)
+  await writeFile(join(gitDir, FILE), state)
+  await holdCaptured({ cwd: worktreePath, shas: [state] })
+}
+/** Returns the commit with the state that was brought last. Null if there is none. */
+export async function findBrought(worktreePath: string): Promise<string | null> {
+  const { gitDir, root } = await requireRepository(worktreePath)
+  const state = await readFile(join(gitDir, FILE), 'utf8').catch(() => '')
+  return await findCommit(root, state)
+}
+
+/** Tells if a worktree has work that is neither merged nor in the project's folder. */
+export async function hasWorkLeft(work: WorktreeWork): Promise<boolean> {
+  if (!(await hasUnmergedWork(work))) return false
+  const { worktreePath } = work
+  const brought = await findBrought(worktreePath)
+  if (!brought) return true
+  const state = await captureState(worktreePath)
+  return (await runGit(worktreePath, ['diff-tree', '-r', '--name-only', brought, state])) !== ''
+}
