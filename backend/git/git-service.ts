@@ -76,6 +76,7 @@ export function createGitService(
     const removed = await worktrees.remove(projectCwd, path, !isAsked)
     if (removed.kept) return removed
     leaveWorktree(path, reason)
+    await endIdleAgentsIn(path)
     if (readSettings(backend.database.documents).gitArchiveThreadsOnEnvRemoval) archiveThreadsIn(path)
     return removed
   }

@@ -85,10 +85,15 @@ export class TaskPlaces {
     if (worker) return `“${worker}” works there`
     if (this.isTerminalUsedIn(path)) return TERMINAL_IS_USED
     const { kept } = await this.worktrees.remove(projectCwd, path, true)
-    if (!kept) this.leave(path, reason)
-    return kept
+    if (kept) return kept
+    this.leave(path, reason)
+    // An agent that is still open would write its next files into the deleted folder, outside of any repository.
+    await this.endIdleAgentsIn(path)
+    return null
   }
+  /** Called when a worktree was removed. A new one may be at the same path by now, because an agent has gone on working. */
   leave(path: string, reason: string): void {
+    if (existsSync(path)) return
     const from = WORKTREE + path
     for (const projectId of this.records.store.listProjects()) {
       const tasks = [...this.records.tasksOf(projectId).values()].filter(({ envId }) => envId === from)

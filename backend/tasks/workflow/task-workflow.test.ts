@@ -407,7 +407,6 @@ it('uses one worktree for all sub-tasks, linked to their parent', async () => {
 
   // Undoing the move removes the worktree, unless it contains work.
   const own = join(folder, 'own')
-  mkdirSync(own)
   create.mockResolvedValue({ path: own } as never)
   vi.spyOn(LinkedWorktrees.prototype, 'isOurs').mockResolvedValue(true)
   const remove = vi.spyOn(LinkedWorktrees.prototype, 'remove')
@@ -417,7 +416,11 @@ it('uses one worktree for all sub-tasks, linked to their parent', async () => {
     { kept: 'it holds uncommitted changes', isLed: false, isGone: false },
   ]
   for (const [index, { isGone, isLed, kept }] of cases.entries()) {
-    remove.mockResolvedValue({ kept } as never)
+    mkdirSync(own, { recursive: true })
+    remove.mockImplementation(() => {
+      if (!kept) rmSync(own, { recursive: true })
+      return Promise.resolve({ kept, worktrees: [] })
+    })
     const hasty = add('Hasty', 'backlog')
     await move(hasty, 'todo')
     const { threadId } = (await next(4 + index)).work
