@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { expect, test } from 'vitest'
 import { makeTestFolder, openApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
@@ -191,6 +192,60 @@ test('agents plan, implement and review a task, fix selected findings, and the w
     await page.getByText('created branch').first().waitFor()
     await page.getByRole('heading', { name: 'Write more notes' }).waitFor()
     expect(git('log', '-1', '--format=%s %b', 'task/1-write-notes').trim()).toBe('Write notes Refs: task#1')
+  } finally {
+    await app.quit()
+    await removeFolder(folder)
+  }
+})
+
+test('a task shows "Not merged" when its agent goes on working after the merge', async () => {
+  const folder = makeTestFolder()
+  const path = join(folder, 'home', 'shop')
+  mkdirSync(path, { recursive: true })
+  writeFileSync(join(path, 'Makefile'), 'hello:\n\t@echo hi\n')
+  writeFileSync(join(folder, 'home', '.gitconfig'), '[user]\nname=Jane\nemail=jane@example.com\n')
+  const git = (...args: string[]) =>
+    execFileSync('git', args, { cwd: path, env: { ...process.env, HOME: join(folder, 'home') } })
+  git('init', '-q', '-b', 'main')
+  git('add', '.')
+  git('commit', '-qm', 'first')
+  const env = {
+    ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'),
+    ORVO_SCRIPTED_STEP_MS: '10',
+  }
+  const tasks = { reviewPlans: false, generateReviewRecap: false }
+  const settings = { defaultAiProvider: 'scripted', tasks } as unknown as AppSettings
+  const app = await openApp({ folder, env, settings, projects: [path] })
+  const { page } = app
+  const press = (name: string) =>
+    page.getByRole('button', { name, exact: true }).and(page.locator(':not([inert] *)')).first().click()
+  try {
+    await page.getByRole('tab', { name: 'Scripts' }).click()
+    await page.getByRole('treeitem', { name: 'hello' }).waitFor()
+    await page.keyboard.press('Control+k')
+    await page.locator('input[role=combobox]').fill('view all tasks')
+    await page.getByRole('option', { name: 'View all tasks shop' }).click()
+    await press('New task')
+    await page.getByPlaceholder('Title').fill('Write notes')
+    await page.keyboard.press('Control+Enter')
+    await press('Open task')
+    await page.getByLabel('Task properties').getByRole('button', { name: 'Backlog' }).click()
+    await page.getByRole('menuitemcheckbox', { name: /^Implementing/ }).click()
+    await press('Approve')
+    await press('Complete task')
+    await press('Merge and complete')
+    await page.getByText('merged into main in the project folder').first().waitFor()
+
+    await page
+      .getByRole('button', { name: /Implement: Write notes/ })
+      .first()
+      .click()
+    await page.getByRole('textbox', { name: 'Prompt' }).fill('edit LATER.md')
+    await page.keyboard.press('Enter')
+    await page.getByText('I looked after LATER.md').first().waitFor()
+    await page.getByRole('tab', { name: 'Tasks · shop' }).click()
+    await press('Not merged')
+    await expect.poll(() => page.getByRole('tab', { name: /^Worktree · shop/ }).count()).toBe(1)
   } finally {
     await app.quit()
     await removeFolder(folder)
