@@ -29,6 +29,7 @@ import { AgentTurns, type TurnEnd } from './agent-turns.ts'
 import type { AgentSettings } from './config-options.ts'
 import { cleanTalk, namedArguments, SecretFilter } from './hide-secrets.ts'
 import { offerAtAddress } from './mcp/program-address.ts'
+import { findToolOfServer, OWN_SERVER } from './own-server.ts'
 import { type PendingAnswer, PendingRequests, type PersonRequest } from './pending-requests.ts'
 import { ServerCalls } from './server-calls.ts'
 import { SessionOptions, type SessionStart } from './session-options.ts'
@@ -84,7 +85,6 @@ const secretsOf = (server: McpServer) =>
  * half a secret.
  */
 const isStreamed = ({ kind }: AiSessionEvent) => /^(text|reasoning)-/.test(kind)
-const OWN_SERVER = 'velmora-thread-'
 const DEEDS: Record<RuntimeTool, string> = {
   read: 'read a file',
   edit: 'changed a file',
@@ -121,11 +121,10 @@ export class AgentSession {
   /** Calls of forbidden tools, by id. Remembered, because agents name the kind of a call only once. */
   private readonly forbidden = new Map<string, RuntimeTool>()
   private readonly asked = new Set<string>()
-  /**
-   * Titles of calls to Orvo's own tools that the person has allowed. Some are allowed always, and others once, and are removed
-   * when they are made.
-   */
-  private granted: { title: string; always: boolean }[] = []
+  /** Orvo's own tools that the person has allowed: always, or once until the agent makes that call. */
+  private granted: { tool: string; always: boolean }[] = []
+  /** Name of the MCP server with Orvo's own tools. */
+  private readonly ownServer: string | undefined
 
   get mark(): RunMark {
     return this.process.mark
@@ -144,6 +143,7 @@ export class AgentSession {
       ...mcpServers.flatMap(secretsOf),
     ])
     this.serverCalls = new ServerCalls(mcpServers.map(({ name }) => name))
+    this.ownServer = mcpServers.find(({ name }) => name.startsWith(OWN_SERVER))?.name
     this.translator = new UpdateTranslator(event => this.tell(event), this.secrets, MAX_WRITTEN)
     this.subagents = new SubagentSessions(event => this.tell(event), this.secrets, MAX_WRITTEN)
     // Ends the text that is being streamed, because any other event ends it.
@@ -519,15 +519,18 @@ export class AgentSession {
     const isAllowed = chosen?.kind.startsWith('allow') === true
     if (isAllowed) await this.listener.allow?.(toolCall.toolCallId)
     if (!isAllowed) translator.drop(toolCall.toolCallId)
-    // Only titles that name Orvo's own server are remembered. For a command, the title is the command itself and may contain any
-    // text, so it never counts.
-    else if (toolCall.kind !== 'execute' && toolCall.title?.includes(OWN_SERVER))
-      this.granted.push({ title: toolCall.title, always: chosen?.kind === 'allow_always' })
+    const { kind, title } = toolCall
+    // For a command, the title is the command itself and may contain any text, so it never counts.
+    const tool =
+      isAllowed && this.ownServer && kind !== 'execute'
+        ? findToolOfServer(this.ownServer, { toolKind: kind ?? 'other', toolTitle: title ?? '' })
+        : undefined
+    if (tool) this.granted.push({ tool, always: chosen?.kind === 'allow_always' })
     return answer
   }
   /** Asks the person to allow a call to one of Orvo's own tools. Returns true at once if the agent has asked for it already. */
   async askFor(tool: string, rawInput: unknown, question = tool): Promise<boolean> {
-    const known = this.granted.find(({ title }) => title.includes(tool))
+    const known = this.granted.find(one => one.tool === tool)
     if (known) {
       if (!known.always) this.granted = this.granted.filter(one => one !== known)
       return true

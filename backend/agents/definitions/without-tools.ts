@@ -1,5 +1,6 @@
 import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import { permissionLevel } from '@shared/agents/tool-rules.ts'
+import { OWN_SERVER } from '../own-server.ts'
 import type { AgentRules, TakenTool } from './tool-rules.ts'
 
 /** The names that Claude Code has for its tools. */
@@ -35,9 +36,11 @@ export function rulesAsEnvironment(
     ...(withoutSkills && { skill: 'deny' }),
     // For Orvo's own tools, the agent always has to ask. Orvo then checks the rule for each call.
     ...Object.fromEntries(
-      servers.map(({ name }) => [`${name}_*`, isOwnServer(name) ? 'ask' : WORDS[permissionLevel(mcp, name)]]),
+      servers.map(({ name }) => [
+        `${name}_*`,
+        name.startsWith(OWN_SERVER) ? 'ask' : WORDS[permissionLevel(mcp, name)],
+      ]),
     ),
   }
   return { OPENCODE_PERMISSION: JSON.stringify(rules) }
 }
-const isOwnServer = (name: string) => name.startsWith('velmora-thread-')
