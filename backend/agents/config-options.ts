@@ -188,12 +188,23 @@ function findSpeed(option: AgentConfigOption | undefined, speed: string | null):
   return own?.value ?? speed
 }
 
+/** Orvo's own name for the permission mode in which an agent asks the person before it changes anything. */
+export const ASKS_FIRST = 'default'
+/** What agents call that mode. Read-only modes count, because they ask before they do anything else. */
+const ASKING = [/^default$/, /^ask$/, /read-?only$/i]
+
+const findLevelOption = (options: readonly AgentConfigOption[]): AgentConfigOption | undefined =>
+  options.find(({ category }) => category === 'mode')
+/** Returns the agent's own name for the mode `ASKS_FIRST`. Undefined if the agent has no such mode. */
+export function findAskingMode(options: readonly AgentConfigOption[]): string | undefined {
+  const values = listSelectOptions(findLevelOption(options)).map(({ value }) => value)
+  return ASKING.flatMap(name => values.find(value => name.test(value)) ?? [])[0]
+}
 /** Returns the agent's own name for the permission modes "ask first" and "full access". */
-function findPermission(option: AgentConfigOption | undefined, mode: string | null): string | null {
-  const choices = listSelectOptions(option)
+function findPermission(options: readonly AgentConfigOption[], mode: string | null): string | null {
+  const choices = listSelectOptions(findLevelOption(options))
   if (choices.some(({ value }) => value === mode)) return mode
-  // Some agents have no mode "default". Their read-only mode asks before it does anything else, so it is used.
-  if (mode === 'default') return choices.find(({ value }) => /read-?only$/i.test(value))?.value ?? mode
+  if (mode === ASKS_FIRST) return findAskingMode(options) ?? mode
   if (!isFullAccessModeValue(mode)) return mode
   return choices.find(({ autoAcceptPermissionMode }) => autoAcceptPermissionMode)?.value ?? mode
 }
@@ -226,19 +237,19 @@ export function findOptionChanges(
   beforePlan: string | null = null,
 ): OptionChange[] {
   const planOption = findPlanOption(options)
-  const permission = options.find(({ category }) => category === 'mode')
+  const permission = findLevelOption(options)
   const back =
     beforePlan ?? listSelectOptions(planOption).find(({ value }) => !isPlanValue(value))?.value ?? null
   const model = options.find(({ category }) => category === 'model')
   const speed = options.find(isSpeedOption)
   const allowAll = options.find(({ category }) => category === 'permissions')
   // The permission mode only applies while the agent works. While it plans, it asks.
-  const level = settings.mode === 'plan' ? null : settings.permissionMode
+  const level = settings.mode === 'plan' ? ASKS_FIRST : settings.permissionMode
   const wanted = new Map<AgentConfigOption | undefined, string | null>([
     [model, findModel(model, settings)],
     [options.find(({ category }) => category === 'thought_level'), settings.effort],
     [speed, findSpeed(speed, settings.speed)],
-    [permission, findPermission(permission, level)],
+    [permission, findPermission(options, level)],
     [allowAll, isFullAccessModeValue(level) ? findConsent(allowAll) : null],
   ])
   const plan = listSelectOptions(planOption).find(({ value }) => isPlanValue(value))?.value

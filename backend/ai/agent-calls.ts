@@ -98,7 +98,7 @@ export class AgentCalls {
     // A custom agent has rules for its calls. Any other agent asks if the called one could do what the person has refused.
     const mustAsk = rules
       ? permissionLevel(rules, agent.handle) === 'ask'
-      : !mayDoAll(view) && !onlyReads(agent)
+      : !mayDoAll(caller.rights) && !onlyReads(agent)
     // An agent file from somebody else's repository never runs without the person's consent.
     const isAsked = agent.calling.askFirst || agent.foreign || mustAsk
     if (!concern && (!isAsked || details.allowedAgents?.includes(agent.id))) return message

@@ -189,11 +189,10 @@ export function createAiService(backend: Backend): Service & {
   }
   tools.rulesFor = ownToolRules
   tools.askFirst = async (threadId, tool, args) => {
-    const { agent, record } = threads.get(threadId)
-    const { view } = record
+    const { agent, rights } = threads.get(threadId)
     const question = tool.questionFor?.(threadId, args)
     // A custom agent has rules for its tools. Any other agent asks before it deletes something for good.
-    const mustAsk = view.agent ? ownToolRules(threadId)(tool.name) === 'ask' : question && !mayDoAll(view)
+    const mustAsk = rights.agent ? ownToolRules(threadId)(tool.name) === 'ask' : question && !mayDoAll(rights)
     if (!mustAsk) return true
     return (await agent.session?.askFor(tool.name, question ? undefined : args, question)) === true
   }

@@ -1,11 +1,13 @@
 import { once } from 'node:events'
 import type { McpServer } from '@agentclientprotocol/sdk'
+import { usualAgentTools } from '@shared/agents/agent-defaults.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { describeAgentFailure } from '../agents/agent-failure.ts'
 import type { AgentLaunch } from '../agents/agent-process.ts'
 import { type AgentListener, AgentSession } from '../agents/agent-session.ts'
 import type { TurnEnd } from '../agents/agent-turns.ts'
+import { ASKS_FIRST, findAskingMode } from '../agents/config-options.ts'
 import { type AgentRules, takenTools } from '../agents/definitions/tool-rules.ts'
 import { rulesAsEnvironment } from '../agents/definitions/without-tools.ts'
 import { whenAnswering } from '../answering-folders.ts'
@@ -98,9 +100,8 @@ export class ThreadAgent {
     if (fault) throw new Error(`${fault}\nMend this, or start a new thread in another folder.`)
     const tools = this.source.toolsFor?.(this.record.view)
     const { account } = this
-    const rules = JSON.stringify([account, tools])
-    if (this.session?.isOpen && this.rules === rules && !this.isOutdated(account)) return this.session
-    this.rules = rules
+    const rulesNow = () => JSON.stringify([account, tools, this.asksByRules])
+    if (this.session?.isOpen && this.rules === rulesNow() && !this.isOutdated(account)) return this.session
     // The account or the rules have changed since the agent was started. It is ended, because it may have tools that are
     // forbidden now.
     await this.session?.close()
@@ -109,7 +110,8 @@ export class ThreadAgent {
     this.startedWith = settingsOf(known)
     const plain = { ...known, env: { ...(await this.source.environmentIn?.(cwd)), ...known.env } }
     const mcpServers = await this.source.mcpServers(projectRootPath ?? cwd, threadId)
-    const launch = tools ? withEnvironment(plain, rulesAsEnvironment(tools, mcpServers)) : plain
+    const rules = tools ?? (this.asksByRules ? usualAgentTools() : null)
+    const launch = rules ? withEnvironment(plain, rulesAsEnvironment(rules, mcpServers)) : plain
     this.isBriefed = turns.length === 0
     const off = tools ? takenTools(tools) : undefined
     const { view } = this.record
@@ -123,9 +125,16 @@ export class ThreadAgent {
       goOn: () => this.isRunning && this.listener.goOn?.(),
     })
     this.session = session
+    // Read only now, because the agent has just told its permission modes.
+    this.rules = rulesNow()
     this.record.change(view => (view.backendSessionId = session.id))
     this.noteLevel(refusal)
     return session
+  }
+  /** True if the agent has to ask first, but has no permission mode for that. OpenCode asks only by rules that it is started with. */
+  private get asksByRules(): boolean {
+    const { configOptions, permissionMode } = this.record.view
+    return permissionMode === ASKS_FIRST && findAskingMode(configOptions) === undefined
   }
   /**
    * Tells if the agent's settings, such as a key, have changed since it was started. While the agent has background tasks, the

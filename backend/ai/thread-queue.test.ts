@@ -18,7 +18,7 @@ function openQueue(kind: QueuedPrompt['kind'] = 'queue') {
   const done: string[] = []
   const queue = new ThreadQueue(
     record as unknown as ThreadRecord,
-    { storeFiles: () => [], findView: () => known.writer },
+    { storeFiles: () => [], findRights: () => known.writer },
     {
       isRunning: () => true,
       begin: ({ text }) => void done.push(text),

@@ -1,5 +1,5 @@
 import { FROM_LESS_FREE, UNSAVED } from '@shared/ai/held-prompts.ts'
-import type { AiSessionView, QueuedPrompt } from '@shared/ai/session-records.ts'
+import type { QueuedPrompt } from '@shared/ai/session-records.ts'
 import { hasPendingInput } from '@shared/ai/session-status.ts'
 import { writingThread } from '@shared/ai/turn-origins.ts'
 import type { AiUsageBudgetBlock } from '@shared/ai-usage/budget-block.ts'
@@ -21,13 +21,13 @@ import {
   type Origin,
 } from './prompt-queue.ts'
 import type { ThreadRecord } from './thread-record.ts'
-import { LEAST_RIGHTS, mayDoMore } from './thread-rights.ts'
+import { LEAST_RIGHTS, mayDoMore, type Rights } from './thread-rights.ts'
 import { correctHistory, type TurnStart } from './turns.ts'
 
 export interface QueueHost {
   storeFiles: StoreFiles
-  /** Returns another thread as it is now. Null if it was deleted. */
-  findView(threadId: string): AiSessionView | null
+  /** Returns what the agent of another thread may do now. Null if that thread was deleted. */
+  findRights(threadId: string): Rights | null
 }
 /** The turns of the thread that has the queue. */
 interface Turns {
@@ -91,7 +91,7 @@ export class ThreadQueue {
     const { details, view } = this.record
     // Settings that the person has changed during a turn apply to the next one.
     const next = { details, view: { ...view, ...view.pendingSettings } }
-    return mayDoMore(next, this.host.findView(writer) ?? LEAST_RIGHTS) ? FROM_LESS_FREE : undefined
+    return mayDoMore(next, this.host.findRights(writer) ?? LEAST_RIGHTS) ? FROM_LESS_FREE : undefined
   }
   /** Holds back the prompts that only the person can send. */
   private judge(): void {

@@ -1,12 +1,14 @@
+import { listSelectOptions } from '@shared/ai/agent-options.ts'
 import type { AiSessionPurpose, AiSessionView } from '@shared/ai/session-records.ts'
 import { isFullAccessModeValue } from '@shared/ai-modes.ts'
+import { ASKS_FIRST, findAskingMode } from '../agents/config-options.ts'
 import type { ThreadRecord } from './thread-record.ts'
 
 /**
  * Permission modes in which every agent asks the person first. Other modes have different names for each agent, so they count as
  * less strict.
  */
-const ASKING = new Set(['default', 'agent-default', 'plan', 'read-only'])
+const ASKING = new Set([ASKS_FIRST, 'agent-default', 'ask', 'plan', 'read-only'])
 
 export const letsGoOn = (permissionMode: string | null | undefined): boolean =>
   !!permissionMode && !ASKING.has(permissionMode)
@@ -21,12 +23,40 @@ export const COMPANION = 'orvo-companion:'
 export const findServed = (threadId: string): string =>
   threadId.startsWith(COMPANION) ? threadId.slice(COMPANION.length) : threadId
 
-type Rights = Pick<AiSessionView, 'agent' | 'mode' | 'permissionMode' | 'purpose'>
+export type Rights = Pick<AiSessionView, 'agent' | 'configOptions' | 'mode' | 'permissionMode' | 'purpose'>
 /** The rights of an agent that asks the person before everything. */
-export const LEAST_RIGHTS: Rights = { agent: null, mode: 'agent', permissionMode: null, purpose: 'default' }
+export const LEAST_RIGHTS: Rights = {
+  agent: null,
+  configOptions: [],
+  mode: 'agent',
+  permissionMode: null,
+  purpose: 'default',
+}
+
+/** Tells if an agent asks for nothing in a permission mode. Null is its usual mode, which the person may have set in its own files. */
+export function asksNothing(
+  { configOptions }: Pick<Rights, 'configOptions'>,
+  permissionMode: string | null,
+): boolean {
+  const option = configOptions.find(({ category }) => category === 'mode')
+  const mode = permissionMode ?? option?.defaultValue ?? option?.currentValue
+  const level = listSelectOptions(option).find(({ value }) => value === mode)
+  return level?.autoAcceptPermissionMode ?? isFullAccessModeValue(String(mode))
+}
 
 export const mayDoAll = ({ agent, mode, permissionMode }: Rights): boolean =>
   !agent && mode !== 'plan' && isFullAccessModeValue(permissionMode)
+
+/**
+ * Returns the permission mode in which an agent works that another one has started. It asks the person, unless the other agent may
+ * do the same without asking. The person's permission for that is valid in the folder of that agent only, and not for plans. Full
+ * access is never passed on.
+ */
+export function modeForOther(caller: Rights, isElsewhere: boolean): string | null {
+  const { configOptions, mode, permissionMode } = caller
+  const asks = isElsewhere || mode === 'plan' || asksNothing(caller, permissionMode)
+  return asks ? (findAskingMode(configOptions) ?? ASKS_FIRST) : permissionMode
+}
 
 /** Tells if the agent of a thread may do something without asking for which the agent of `caller` would have to ask. */
 export function mayDoMore(
@@ -37,9 +67,12 @@ export function mayDoMore(
   if (isOfAssistant(view) && !isOfAssistant(caller)) return true
   // "Always allow" was meant for the agent of that thread, and not for others that work through it.
   if (details.allowedForGood || details.allowedAgents) return true
+  const { permissionMode } = view
+  const isFree = asksNothing(view, permissionMode)
   const isAlike =
     caller.mode !== 'plan' &&
     view.agent?.id === caller.agent?.id &&
-    view.permissionMode === caller.permissionMode
-  return !isAlike && (!!view.agent || letsGoOn(view.permissionMode))
+    permissionMode === caller.permissionMode &&
+    isFree === asksNothing(caller, permissionMode)
+  return !isAlike && (!!view.agent || isFree || letsGoOn(permissionMode))
 }

@@ -1,9 +1,8 @@
 import type { AiSessionView, PendingSettings } from '@shared/ai/session-records.ts'
 import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
-import { listSelectOptions } from '@shared/ai/agent-options.ts'
-import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 import type { ThreadAgent } from './thread-agent.ts'
 import type { ThreadRecord } from './thread-record.ts'
+import { asksNothing } from './thread-rights.ts'
 
 /**
  * Removes settings from those that wait to be applied, if they apply already. Approving a plan, for example, changes the mode.
@@ -15,12 +14,6 @@ export function dropReachedSettings(view: AiSessionView): void {
   const open = Object.entries(wanted).filter(([key, value]) => view[key as keyof typeof wanted] !== value)
   if (open.length === Object.keys(wanted).length) return
   view.pendingSettings = open.length ? { ...Object.fromEntries(open), ...(appliesAt && { appliesAt }) } : null
-}
-
-function asksNothing({ configOptions }: AiSessionView, mode: string | null): boolean {
-  const levels = listSelectOptions(configOptions.find(({ category }) => category === 'mode'))
-  const level = levels.find(({ value }) => value === mode)
-  return level?.autoAcceptPermissionMode ?? isFullAccessModeValue(mode)
 }
 
 /** Applies the settings that the person chooses for a thread's agent, either at once or with the next turn. */

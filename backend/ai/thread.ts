@@ -42,7 +42,7 @@ import { ThreadFolder, type ThreadPlace } from './thread-folder.ts'
 import { ThreadFiles } from './turn-files/thread-files.ts'
 import { type QueueHost, ThreadQueue } from './thread-queue.ts'
 import type { ThreadRecord } from './thread-record.ts'
-import { mayDoAll } from './thread-rights.ts'
+import { mayDoAll, type Rights } from './thread-rights.ts'
 import { dropReachedSettings, ThreadSettings } from './thread-settings.ts'
 import { findCall, listOpenCalls } from './read-view.ts'
 import { beginOwnTurn, beginTurn, finishTurnItems, recordHistory, type TurnStart } from './turns.ts'
@@ -142,6 +142,10 @@ export class Thread {
   }
   private get spentBudget(): AiUsageBudgetBlock | null {
     return this.host.findSpentBudget(this.agent.account)
+  }
+  /** What the agent may do now. The running prompt may have a mode of its own. */
+  get rights(): Rights {
+    return this.working ? { ...this.view, mode: this.turnMode } : this.view
   }
   async whenIdle(): Promise<void> {
     await this.working
@@ -385,6 +389,7 @@ export class Thread {
       // The agent has left plan mode itself, because its plan was approved. The thread's mode follows.
       const wasSet = this.agent.session?.options.mode === 'plan'
       const hasLeft = wasSet && wasPlanning && !isPlanning(view.configOptions)
+      if (hasLeft) this.turnMode = 'agent'
       if (hasLeft && view.mode === 'plan') view.mode = 'agent'
       // If plan mode is one of the agent's permission modes, the person has chosen another one with their approval.
       const level = findPlanOption(view.configOptions)
@@ -419,8 +424,7 @@ export class Thread {
    * themselves. A custom agent's rules take precedence.
    */
   private isGranted({ planApproval }: PermissionRequest): boolean {
-    const isAllowed = mayDoAll({ ...this.view, mode: this.turnMode })
-    return isAllowed && !planApproval && !offersFullAccess(this.view.configOptions)
+    return mayDoAll(this.rights) && !planApproval && !offersFullAccess(this.view.configOptions)
   }
   /** Writes images that an agent sends to files, so that the thread's record has to hold only their paths. */
   private storeImages(event: AiSessionEvent): AiSessionEvent {

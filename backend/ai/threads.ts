@@ -114,7 +114,7 @@ export class Threads {
     },
     database: () => this.backend.database,
     // A thread that isn't in memory is only read. Keeping it could drop another one from there, even the one that asks.
-    findView: id => this.open.get(id)?.record.view ?? this.store.load(id)?.view ?? null,
+    findRights: id => this.open.get(id)?.rights ?? this.store.load(id)?.view ?? null,
     storeFiles: files => storeAttachments(join(this.backend.folder, 'ai-attachments'), files),
     emitEvent: (sessionKey, event, to) => this.backend.emit('ai-session:event', { sessionKey, event }, to),
     prepareFolder: view => this.enterFolder(view),
@@ -134,8 +134,10 @@ export class Threads {
     maxTurns: agentId => (baseAgentId(agentId) === 'omp' ? null : (this.settings.aiMaxTurns ?? null)),
     maxGoalRetries: () => this.settings.aiGoalMaxRetries ?? DEFAULT_GOAL_RETRIES,
   }
-  /** Returns the rules of a thread's custom agent. Null if the thread has an ordinary agent. */
-  findTools({ agent }: Pick<AiSessionView, 'agent'>): AgentRules | null {
+  /** Returns the rules of a thread's custom agent, or of the assistant that works for an agent. Null for an ordinary agent. */
+  findTools({ agent, purpose }: Partial<Pick<AiSessionView, 'agent' | 'purpose'>>): AgentRules | null {
+    // The agent for which the assistant works changes files and runs commands itself, because its thread shows them.
+    if (purpose === 'orvoCompanion') return { ...usualAgentTools(), edit: 'off', execute: 'off' }
     if (!agent) return null
     const own = this.definitions.list().agents.find(({ id }) => id === agent.id)
     // If the custom agent's file is missing, its rules are unknown. So the person is asked about everything.

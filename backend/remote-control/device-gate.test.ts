@@ -84,7 +84,14 @@ const pending = {
   pendingPermissions: [{ requestId: 'plan', options }],
 }
 const GONE = '/gone'
-const asking = { cwd: '/shop', projectRootPath: '/shop', target: 'local', permissionMode: null, agent: null }
+const asking = {
+  cwd: '/shop',
+  projectRootPath: '/shop',
+  target: 'local',
+  permissionMode: null,
+  configOptions: [],
+  agent: null,
+}
 const threads: Record<string, object> = {
   t: asking,
   'always allow': { ...asking, details: { allowedForGood: true } },

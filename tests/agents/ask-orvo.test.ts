@@ -1,8 +1,7 @@
 import { existsSync } from 'node:fs'
-import { join, resolve } from 'node:path'
-import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { backend, project, restart } from '../support/agent-project.ts'
+import { addLaxAgent, backend, project, restart } from '../support/agent-project.ts'
 import { textOfTurn, ThreadClient } from '../support/thread-client.ts'
 
 const ask = (request: string) => `use ask_orvo ${JSON.stringify({ request })}`
@@ -45,25 +44,19 @@ test("an agent can't have the assistant do what it would have to ask for itself"
   }
 })
 
-test("the assistant's program has the permission mode of the agent that asks, and none works for a plan", async () => {
-  const lax = {
-    id: 'lax',
-    name: 'Lax',
-    command: process.execPath,
-    args: [resolve('tests/support/scripted-agent.mjs')],
-    env: { ORVO_SCRIPTED_MODE: 'fullAccess' },
-    icon: null,
+test("the assistant's program changes no files for an agent, in whichever mode that works", async () => {
+  const agentId = await addLaxAgent()
+  for (const permissionMode of ['ask', 'fullAccess', null]) {
+    const thread = await ThreadClient.open(backend, { cwd: project, agentId, permissionMode })
+    await thread.send(ask('edit NOTES.md'))
+    await thread.idle()
+    await thread.send(ask('edit NOTES.md'), { mode: 'plan' })
+    await thread.idle()
+    expect(existsSync(join(project, 'NOTES.md'))).toBe(false)
   }
-  const settings = { customAgents: [lax] } as Partial<AppSettings> as AppSettings
-  await backend.invoke('save_settings', { settings })
-  const thread = await ThreadClient.open(backend, { cwd: project, agentId: 'lax', permissionMode: 'ask' })
-  await thread.send(ask('edit NOTES.md'))
-  await thread.idle()
-  expect(existsSync(join(project, 'NOTES.md'))).toBe(false)
-
-  await thread.send(ask('edit NOTES.md'), { mode: 'plan' })
-  expect(textOfTurn(await thread.idle())).toContain('while you plan')
-  expect(existsSync(join(project, 'NOTES.md'))).toBe(false)
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  await thread.send(ask(' '))
+  expect(textOfTurn(await thread.idle())).toContain('"request" is empty')
 })
 
 test("the person answers the assistant in the agent's thread, and stops both together", async () => {

@@ -1,7 +1,7 @@
-import { mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { backend, folder, project } from '../support/agent-project.ts'
+import { addLaxAgent, backend, folder, project } from '../support/agent-project.ts'
 import { textOfTurn, ThreadClient } from '../support/thread-client.ts'
 
 async function use(thread: ThreadClient, tool: string, args: object): Promise<string> {
@@ -26,10 +26,28 @@ test('a thread that an agent begins gets its pictures, and in another project no
   const beside = await begin({})
   expect(beside).toMatchObject({ cwd: project, permissionMode: 'acceptEdits' })
   expect(beside.turns[0]!.items[1]).toMatchObject({ attachment: { name: 'shot.png' } })
-  const elsewhere = { cwd: blog, permissionMode: null, mode: 'plan', model: 'large' }
+  const elsewhere = { cwd: blog, permissionMode: 'ask', mode: 'plan', model: 'large' }
   expect(await begin({ projectId: 'blog', mode: 'plan', model: 'large' })).toMatchObject(elsewhere)
   expect(await use(thread, 'create_thread', { message: 'hi', projectId: 'wiki' })).toContain('project, blog')
   expect(await use(thread, 'create_thread', { message: 'hi', model: 'huge' })).toContain('small, large')
+  expect(await use(thread, 'create_thread', { message: 'hi', mode: 'free' })).toContain('agent, plan')
+  expect(await use(thread, 'create_thread', { message: ' ' })).toContain('"message" is empty')
+})
+
+test.each([
+  ['in another project', { projectId: 'blog' }, 'agent'],
+  ['while it plans', { mode: 'agent' }, 'plan'],
+] as const)('an agent that asks has no other one change files unasked %s', async (_, args, mode) => {
+  const blog = join(folder, 'blog')
+  mkdirSync(blog)
+  for (const path of [project, blog]) await backend.invoke('add_project', { path })
+  const agentId = await addLaxAgent()
+  const thread = await ThreadClient.open(backend, { cwd: project, agentId, permissionMode: 'ask' })
+  await thread.send(`use create_thread ${JSON.stringify({ message: 'edit NOTES.md', ...args })}`, { mode })
+  const { threadId } = JSON.parse(textOfTurn(await thread.idle())) as { threadId: string }
+  const read = () => backend.invoke('get_ai_session_view', { threadId })
+  await expect.poll(async () => (await read())!.pendingPermissions).toHaveLength(1)
+  expect([project, blog].map(place => existsSync(join(place, 'NOTES.md')))).toEqual([false, false])
 })
 
 test('an agent has another thread compacted, where that is possible', async () => {

@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { afterEach, beforeEach } from 'vitest'
 import type { BackendClient } from './backend-client.ts'
 import { removeFolder } from './remove-folder.ts'
@@ -26,4 +27,19 @@ afterEach(async () => {
 export async function restart(signal: 'SIGTERM' | 'SIGKILL' = 'SIGKILL'): Promise<void> {
   await backend.end(signal)
   backend = await startAgentBackend(join(folder, 'data'))
+}
+
+/** Adds an agent that changes files without asking, until another permission mode is chosen. Returns its id. */
+export async function addLaxAgent(): Promise<string> {
+  const lax = {
+    id: 'lax',
+    name: 'Lax',
+    command: process.execPath,
+    args: [resolve('tests/support/scripted-agent.mjs')],
+    env: { ORVO_SCRIPTED_MODE: 'fullAccess' },
+    icon: null,
+  }
+  const settings = { customAgents: [lax] } as Partial<AppSettings> as AppSettings
+  await backend.invoke('save_settings', { settings })
+  return lax.id
 }

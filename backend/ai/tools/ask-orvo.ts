@@ -1,8 +1,8 @@
 import type { AiSessionView } from '@shared/ai/session-records.ts'
-import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 import { isPendingInput } from '@shared/ai/session-status.ts'
 import { describeToolUse } from '@shared/assistant/describe-tool-use.ts'
 import { describeLength, isTooLong } from '../../automations/chains.ts'
+import { ASKS_FIRST } from '../../agents/config-options.ts'
 import type { PersonRequest } from '../../agents/pending-requests.ts'
 import { BUDGET_SPENT } from '../../ai-usage/budgets.ts'
 import { outcomeOf } from '../agent-runs.ts'
@@ -14,7 +14,7 @@ import { COMPANION, findServed } from '../thread-rights.ts'
 import type { Threads } from '../threads.ts'
 import { ANSWER_MS } from './client-tool-calls.ts'
 import { isAssistantThread } from './client-tools.ts'
-import type { AgentTool } from './tool-server.ts'
+import { type AgentTool, readText } from './tool-server.ts'
 
 const TASK =
   "You are the assistant of the application Orvo, and another agent has a request. Carry it out with Orvo's own tools, which ask the person where that is needed. Leave files and commands to the agent that asks. Then say in a few sentences what you did, or why you couldn't."
@@ -54,14 +54,11 @@ export class AssistantHelp {
     required: ['request'],
     // The assistant and custom agents have the assistant's tools themselves.
     isOffered: callerId => !isAssistantThread(this.threads, callerId),
-    run: (callerId, { request }, signal) => this.ask(callerId, String(request), signal),
+    run: (callerId, args, signal) => this.ask(callerId, readText(args, 'request'), signal),
   }
 
   private async ask(callerId: string, request: string, signal?: AbortSignal): Promise<unknown> {
-    const { agent, record } = this.threads.get(callerId)
-    const { level = null, mode } = agent.session?.options ?? {}
-    if (mode === 'plan')
-      throw new Error('Orvo does nothing while you plan. Ask it once the person has approved your plan.')
+    const { record } = this.threads.get(callerId)
     const chain = chainFrom(record)
     if (isTooLong(chain)) throw new Error(`${describeLength(chain)} Ask the person to do this.`)
     if (this.running.has(callerId)) throw new Error('Orvo is still at work on your last request.')
@@ -70,7 +67,7 @@ export class AssistantHelp {
     const limit = AbortSignal.timeout(ANSWER_MS)
     const end = AbortSignal.any([limit, help.end.signal, ...(signal ? [signal] : [])])
     try {
-      const assistant = await this.prepare(record.view, level)
+      const assistant = await this.prepare(record.view)
       help.assistant = assistant
       end.addEventListener('abort', () => assistant.stop(true))
       if (this.threads.host.findSpentBudget(assistant.agent.account)) throw new Error(BUDGET_SPENT)
@@ -91,7 +88,7 @@ export class AssistantHelp {
       await this.threads.delete(COMPANION + callerId)
     }
   }
-  private prepare(view: AiSessionView, level: string | null): Promise<Thread> {
+  private prepare(view: AiSessionView): Promise<Thread> {
     const { cwd, effort, model, projectRootPath, provider, threadId } = view
     return this.threads.ensure({
       threadId: COMPANION + threadId,
@@ -102,9 +99,7 @@ export class AssistantHelp {
       effort,
       label: 'Orvo',
       purpose: 'orvoCompanion',
-      // Another mode might allow more than the agent's own. Only full access isn't passed on, because no thread would show the files
-      // that the assistant's program changes with it.
-      permissionMode: isFullAccessModeValue(level) ? 'default' : level,
+      permissionMode: ASKS_FIRST,
       systemPrompt: TASK,
     })
   }
@@ -124,7 +119,13 @@ export class AssistantHelp {
     // The agent's thread doesn't know the tool calls that the requests belong to.
     const own = { toolCallId: undefined }
     const open: PersonRequest[] = [
-      ...pendingPermissions.map(asks => ({ kind: 'permission-request' as const, ...asks, ...own })),
+      ...pendingPermissions.map(({ options, ...asks }) => ({
+        kind: 'permission-request' as const,
+        ...asks,
+        // The assistant's thread ends with its answer, so "Always allow" would not hold for the next request.
+        options: options.filter(({ kind }) => !kind.endsWith('_always')),
+        ...own,
+      })),
       ...pendingQuestions.map(asks => ({ kind: 'question-request' as const, ...asks, ...own })),
     ]
     for (const requestId of asked)

@@ -14,10 +14,13 @@ function setUp() {
   const told: AiSessionEvent[] = []
   let leave = (_: Client) => {}
   const findTools = ({ agent }: AiSessionView) => ({ execute: agent!.name })
-  const calls = new ClientToolCalls({ find: () => ({ record }), findTools } as unknown as Threads, {
-    emit: (_, payload) => void told.push((payload as { event: AiSessionEvent }).event),
-    onClientGone: listener => void (leave = listener),
-  })
+  const calls = new ClientToolCalls(
+    { find: () => ({ record, rights: view }), findTools } as unknown as Threads,
+    {
+      emit: (_, payload) => void told.push((payload as { event: AiSessionEvent }).event),
+      onClientGone: listener => void (leave = listener),
+    },
+  )
   const call = (name: string, signal?: AbortSignal) =>
     calls
       .call('thread', { name, title: name, input: {}, signal })

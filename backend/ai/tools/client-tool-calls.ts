@@ -123,9 +123,9 @@ export class ClientToolCalls {
   }
 
   private mayRun(threadId: string): boolean {
-    const view = this.threads.find(threadId)?.record.view
-    if (!view) return false
-    return view.agent ? this.threads.findTools(view)?.execute === 'allow' : mayDoAll(view)
+    const rights = this.threads.find(threadId)?.rights
+    if (!rights) return false
+    return rights.agent ? this.threads.findTools(rights)?.execute === 'allow' : mayDoAll(rights)
   }
   private isBusy(threadId: string): boolean {
     const view = this.threads.find(threadId)?.record.view

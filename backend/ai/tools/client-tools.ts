@@ -3,7 +3,6 @@ import type { ClientToolSpec } from '@shared/assistant/tool-spec.ts'
 import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { HIDDEN } from '@shared/secret-words.ts'
-import { toolOfKind } from '../../agents/definitions/tool-rules.ts'
 import { findOwnTool } from '../own-tools.ts'
 import type { PermissionRequest } from '../thread.ts'
 import { findServed, isOfAssistant } from '../thread-rights.ts'
@@ -25,11 +24,8 @@ const NAMES = new Set<string>(CLIENT_TOOLS.map(({ name }) => name))
 /** Allows the assistant to use its own tools without asking. The page itself asks the person before anything is lost. */
 export function judgeClientTool(view: AiSessionView, request: PermissionRequest): AgentToolRule | null {
   if (!isOfAssistant(view)) return null
-  const own = findOwnTool(view.threadId, request)
-  if (own) return NAMES.has(own) ? 'allow' : null
-  // The agent that has asked for the assistant changes files and runs commands itself, because its thread shows them.
-  const tool = view.purpose === 'orvoCompanion' && toolOfKind(request.toolKind)
-  return tool === 'edit' || tool === 'execute' ? 'off' : null
+  const own = findOwnTool(view.threadId, request) ?? ''
+  return NAMES.has(own) ? 'allow' : null
 }
 
 export function createPageTools(

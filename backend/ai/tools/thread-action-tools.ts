@@ -14,7 +14,7 @@ import { fromThread } from '../from-agent.ts'
 import type { Thread } from '../thread.ts'
 import { mayDoAll, mayDoMore } from '../thread-rights.ts'
 import type { Threads } from '../threads.ts'
-import { findOtherThread } from './thread-tools.ts'
+import { findModel, findOtherThread } from './thread-tools.ts'
 import type { AgentTool } from './tool-server.ts'
 
 const TEXT = { type: 'string' }
@@ -40,7 +40,7 @@ export function createThreadActionTools(threads: Threads): AgentTool[] {
    * the work, and approve it itself.
    */
   function requireFullAccess(callerId: string, what: string): void {
-    if (!mayDoAll(threads.get(callerId).record.view))
+    if (!mayDoAll(threads.get(callerId).rights))
       throw new Error(`Only the person can ${what}, because you have to ask them yourself.`)
   }
   /**
@@ -48,7 +48,7 @@ export function createThreadActionTools(threads: Threads): AgentTool[] {
    * do.
    */
   function requireRights(callerId: string, { record }: Thread, what: string): void {
-    if (mayDoMore(record, threads.get(callerId).record.view)) requireFullAccess(callerId, what)
+    if (mayDoMore(record, threads.get(callerId).rights)) requireFullAccess(callerId, what)
   }
   function findRequest(thread: Thread, requestId: unknown, isPlan: boolean): PendingPermission {
     const waiting = thread.record.view.pendingPermissions.filter(
@@ -174,11 +174,12 @@ export function createThreadActionTools(threads: Threads): AgentTool[] {
       required: ['threadId'],
       async run(callerId, { extendedContext, mode, speed, threadId, ...others }) {
         const thread = find(callerId, threadId)
+        const model = textOf(others.model)
         const permissionMode = textOf(others.permissionMode)
         if (permissionMode) requireFullAccess(callerId, 'change what this thread may do')
         const update: AiSessionSettingsUpdate = {
           ...((mode === 'agent' || mode === 'plan') && { mode }),
-          ...(textOf(others.model) && { model: textOf(others.model) }),
+          ...(model && { model: findModel(thread.record.view, model) }),
           ...(textOf(others.effort) && { effort: textOf(others.effort) }),
           ...((speed === null || textOf(speed)) && { speed: textOf(speed) ?? null }),
           ...(permissionMode && { permissionMode }),

@@ -4,7 +4,6 @@ import type { AiAttachment } from '@shared/ai/prompt-records.ts'
 import { pendingQuestionKey } from '@shared/ai/questions.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
-import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { trimmedText } from '@shared/value-coercers.ts'
 import type { AgentDefinitions } from '../../agents/definitions/agent-definitions.ts'
@@ -14,8 +13,9 @@ import { specOfDefinition } from '../definitions/definition-spec.ts'
 import { fromThread } from '../from-agent.ts'
 import { summarizeThread } from '../summarize-thread.ts'
 import type { Thread } from '../thread.ts'
+import { modeForOther } from '../thread-rights.ts'
 import type { Threads } from '../threads.ts'
-import type { AgentTool } from './tool-server.ts'
+import { type AgentTool, readText } from './tool-server.ts'
 
 const MAX_THREADS = 50
 const MAX_TURNS = 10
@@ -58,6 +58,15 @@ export function findOtherThread(threads: Threads, callerId: string, id: unknown)
   return thread
 }
 
+/** Returns the value of the model that an agent has named. Throws if the thread's agent has no such model. */
+export function findModel({ configOptions }: Pick<AiSessionView, 'configOptions'>, wanted: string): string {
+  const models = listSelectOptions(configOptions.find(({ category }) => category === 'model'))
+  const model = models.find(({ name, value }) => [name, value].includes(wanted))
+  if (model) return model.value
+  const names = models.map(({ value }) => value).join(', ')
+  throw new Error(`This agent has no model "${wanted}". It has: ${names || 'none to choose from'}.`)
+}
+
 /** Creates the tools with which an agent reads other threads of its project, and sends them messages. */
 export function createThreadTools(
   threads: Threads,
@@ -97,13 +106,6 @@ export function createThreadTools(
     if (project) return project
     const names = projects.map(({ name }) => name).join(', ')
     throw new Error(`There is no project "${wanted}". There are: ${names || 'none'}.`)
-  }
-  function findModel({ configOptions }: AiSessionView, wanted: string): string {
-    const models = listSelectOptions(configOptions.find(({ category }) => category === 'model'))
-    const model = models.find(({ name, value }) => [name, value].includes(wanted))
-    if (model) return model.value
-    const names = models.map(({ value }) => value).join(', ')
-    throw new Error(`This agent has no model "${wanted}". It has: ${names || 'none to choose from'}.`)
   }
 
   return [
@@ -180,8 +182,8 @@ export function createThreadTools(
       description: 'Sends a message to the agent of another thread; it answers there.',
       properties: { ...THREAD, text: TEXT, ...PICTURES },
       required: ['threadId', 'text'],
-      run: (callerId, { pictures, threadId, text }) =>
-        deliver(callerId, find(callerId, threadId), String(text), findPictures(callerId, pictures)),
+      run: (callerId, { pictures, threadId, ...args }) =>
+        deliver(callerId, find(callerId, threadId), readText(args, 'text'), findPictures(callerId, pictures)),
     },
     {
       name: 'create_thread',
@@ -199,17 +201,16 @@ export function createThreadTools(
       },
       required: ['message'],
       async run(callerId, args) {
-        const { record } = threads.get(callerId)
-        const { agent, effort, permissionMode, provider, ...view } = record.view
+        const message = readText(args, 'message')
+        const { record, rights } = threads.get(callerId)
+        const { agent, effort, provider, ...view } = record.view
         const pictures = findPictures(callerId, args.pictures)
         const project = trimmedText(args.projectId) ? findProject(trimmedText(args.projectId)) : null
         const isElsewhere = project !== null && project.path !== rootOf(view)
         const label = trimmedText(args.title) || 'New thread'
-        const mode = args.mode === 'agent' || args.mode === 'plan' ? args.mode : view.mode
+        const mode = args.mode === 'agent' || args.mode === 'plan' ? args.mode : rights.mode
         const model = trimmedText(args.model) ? findModel(record.view, trimmedText(args.model)) : view.model
         const place = isElsewhere ? { cwd: project.path, projectRootPath: project.path } : view
-        // The person's permission to work without asking is valid in this thread's folder only, and not for plans.
-        const asksFirst = isElsewhere || view.mode === 'plan' || isFullAccessModeValue(permissionMode)
         const known = agent && isElsewhere && definitions.list().agents.find(({ id }) => id === agent.id)
         // The instructions of a custom agent may name the project.
         const own = known
@@ -222,7 +223,7 @@ export function createThreadTools(
           model,
           effort,
           mode,
-          permissionMode: asksFirst ? null : permissionMode,
+          permissionMode: modeForOther(rights, isElsewhere),
           ...(agent && { systemPrompt: own?.systemPrompt ?? record.details.systemPrompt }),
           label,
           threadId: randomUUID(),
@@ -230,7 +231,7 @@ export function createThreadTools(
         const thread = await threads.ensure(spec)
         thread.record.change(now => (now.agent = agent))
         if (label !== 'New thread') thread.record.details.generatedTitle = label
-        const sent = deliver(callerId, thread, String(args.message), pictures)
+        const sent = deliver(callerId, thread, message, pictures)
         return { threadId: spec.threadId, settings: { mode, model, effort }, ...sent }
       },
     },

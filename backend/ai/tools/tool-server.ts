@@ -36,6 +36,12 @@ export class ToolAnswer {
     readonly content: readonly ToolContent[],
   ) {}
 }
+/** Returns a text that a tool can't do without. An agent that got an empty one would work, and cost money, for nothing. */
+export function readText(args: Record<string, unknown>, name: string): string {
+  const { [name]: text } = args
+  if (typeof text !== 'string' || !text.trim()) throw new Error(`"${name}" is empty.`)
+  return text
+}
 const READS = /^(find|get|list|read|search)_/
 /**
  * Agents that need the `readOnlyHint` of tools: in plan mode, they leave out every tool without it. Other agents don't get the
@@ -47,6 +53,15 @@ interface Message {
   id?: string | number | null
   method?: string
   params?: Record<string, unknown>
+}
+
+function requireKnownChoices({ properties }: AgentTool, args: Record<string, unknown>): void {
+  for (const [name, property] of Object.entries(properties)) {
+    const { enum: choices } = property as { enum?: readonly unknown[] }
+    const given = args[name] ?? undefined
+    if (choices && given !== undefined && !choices.includes(given))
+      throw new Error(`"${name}" can't be ${JSON.stringify(given)}. Choose from: ${choices.join(', ')}.`)
+  }
 }
 
 const onlyReads = ({ name, readOnly = READS.test(name) }: AgentTool) => readOnly
@@ -211,6 +226,7 @@ export class ToolServer {
       const args = (params.arguments ?? {}) as Record<string, unknown>
       const missing = tool.required?.find(name => args[name] === undefined)
       if (missing) throw new Error(`"${missing}" is missing.`)
+      requireKnownChoices(tool, args)
       this.onCall?.(callerId, tool.name, this.clean(JSON.stringify(args)))
       if ((await this.askFirst?.(callerId, tool, args)) === false)
         throw new Error('The person did not allow this.')
