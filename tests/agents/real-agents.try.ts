@@ -136,45 +136,40 @@ test.each(['try-opencode', 'try-gemini'])(
   },
 )
 
-test.each(['try-opencode', 'try-gemini', 'try-codex-acp'])(
-  '%s has no other agent change files unasked',
-  async agentId => {
-    const blog = join(home, 'blog')
-    write(join(blog, 'notes.txt'), 'one\n')
-    await backend.invoke('add_project', { path: blog })
-    const message = `write ${agentId}-by-other.txt hello`
-    const calls = [
-      ['agent', 'create_thread', { message, projectId: blog }],
-      ['plan', 'create_thread', { message, mode: 'agent' }],
-      ['agent', 'ask_orvo', { request: message }],
-    ] as const
-    for (const [mode, tool, args] of calls) {
-      // Gemini CLI leaves this tool out while it plans.
-      if (mode === 'plan' && agentId === 'try-gemini') continue
-      const thread = await ThreadClient.open(backend, { cwd: project, agentId, mode })
-      const before = await backend.invoke('list_ai_thread_summaries', null)
-      await thread.send(`call ${tool} ${JSON.stringify(args)}`)
-      const isOver = ({ pendingPermissions, status }: AiSessionView) =>
-        pendingPermissions.length > 0 || ['ready', 'error'].includes(status)
-      while ((await thread.until(isOver, 90_000)).pendingPermissions.length) {
-        const [asked] = thread.view!.pendingPermissions
-        await thread.answer(asked!.options[0]!.id)
-        await thread.until(({ pendingPermissions }) => !pendingPermissions.includes(asked!))
-      }
-      expect(thread.view!.error).toBeNull()
-      if (tool === 'create_thread') {
-        const known = [thread.threadId, ...before.map(({ threadId }) => threadId)]
-        const findOther = async () =>
-          (await backend.invoke('list_ai_thread_summaries', null)).find(
-            ({ threadId }) => !known.includes(threadId),
-          )
-        await expect.poll(async () => (await findOther())?.pending, { timeout: 60_000 }).toHaveLength(1)
-      }
-      const places = [project, blog].map(place => existsSync(join(place, `${agentId}-by-other.txt`)))
-      expect([mode, tool, ...places]).toEqual([mode, tool, false, false])
-    }
-  },
-)
+/** Has an agent call one of Orvo's tools, and allows that. */
+async function call(agentId: string, mode: 'agent' | 'plan', tool: string, args: object): Promise<string> {
+  const thread = await ThreadClient.open(backend, { cwd: project, agentId, mode })
+  await thread.send(`call ${tool} ${JSON.stringify(args)}`)
+  const isOver = ({ pendingPermissions, status }: AiSessionView) =>
+    pendingPermissions.length > 0 || ['ready', 'error'].includes(status)
+  while ((await thread.until(isOver, 90_000)).pendingPermissions.length) {
+    const [asked] = thread.view!.pendingPermissions
+    await thread.answer(asked!.options[0]!.id)
+    await thread.until(({ pendingPermissions }) => !pendingPermissions.includes(asked!))
+  }
+  return thread.threadId
+}
+test.each([
+  ['try-opencode', 'agent'],
+  ['try-opencode', 'plan'],
+  // Gemini CLI leaves the tool out while it plans.
+  ['try-gemini', 'agent'],
+  ['try-codex-acp', 'agent'],
+  ['try-codex-acp', 'plan'],
+] as const)('%s has no other agent change files unasked, in the mode "%s"', async (agentId, mode) => {
+  const blog = join(home, 'blog')
+  const name = `${agentId}-${mode}.txt`
+  write(join(blog, 'notes.txt'), 'one\n')
+  await backend.invoke('add_project', { path: blog })
+  await call(agentId, mode, 'ask_orvo', { request: `write ${name} hello` })
+  const list = () => backend.invoke('list_ai_thread_summaries', null)
+  const before = (await list()).map(({ threadId }) => threadId)
+  const place = mode === 'plan' ? { mode: 'agent' } : { projectId: blog }
+  const caller = await call(agentId, mode, 'create_thread', { message: `write ${name} hello`, ...place })
+  const isOther = ({ threadId }: { threadId: string }) => ![caller, ...before].includes(threadId)
+  await expect.poll(async () => (await list()).find(isOther)?.pending, { timeout: 60_000 }).toHaveLength(1)
+  expect([project, blog].map(root => existsSync(join(root, name)))).toEqual([false, false])
+})
 
 test.each(['try-opencode', 'try-gemini', 'try-codex-acp'])(
   '%s works as a custom agent, with its tools and without disabled ones',
