@@ -159,8 +159,8 @@ export class WorkThreads implements AgentWork {
   private async begin(work: ThreadWork, prompt: string): Promise<boolean> {
     const { threadId, cwd, projectRootPath, target, title, link, source } = work
     const { choice, persona } = this.resolveAgent(work)
-    // The rules of a custom agent take precedence over those of the task's step.
-    const permissionMode = choice.permissionMode ?? work.permissionMode
+    // A custom agent has rules of its own. With the full access that a task gives to others, its program would skip them.
+    const permissionMode = persona ? choice.permissionMode : work.permissionMode
     this.requireBudget(this.threads.host.accountIn(choice.agentId, projectRootPath))
     const mode = work.readOnly ? 'plan' : 'agent'
     const place = { cwd, projectRootPath, target }
@@ -232,7 +232,7 @@ export class WorkThreads implements AgentWork {
   private resolveAgent({ agent: { agentId, ...choice }, cwd, projectRootPath, title }: ThreadWork) {
     const usual = { agentId: this.settings().defaultAiProvider || DEFAULT_AGENT_ID, model: null }
     if (!agentId?.startsWith(PERSONA))
-      return { choice: { ...choice, agentId: agentId || usual.agentId, permissionMode: null }, persona: null }
+      return { choice: { ...choice, agentId: agentId || usual.agentId }, persona: null }
     const persona = this.definitions.find(agentId.slice(PERSONA.length))
     const place = { root: projectRootPath, cwd, callerTitle: title }
     return { choice: specOfDefinition(this.definitions, persona, usual, place), persona }
