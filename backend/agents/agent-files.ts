@@ -38,10 +38,14 @@ export interface ToolFiles {
 }
 
 export function toolFiles(update: ToolCallUpdate): ToolFiles {
-  const { toolCallId, kind, status, content, locations, rawOutput } = update
-  const diffs = toolDiffs(content)
+  const { toolCallId, kind, status, content, locations, rawInput, rawOutput } = update
   // Some agents report a new file without its text. This field tells if the file existed before.
   const { metadata } = (rawOutput ?? {}) as { metadata?: { exists?: unknown } | null }
+  // OpenCode reports a whole file only as the input of its tool.
+  const { content: text, filePath } = Object(rawInput) as Record<string, unknown>
+  const isWhole = kind === 'edit' && typeof text === 'string' && typeof filePath === 'string'
+  const told = toolDiffs(content)
+  const diffs = !told.length && isWhole ? [{ path: filePath, oldText: null, newText: text }] : told
   return {
     toolId: toolCallId,
     kind: kind ?? null,
@@ -66,11 +70,15 @@ async function readRegular(path: string): Promise<string> {
   return await readFile(path, 'utf8')
 }
 
-/** Writes a file, and restores its old content if that fails. On a full disk, the file would otherwise be left empty. */
-async function writeWhole(path: string, content: string): Promise<void> {
+/**
+ * Writes a file and returns the change. Restores the old content if that fails, because on a full disk the file would otherwise be
+ * left empty.
+ */
+async function writeWhole(path: string, content: string): Promise<FileDiff> {
   const before = existsSync(path) ? await readFile(path) : null
   try {
     await writeFile(path, content)
+    return { path, oldText: before?.toString() ?? null, newText: content }
   } catch (error) {
     await (before ? writeFile(path, before) : rm(path, { force: true })).catch(() => {})
     throw error
@@ -97,19 +105,18 @@ export class AgentFiles {
   }
   async write({ path, content }: WriteTextFileRequest): Promise<object> {
     const full = this.inside(path, 'written')
-    const files = { toolId: WRITE_PREFIX + randomUUID(), kind: 'edit', paths: [full], diffs: [] }
-    this.note({ ...files, ended: false })
+    const files = { toolId: WRITE_PREFIX + randomUUID(), kind: 'edit', paths: [full] }
+    this.note({ ...files, diffs: [], ended: false })
     try {
       // If the agent's folder was a worktree that has been removed, it isn't created again, because git wouldn't know it.
       const fault = explainFolder(this.folder)
       if (fault) throw new Error(fault)
       await mkdir(dirname(full), { recursive: true })
       await checkRegular(full)
-      await writeWhole(full, content)
+      this.note({ ...files, diffs: [await writeWhole(full, content)], ended: true })
     } catch (error) {
       throw toFileRefusal(path, error)
     }
-    this.note({ ...files, ended: true })
     return {}
   }
 
