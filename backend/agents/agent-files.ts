@@ -33,14 +33,10 @@ export interface ToolFiles {
   failed?: boolean
   /** True while the call waits for the person's permission. */
   waits?: boolean
-  /** True if the agent reports that it has created the file. */
-  made?: boolean
 }
 
 export function toolFiles(update: ToolCallUpdate): ToolFiles {
-  const { toolCallId, kind, status, content, locations, rawInput, rawOutput } = update
-  // Some agents report a new file without its text. This field tells if the file existed before.
-  const { metadata } = (rawOutput ?? {}) as { metadata?: { exists?: unknown } | null }
+  const { toolCallId, kind, status, content, locations, rawInput } = update
   // OpenCode reports a whole file only as the input of its tool.
   const { content: text, filePath } = Object(rawInput) as Record<string, unknown>
   const isWhole = kind === 'edit' && typeof text === 'string' && typeof filePath === 'string'
@@ -53,7 +49,6 @@ export function toolFiles(update: ToolCallUpdate): ToolFiles {
     diffs,
     ended: status === 'completed' || status === 'failed',
     failed: status === 'failed',
-    ...(metadata?.exists === false && { made: true }),
   }
 }
 

@@ -7,7 +7,7 @@ import { resolveInside } from '../agents/resolve-inside.ts'
 import { findBranch, findHead } from '../git/branch-of-folder.ts'
 import { isSwitchedSince, nameNow } from '../git/own-switches.ts'
 import { readPlainFileSync } from '../read-plain-file.ts'
-import { joinChanges } from './join-changes.ts'
+import { mergeChanges } from './turn-files/merge-changes.ts'
 
 /**
  * Finds a file that was changed or deleted after an agent asked for permission to edit it. Some agents write the whole file as
@@ -65,8 +65,8 @@ function toEdit(path: string, diffs: readonly FileDiff[]): Edit | null {
   const written = diffs.reduce((text, diff) => text.replace(diff.oldText!, () => diff.newText), read)
   return { path, read, written, whole: others.length ? null : newText }
 }
-function joinWith(now: string | null, { read, written }: Edit): string | null {
-  return now === null ? null : joinChanges(read, now, written)
+function joinWith(now: string | null, { read, written }: Edit): string | undefined {
+  return now === null ? undefined : mergeChanges(read, now, written)
 }
 
 interface Work {
@@ -136,12 +136,13 @@ export class WaitingEdits {
     const coming = this.othersAtWork(edits).flatMap(work => work.edits)
     const lost = edits.find(edit =>
       coming.some(
-        ({ joined, path, written }) => path === edit.path && joinWith(joined ?? written, edit) === null,
+        ({ joined, path, written }) => path === edit.path && joinWith(joined ?? written, edit) === undefined,
       ),
     )
     if (lost) return lost.path
-    const joinable = edits.filter(edit => joinWith(readText(edit.path), edit) !== null)
-    const isKept = ({ path }: FileDiff) => joinable.some(edit => edit.path === resolveInside(this.folder(), path))
+    const joinable = edits.filter(edit => joinWith(readText(edit.path), edit) !== undefined)
+    const isKept = ({ path }: FileDiff) =>
+      joinable.some(edit => edit.path === resolveInside(this.folder(), path))
     const others = detail && { ...detail, diffs: detail.diffs.filter(diff => !isKept(diff)) }
     return findOvertakenFile({ ...asked, detail: others }, this.folder())
   }
@@ -154,7 +155,7 @@ export class WaitingEdits {
     const ended = new Promise<void>(done => (end = done))
     atWork.add({ by: this, toolId, edits, ended, end })
     if (others.length) await Promise.race([Promise.all(others), sleep(MAX_WORK_MS)])
-    for (const edit of edits) edit.joined = joinWith(readText(edit.path), edit) ?? undefined
+    for (const edit of edits) edit.joined = joinWith(readText(edit.path), edit)
   }
   /** Marks an edit as written. Without `toolId`, marks all edits of this thread, because its turn is over. */
   endWork(toolId?: string): void {

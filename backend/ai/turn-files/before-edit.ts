@@ -1,48 +1,84 @@
 import type { FileDiff } from '@shared/ai/session-records.ts'
+import type { FileState } from './file-state.ts'
+import { mergeChanges } from './merge-changes.ts'
+
+export interface Edit {
+  /** The file when the agent named it. Some agents write first, so it may contain the edit already, or a part of it. */
+  copy: FileState
+  /** The file when the edit had ended. */
+  found: FileState
+  /** What the agent has reported: the whole text, or only the changed part. */
+  diffs: readonly FileDiff[]
+  /** True if the agent reports success. An edit that failed or was stopped may have been written, too. */
+  isDone: boolean
+  /** When the turn began. */
+  turnMs: number
+}
+type Replacement = Record<'oldText' | 'newText', string>
+
+// Files are compared as Latin-1, which has one character for each byte, so that text in any encoding is written back unchanged.
+const toText = (bytes: Buffer): string => bytes.toString('latin1')
+const toBytes = (text: string): Buffer => Buffer.from(text, 'latin1')
 
 /** Character that replaces invalid UTF-8 in a text. The original bytes can't be told from it. */
-const LOST_LETTER = '\uFFFD'
+const LOST_LETTER = toText(Buffer.from('\uFFFD'))
 
-/**
- * Finds the position of an edit in a file. Returns "pending" if the edit isn't written yet, and "unseen" if that can't be told.
- */
-function findEdit(bytes: Buffer, oldBytes: Buffer, newBytes: Buffer): number | 'pending' | 'unseen' {
-  const isGrown = newBytes.includes(oldBytes)
-  // If the new text contains the old one, as after an insertion, finding the old text doesn't show that the edit is still to
-  // come.
-  if (!isGrown && bytes.includes(oldBytes)) return 'pending'
-  const at = newBytes.toString().trim() ? bytes.indexOf(newBytes) : -1
-  if (at < 0) return isGrown && bytes.includes(oldBytes) ? 'pending' : 'unseen'
-  return bytes.indexOf(newBytes, at + 1) < 0 ? at : 'unseen'
+/** Compares texts without their last line feed, because some reports leave that out. */
+function isSame(one: string | undefined, other: string): boolean {
+  return one?.replace(/\n$/, '') === other.replace(/\n$/, '')
+}
+
+/** Makes an edit in a text. Undefined if this isn't the text that the agent had read. */
+function apply(text: string, edits: readonly Replacement[]): string | undefined {
+  let edited = text
+  for (const { newText, oldText } of edits) {
+    if (!edited.includes(oldText)) return undefined
+    edited = oldText ? edited.replace(oldText, () => newText) : newText
+  }
+  return edited
+}
+/** Reverts an edit in a text. Undefined if the edit isn't there, or if it can be in several places. */
+function takeOut(text: string, edits: readonly Replacement[]): string | undefined {
+  let rest = text
+  for (const { newText, oldText } of edits.toReversed()) {
+    const at = rest === newText ? 0 : newText.trim() ? rest.indexOf(newText) : -1
+    if (at < 0 || rest.includes(newText, at + 1) || !oldText || oldText.includes(LOST_LETTER))
+      return undefined
+    rest = rest.slice(0, at) + oldText + rest.slice(at + newText.length)
+  }
+  return rest
 }
 
 /**
- * Returns a file's content from before some edits, which may be written already. Some agents write first and report later, often
- * with only the changed part of the text. Undefined if the old content can't be told. Works on bytes, so that files in other
- * encodings keep everything that the edit didn't touch.
+ * Returns what a file would contain without an agent's edit: its old text, and all that others have written meanwhile. Only what
+ * the agent has reported counts as its edit. Undefined if that doesn't explain the file.
  */
-export function beforeEdit(found: Buffer | null, diffs: readonly FileDiff[]): Buffer | null | undefined {
-  let bytes = found
-  for (const { oldText, newText } of diffs.toReversed()) {
-    if (oldText === newText) continue
-    const isReadable = !oldText?.includes(LOST_LETTER)
-    if (bytes === null) {
-      if (oldText === null || newText) continue
-      if (!isReadable) return undefined
-      bytes = Buffer.from(oldText)
-      continue
-    }
-    const newBytes = Buffer.from(newText)
-    const oldBytes = oldText === null ? null : Buffer.from(oldText)
-    if (bytes.equals(newBytes)) {
-      if (!isReadable) return undefined
-      bytes = oldBytes
-      continue
-    }
-    const at = oldBytes ? findEdit(bytes, oldBytes, newBytes) : 'unseen'
-    if (at === 'pending') continue
-    if (at === 'unseen' || !isReadable) return undefined
-    bytes = Buffer.concat([bytes.subarray(0, at), oldBytes!, bytes.subarray(at + newBytes.length)])
-  }
-  return bytes
+export function beforeEdit({ copy, found, isDone, turnMs, ...told }: Edit): Buffer | null | undefined {
+  const diffs = told.diffs.filter(({ newText, oldText }) => oldText !== newText)
+  const isUnchanged = copy.digest === found.digest
+  if (isUnchanged && !(isDone && diffs.length)) return found.bytes
+  if (!diffs.length || copy.isLarge || found.isLarge) return undefined
+  const [before, after] = [copy, found].map(({ bytes }) => (bytes ? toText(bytes) : '')) as [string, string]
+  // Agents report lines without their carriage returns.
+  const inFile = (text: string | null) =>
+    toText(Buffer.from(after.includes('\r\n') ? (text ?? '').replace(/\r?\n/g, '\r\n') : (text ?? '')))
+  const edits = diffs.map(({ newText, oldText }) => ({ newText: inFile(newText), oldText: inFile(oldText) }))
+
+  // A copy that was read during the write is the beginning of the new text. It may be followed by zeros.
+  const isOld = copy.changedMs !== undefined && copy.changedMs < turnMs
+  const isWritten = !isOld && after.startsWith(before.replace(/\0+$/, ''))
+  const whole = edits.find(({ newText }) => isSame(newText, after))
+  // The agent has replaced the whole file, with all that others had written before.
+  if (whole && !isWritten) return copy.bytes
+  // Some agents report every file that they write as a new one.
+  if (whole && !whole.oldText) return !copy.bytes || (found.bornMs ?? 0) >= turnMs ? null : undefined
+
+  const edited = apply(before, edits)
+  if (!isUnchanged && isSame(edited, after)) return copy.bytes
+  // If the agent has reported the whole text, others may have changed other lines before it wrote.
+  const joined = edits.length === 1 ? mergeChanges(edits[0]!.oldText, before, edits[0]!.newText) : undefined
+  if (!isUnchanged && isSame(joined, after)) return copy.bytes
+  const rest =
+    edited === undefined || isWritten ? isDone && takeOut(after, edits) : mergeChanges(edited, before, after)
+  return typeof rest === 'string' && rest !== after ? toBytes(rest) : undefined
 }

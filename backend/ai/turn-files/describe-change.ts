@@ -25,3 +25,9 @@ export function describeChange(
   const counts = countChanges(oldText ?? '', newText)
   return { ...shortenDiff({ path, oldText, newText }, maxLength), kind, ...counts, toolCallIds }
 }
+/** Describes a change that can't be told from those by others. */
+export function describeUnknown(path: string, toolCallIds: string[]): ChangedFile {
+  const text = '(not kept)'
+  const counts = { additions: 0, deletions: 0 }
+  return { path, kind: 'modified', ...counts, oldText: text, newText: text, toolCallIds }
+}

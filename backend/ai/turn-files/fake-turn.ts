@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, vi } from 'vitest'
@@ -24,6 +24,14 @@ export const note = (toolId: string, name: string, ended: boolean, diff?: Omit<F
     diffs: diff ? [{ path: path(name), ...diff }] : [],
     ended,
   })
+/** The agent writes a file, or deletes it if `newText` is null, and reports both texts. */
+export function edit(toolId: string, name: string, newText: string | null): void {
+  const oldText = existsSync(path(name)) ? read(name) : null
+  note(toolId, name, false, { oldText, newText: newText ?? '' })
+  if (newText === null) rmSync(path(name))
+  else write(name, newText)
+  note(toolId, name, true)
+}
 /** The agent asks for permission. */
 export const wait = (toolId: string) =>
   files.note({ toolId, kind: null, paths: [], diffs: [], ended: false, waits: true })
@@ -38,7 +46,7 @@ beforeEach(() => {
     'thread',
     () => root,
   )
-  void files.begin('turn')
+  files.begin('turn')
 })
 afterEach(() => {
   database.close()

@@ -13,38 +13,33 @@ export interface FileState {
   digest: string
   mode?: number
   changedMs?: number
-  /** Changes whenever the file is written. Can be read without reading the content. */
-  stamp: string
+  /** When the file was created. Some file systems don't know that. */
+  bornMs?: number
 }
 
-const stampOf = ({ size, mtimeMs, ino }: Stats): string => `${size}:${mtimeMs}:${ino}`
+export const digestOf = (bytes: Buffer | null): string =>
+  bytes === null ? NO_FILE : createHash('sha256').update(bytes).digest('hex')
 
 /** Reads a file. Returns undefined for folders and everything else that isn't a file. */
 export function readFileState(path: string): FileState | undefined {
   try {
     const found = statSync(path)
     if (!found.isFile()) return undefined
-    const { size, mtimeMs, mode } = found
-    const common = { mode: mode & 0o7777, changedMs: mtimeMs, stamp: stampOf(found) }
-    if (size > MAX_KEPT) return { ...common, bytes: null, isLarge: true, digest: `large:${size}:${mtimeMs}` }
+    const { birthtimeMs: bornMs, mode, mtimeMs: changedMs, size } = found
+    const common = { mode: mode & 0o7777, changedMs, bornMs }
+    if (size > MAX_KEPT)
+      return { ...common, bytes: null, isLarge: true, digest: `large:${size}:${changedMs}` }
     const bytes = readFileSync(path)
-    const digest = createHash('sha256').update(bytes).digest('hex')
-    return { ...common, bytes, isLarge: false, digest }
+    return { ...common, bytes, isLarge: false, digest: digestOf(bytes) }
   } catch (error) {
     const isGone = ['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code!)
-    return isGone ? { bytes: null, isLarge: false, digest: NO_FILE, stamp: NO_FILE } : undefined
+    return isGone ? { bytes: null, isLarge: false, digest: NO_FILE } : undefined
   }
 }
+
+const stampOf = ({ size, mtimeMs, ino }: Stats): string => `${size}:${mtimeMs}:${ino}`
+/** Returns a text that changes whenever the file is written. */
 export function readStamp(path: string): string {
   const found = statSync(path, { throwIfNoEntry: false })
   return found ? stampOf(found) : NO_FILE
-}
-
-/** Number of bytes above which a text isn't compared by its words, because that would take too long. */
-const MAX_WORDS = 500_000
-/** Returns a hash of the words in a file. It stays the same when a formatter changes only spaces, punctuation or order. */
-export function wordsOf({ bytes, digest }: FileState): string {
-  if (!bytes || bytes.length > MAX_WORDS) return digest
-  const words = bytes.toString().match(/[\p{L}\p{N}]+/gu) ?? []
-  return createHash('sha256').update(words.toSorted().join(' ')).digest('hex')
 }

@@ -17,27 +17,42 @@ function listEdits(from: readonly string[], to: readonly string[]): Edit[] {
     return removed || added ? edit : []
   })
 }
-/** Tells if two edits don't overlap. `next` has to begin no earlier than `edit`. */
-const areApart = (edit: Edit, next: Edit) =>
-  edit.end <= next.start && (edit.start < next.start || next.start < next.end)
+const isSame = (edit: Edit, next: Edit | undefined) =>
+  edit.start === next?.start && edit.end === next.end && edit.lines.join('') === next.lines.join('')
 
 /**
- * Merges two changes of the same file. Returns null if both change the same lines. Changes of neighbouring lines are merged,
- * because two agents often append to the same file.
+ * Merges two changes that were made to the same text. Undefined if both change the same lines. Changes of neighbouring lines are
+ * merged, because two agents often append to the same file: all of these lines are kept, one change after the other.
  */
-export function mergeChanges(base: Buffer, one: Buffer, other: Buffer): Buffer | null {
-  if ([base, one, other].some(bytes => bytes.includes(0))) return null
-  // Reads the files as Latin-1, which has one character for each byte, so that text in any encoding is written back unchanged.
-  const [lines, ...changed] = [base, one, other].map(bytes => splitWholeLines(bytes.toString('latin1')))
-  const edits = changed
-    .flatMap(to => listEdits(lines!, to))
+export function mergeChanges(base: string, one: string, other: string): string | undefined {
+  if (one === other || other === base) return one
+  if (one === base) return other
+  if ([base, one, other].some(text => text.includes('\0'))) return undefined
+  const lines = splitWholeLines(base)
+  const edits = [one, other]
+    .flatMap(text => listEdits(lines, splitWholeLines(text)))
     .toSorted((a, b) => a.start - b.start || a.end - b.end)
-  if (edits.some((edit, index) => index > 0 && !areApart(edits[index - 1]!, edit))) return null
+    .filter((edit, index, all) => !isSame(edit, all[index - 1]))
+  if (edits.some((edit, index) => index > 0 && edits[index - 1]!.end > edit.start)) return undefined
   const merged = edits.toReversed().reduce((text, { start, end, lines: next }) => {
     return [...text.slice(0, start), ...next, ...text.slice(end)]
-  }, lines!)
+  }, lines)
   // The merge fails if a line without a line feed, which was the last one before, has others after it now. Two lines would be
   // joined.
   const isWhole = merged.every((line, index) => line.endsWith('\n') || index === merged.length - 1)
-  return isWhole ? Buffer.from(merged.join(''), 'latin1') : null
+  return isWhole ? merged.join('') : undefined
+}
+
+type Content = Buffer | null
+/**
+ * Merges two changes of a file. Null stands for a missing file. Reads the contents as Latin-1, which has one character for each
+ * byte, so that text in any encoding is written back unchanged.
+ */
+export function mergeFiles(base: Content, one: Content, other: Content): Content | undefined {
+  const isEqual = (some: Content, more: Content) => (some && more ? some.equals(more) : some === more)
+  if (isEqual(one, other) || isEqual(other, base)) return one
+  if (isEqual(one, base)) return other
+  if (!base || !one || !other) return undefined
+  const merged = mergeChanges(base.toString('latin1'), one.toString('latin1'), other.toString('latin1'))
+  return merged === undefined ? undefined : Buffer.from(merged, 'latin1')
 }

@@ -20,14 +20,14 @@ import { readFileState } from './file-state.ts'
 import { putBackFiles } from './put-back-files.ts'
 import { ThreadFiles } from './thread-files.ts'
 import { settleUndos } from './turn-files.ts'
-import { database, files, folder, note, path, read, root, write } from './fake-turn.ts'
+import { database, edit, files, folder, note, path, read, root, write } from './fake-turn.ts'
 
 test('a partial undo can be reverted', async () => {
   const view = { threadId: 'thread', cwd: root, turns: [{ id: 'turn' } as AiTurn] }
   const record = { view, change: (work: (of: typeof view) => void) => work(view), answer() {} }
   const thread = new ThreadFiles(record as unknown as ThreadRecord, () => database)
   thread.begin('turn')
-  const edit = (toolId: string, name: string, diff: Omit<FileDiff, 'path'>) =>
+  const report = (toolId: string, name: string, diff: Omit<FileDiff, 'path'>) =>
     thread.note({
       toolId,
       kind: 'edit',
@@ -36,9 +36,9 @@ test('a partial undo can be reverted', async () => {
       ended: true,
     })
   write('a', 'LINE')
-  edit('1', 'a', { oldText: 'line', newText: 'LINE' })
+  report('1', 'a', { oldText: 'line', newText: 'LINE' })
   write('b', 'formatted at once')
-  edit('2', 'b', { oldText: 'before', newText: 'after' })
+  report('2', 'b', { oldText: 'before', newText: 'after' })
   view.turns = [{ ...view.turns[0]!, fileChanges: (await thread.summarize('turn')).changes! }]
   await expect(thread.revert('turn')).rejects.toThrow("b can't be put back")
   expect(read('a')).toBe('line')
@@ -53,10 +53,8 @@ test('a partial undo can be reverted', async () => {
 test('an undo restores access rights and removes created folders', async () => {
   write('script', 'old')
   chmodSync(path('script'), 0o750)
-  note('1', 'script', false)
-  rmSync(path('script'))
-  note('1', 'script', true)
-  note('2', 'made/for/it', false)
+  edit('1', 'script', null)
+  note('2', 'made/for/it', false, { oldText: null, newText: 'x' })
   mkdirSync(path('made/for'), { recursive: true })
   write('made/for/it', 'x')
   note('2', 'made/for/it', true)
@@ -68,9 +66,7 @@ test('an undo restores access rights and removes created folders', async () => {
 test('when one file can not be written, none is touched', async () => {
   for (const name of ['a', 'b', 'c']) {
     write(name, `old ${name}`)
-    note(name, name, false)
-    write(name, `new ${name}`)
-    note(name, name, true)
+    edit(name, name, `new ${name}`)
   }
   // Damaged data, to fail halfway as on a full disk.
   database.sql.prepare(`UPDATE ai_file SET before = x'00' WHERE path = ?`).run(path('c'))
@@ -106,10 +102,7 @@ test('an undo that is killed leaves whole files and no copies, and can be repeat
   const names = Array.from({ length: 60 }, (_, at) => `f${at}`)
   for (const name of names) {
     write(name, 'old')
-    note(name, name, false)
-    if (name === 'f1') rmSync(path(name))
-    else write(name, 'new')
-    note(name, name, true)
+    edit(name, name, name === 'f1' ? null : 'new')
   }
   // Copy the folder and its stored steps in the middle of the undo, which is the state that a crash would leave.
   const undone = files.revert('turn')

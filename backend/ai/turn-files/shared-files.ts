@@ -1,17 +1,13 @@
-import { createHash } from 'node:crypto'
 import { relative, sep } from 'node:path'
 import { runGitBytes } from '../../git/run-git.ts'
 import type { Database } from '../../storage/database.ts'
-import { MAX_KEPT, NO_FILE, readFileState } from './file-state.ts'
+import { digestOf, MAX_KEPT, NO_FILE, readFileState } from './file-state.ts'
 
 /** Returns the digest of a file as the current commit has it. */
 async function digestCommitted(cwd: string, path: string): Promise<string> {
   const name = relative(cwd, path).replaceAll(sep, '/')
   const args = ['cat-file', '--filters', `HEAD:./${name}`]
-  return await runGitBytes(cwd, args, { maxOutput: MAX_KEPT }).then(
-    bytes => createHash('sha256').update(bytes).digest('hex'),
-    () => NO_FILE,
-  )
+  return await runGitBytes(cwd, args, { maxOutput: MAX_KEPT }).then(digestOf, () => NO_FILE)
 }
 
 /**

@@ -45,7 +45,7 @@ export class ThreadFiles {
   }
 
   begin(turnId: string): void {
-    void this.files.begin(turnId)
+    this.files.begin(turnId)
   }
   note(files: ToolFiles): void {
     void keep(() => this.waiting.note(files))
@@ -121,7 +121,9 @@ export class ThreadFiles {
     }
     this.record.answer()
     const rest = restored ? 'Everything else was undone.' : 'Nothing was undone.'
-    throw new Error(`${left.join(', ')} can't be put back: Orvo has no copy from before the edit. ${rest}`)
+    throw new Error(
+      `${left.join(', ')} can't be put back: Orvo can't tell the agent's edit from other changes. ${rest}`,
+    )
   }
   async redo(turnId: string): Promise<void> {
     const changes = this.find(turnId)?.fileChanges

@@ -1,10 +1,114 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
-import { basename, join } from 'node:path'
-import { expect, test } from 'vitest'
+import { existsSync, readFileSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { ChangedFile, FileDiff } from '@shared/ai/session-records.ts'
+import { expect, test, vi } from 'vitest'
 import { trustRepository } from '../../git/trust.ts'
 import { TurnFiles } from './turn-files.ts'
-import { database, files, folder, note, path, read, root, wait, write } from './fake-turn.ts'
+import { database, edit, files, folder, note, path, read, root, wait, write } from './fake-turn.ts'
+
+const OLD = 'one\ntwo\nthree\n'
+const NEW = OLD.replace('two', 'TWO')
+const REPORTS = {
+  'only the changed part': { oldText: 'two', newText: 'TWO' },
+  'some lines, without the last line feed': { oldText: 'one\ntwo\nthree', newText: 'one\nTWO\nthree' },
+  'the whole text': { oldText: OLD, newText: NEW },
+}
+/** What can happen to a file while an agent edits it. Words that aren't listed are written by the person, at its end. */
+const steps: Record<string, (report?: Omit<FileDiff, 'path'>) => void> = {
+  named: report => note('1', 'a', false, report),
+  written: () => write('a', read('a').replace('two', 'TWO')),
+  ended: report => note('1', 'a', true, report),
+  failed: () => files.note({ toolId: '1', kind: null, paths: [], diffs: [], ended: true, failed: true }),
+}
+const WRITERS = [
+  ['nobody else writes', 'named written ended'],
+  ['the person saves before the agent names the file', 'mine named written ended'],
+  ['the person saves before the agent writes', 'named mine written ended'],
+  ['the person saves before the agent reports the end', 'named written mine ended'],
+  ['the person saves after the edit', 'named written ended mine'],
+  ['the agent names the file only after it has written', 'written named ended'],
+  ['the person saves, too, and the agent names the file late', 'written mine named mine ended mine'],
+  ['the edit fails after it was written', 'named written failed'],
+  ['the edit fails after it was written, and the person saves', 'named written mine failed'],
+  ['the agent is stopped after it has written', 'named written'],
+  ['the agent is stopped after it has written, and the person saves', 'mine named written mine'],
+  ['the edit fails before it was written', 'named failed'],
+  ['the edit fails before it was written, and the person saves', 'named mine failed'],
+  ['the agent is stopped before it has written, and the person saves', 'named mine'],
+] as const
+
+test.each(WRITERS)("only the agent's lines are counted and undone: %s", async (_, happens) => {
+  for (const report of Object.values(REPORTS)) {
+    files.begin('turn')
+    write('a', OLD)
+    utimesSync(path('a'), 1e9, 1e9)
+    for (const step of happens.split(' '))
+      if (steps[step]) steps[step](report)
+      else write('a', `${read('a')}${step}\n`)
+    const mine = 'mine\n'.repeat(happens.split('mine').length - 1)
+    const isWritten = happens.includes('written')
+    const changes = await files.summarize('turn')
+    expect([changes?.totalAdditions, changes?.totalDeletions]).toEqual(
+      isWritten ? [1, 1] : [undefined, undefined],
+    )
+    expect(read('a')).toBe((isWritten ? NEW : OLD) + mine)
+    if (isWritten) await files.revert('turn')
+    expect(read('a')).toBe(OLD + mine)
+  }
+})
+
+test.each([
+  ['the agent reports only the name of the file', 'a', undefined, NEW],
+  ['the person changes the same line', 'a', REPORTS['the whole text'], 'one\nTWO!\nthree\n'],
+  ['the text is formatted at once', 'a', REPORTS['the whole text'], '- one\n- TWO\n- three\n'],
+  ['the person writes the announced file', 'new', { oldText: null, newText: 'x' }, 'mine'],
+])(
+  "an edit that can't be told from other changes is left, and others are undone: %s",
+  async (_, name, report, text) => {
+    write('a', OLD)
+    write('b', OLD)
+    edit('1', 'b', NEW)
+    note('2', name, false, report)
+    write(name, text)
+    note('2', name, true, report)
+    const told = { kind: 'modified', additions: 1, deletions: 1, toolCallIds: ['2'] } as ChangedFile
+    const changes = await files.summarize('turn', [{ ...told, path: path(name) }])
+    expect(changes).toMatchObject({ filesChanged: 2, totalAdditions: 2, totalDeletions: 2 })
+    expect(await files.revert('turn')).toEqual({ restored: 1, left: [name] })
+    expect([read(name), read('b')]).toEqual([text, OLD])
+  },
+)
+
+test('a file that was only announced belongs to the person who writes it', async () => {
+  for (const failed of [true, undefined]) {
+    files.begin('turn')
+    note('1', 'new', false, { oldText: null, newText: 'by the agent' })
+    write('new', 'by hand')
+    if (failed) files.note({ toolId: '1', kind: null, paths: [], diffs: [], ended: true, failed })
+    expect(await files.summarize('turn')).toBeNull()
+    rmSync(path('new'))
+  }
+})
+
+test.each([
+  ['other lines', OLD, () => write('a', NEW.replace('three', 'THREE')), [], 'one\ntwo\nTHREE\n'],
+  ['the same line', OLD, () => write('a', NEW.replace('TWO', 'TWO;')), ['a'], 'one\nTWO;\nthree\n'],
+  ['the place of the file', OLD, () => renameSync(path('a'), path('c')), ['a'], null],
+  ['nothing, but deletes the new file', null, () => rmSync(path('a')), [], null],
+])(
+  "a change by a command isn't taken for the agent's edit, and doesn't block the undo: it changes %s",
+  async (_, old, run, left, expected) => {
+    if (old) write('a', old)
+    write('b', OLD)
+    edit('1', 'a', NEW)
+    edit('2', 'b', NEW)
+    run()
+    await files.summarize('turn')
+    expect((await files.revert('turn')).left).toEqual(left)
+    expect([existsSync(path('a')) ? read('a') : null, read('b')]).toEqual([expected, OLD])
+  },
+)
 
 const LINES = Array.from({ length: 40 }, (_, i) => `line ${i}`).join('\n')
 
@@ -44,7 +148,7 @@ test('an undo can be reverted at any time, but not over later changes', async ()
   await expect(files.redo('turn')).rejects.toThrow('new was changed since. Take back the later changes')
   expect([read('a'), read('new')]).toEqual([LINES, 'by hand'])
   rmSync(path('new'))
-  await files.begin('next')
+  files.begin('next')
   await files.redo('turn')
   expect([read('a'), read('new')]).toEqual(['by the agent', 'made'])
 })
@@ -57,7 +161,7 @@ test('edits by two agents in the same file can be undone separately, unless they
   )
   const edit = async (by: TurnFiles, turnId: string, oldText: string, newText: string) => {
     const step = { toolId: '1', kind: 'edit' as const, paths: [path('a')] }
-    await by.begin(turnId)
+    by.begin(turnId)
     by.note({ ...step, diffs: [], ended: false })
     write('a', newText)
     by.note({ ...step, diffs: [{ path: path('a'), oldText, newText }], ended: true })
@@ -90,6 +194,40 @@ test('edits by two agents in the same file can be undone separately, unless they
   await expect(files.redo('two')).rejects.toThrow('Redo first what was undone after this')
 })
 
+test.each(['first', 'second'])(
+  'of two agents that edit a file at once, the %s is undone alone',
+  async undone => {
+    const agents = {
+      first: files,
+      second: new TurnFiles(
+        () => database,
+        'other',
+        () => root,
+      ),
+    }
+    const reports = {
+      first: { oldText: 'one', newText: 'ONE' },
+      second: { oldText: OLD, newText: OLD.replace('three', 'THREE') },
+    }
+    write('a', OLD)
+    const note = (who: 'first' | 'second', ended: boolean) => {
+      const diffs = [{ path: path('a'), ...reports[who] }]
+      agents[who].note({ toolId: who, kind: 'edit', paths: [path('a')], diffs, ended })
+    }
+    agents.second.begin('turn')
+    note('first', false)
+    note('second', false)
+    write('a', 'ONE\ntwo\nthree\n')
+    write('a', 'ONE\ntwo\nTHREE\n')
+    note('second', true)
+    note('first', true)
+    for (const agent of Object.values(agents))
+      expect(await agent.summarize('turn')).toMatchObject({ totalAdditions: 1, totalDeletions: 1 })
+    await agents[undone as 'first' | 'second'].revert('turn')
+    expect(read('a')).toBe(undone === 'first' ? 'one\ntwo\nTHREE\n' : 'ONE\ntwo\nthree\n')
+  },
+)
+
 test('a long change can be read whole until the file is changed again', async () => {
   write('a', LINES)
   note('1', 'a', false)
@@ -113,31 +251,16 @@ test('an edit that is reported after it was written is undone too', async () => 
   expect([read('a'), existsSync(path('new'))]).toEqual([LINES, false])
 })
 
-test('an edit is undone even if the agent names its file after the write, and sends the diff at the end', async () => {
-  write('a', 'ONE\ntwo\n')
-  note('1', 'a', false)
-  note('1', 'a', true, { oldText: 'one', newText: 'ONE' })
-  write('a', 'ONE\nTWO\n')
-  note('2', 'a', false)
-  note('2', 'a', true, { oldText: 'two', newText: 'TWO' })
-  expect((await files.summarize('turn'))!.fileList).toMatchObject([{ oldText: 'one\ntwo\n' }])
-  await files.revert('turn')
-  expect(read('a')).toBe('one\ntwo\n')
-})
-
-test.each([
-  ['what its end tells', { oldText: 'two', newText: 'TWO' }, 'one\ntwo\n'],
-  ['nothing, where only a half was seen', undefined, 'one\nTWO\n'],
-])('a file that was read while the agent wrote it is put back by %s', async (_, diff, expected) => {
+test('a file that was read while the agent wrote it gets back its old text', async () => {
   for (const half of ['', 'one\n', 'one\nTWO\n\0\0']) {
-    await files.begin(`turn-${half.length}`)
+    files.begin(`turn-${half.length}`)
     write('a', half)
     note('1', 'a', false)
     write('a', 'one\nTWO\n')
-    note('1', 'a', true, diff)
+    note('1', 'a', true, { oldText: 'two', newText: 'TWO' })
     await files.summarize(`turn-${half.length}`)
     await files.revert(`turn-${half.length}`)
-    expect(read('a')).toBe(expected)
+    expect(read('a')).toBe('one\ntwo\n')
   }
 })
 
@@ -157,29 +280,6 @@ test.each(['empty', 'missing'])(
   },
 )
 
-test("changes by others before the end of a turn don't count as the agent's", async () => {
-  write('a', 'one\ntwo\n')
-  note('1', 'a', false)
-  write('a', 'ONE\ntwo\n')
-  note('1', 'a', true)
-  write('a', 'ONE\nTWO\n')
-  const counts = { additions: 1, deletions: 1, toolCallIds: ['1'] }
-  const told = { path: path('a'), kind: 'modified', oldText: 'one', newText: 'ONE', ...counts } as const
-  expect(await files.summarize('turn', [told])).toMatchObject({ totalAdditions: 1, totalDeletions: 1 })
-})
-
-test("a file that an agent failed to change isn't part of the undo", async () => {
-  write('a', 'one')
-  write('b', 'one')
-  for (const name of ['a', 'b']) note(name, name, false)
-  write('b', 'two')
-  for (const name of ['a', 'b']) note(name, name, true)
-  await files.summarize('turn')
-  write('a', 'by hand')
-  await files.revert('turn')
-  expect([read('a'), read('b')]).toEqual(['by hand', 'one'])
-})
-
 function commit(...names: string[]): void {
   for (const name of names) write(name, 'committed')
   const author = ['-c', 'user.name=A', '-c', 'user.email=a@b.c']
@@ -192,41 +292,10 @@ function commit(...names: string[]): void {
   trustRepository(root)
 }
 
-test('a file that the agent named only after the write is compared with git, and restored unless text would be lost', async () => {
-  commit('clean', 'mine', 'gone')
-  write('mine', 'not committed')
-  await files.begin('turn')
-  for (const name of ['clean', 'mine', 'new']) write(name, 'by the agent')
-  rmSync(path('gone'))
-  for (const name of ['clean', 'mine', 'new', 'gone']) {
-    if (name !== 'clean') note(name, name, false)
-    note(name, name, true)
-  }
-  const { fileList } = (await files.summarize('turn'))!
-  expect(fileList.map(file => [basename(file.path), file.kind, file.oldText])).toEqual([
-    ['clean', 'modified', 'committed'],
-    ['new', 'created', null],
-    ['gone', 'deleted', 'committed'],
-  ])
-  // The copies of these files come from git, and the files may contain text that the person saved after the turn began. So they
-  // are left alone.
-  expect(await files.revert('turn')).toEqual({ restored: 1, left: ['clean', 'new'] })
-  expect(['clean', 'mine', 'new', 'gone'].map(read)).toEqual([
-    'by the agent',
-    'by the agent',
-    'by the agent',
-    'committed',
-  ])
-})
-
 test("an undone edit that was staged isn't committed", async () => {
   commit('staged', 'half')
-  await files.begin('turn')
-  for (const name of ['staged', 'half', 'new']) {
-    note(name, name, false)
-    write(name, 'by the agent')
-    note(name, name, true)
-  }
+  files.begin('turn')
+  for (const name of ['staged', 'half', 'new']) edit(name, name, 'by the agent')
   const git = (...args: string[]) => execFileSync('git', args, { cwd: root, encoding: 'utf8' })
   git('add', '.')
   // For this file, the person has staged a version of their own, which has to stay staged.
@@ -237,27 +306,19 @@ test("an undone edit that was staged isn't committed", async () => {
   expect(git('show', ':half')).toBe('mine')
 })
 
-test("a new file that was reported after the write is removed by the undo, unless it may hold the person's text", async () => {
-  commit('clean')
-  write('mine', 'not committed')
-  await files.begin('turn')
-  for (const name of ['clean', 'mine', 'made', 'overwritten']) {
+test('a file that is reported as new only after the write is deleted, but not one that existed before', async () => {
+  for (const name of ['new', 'old']) {
     write(name, 'by the agent')
-    note(name, name, false)
-    const paths = [path(name)]
-    files.note({ toolId: name, kind: 'edit', paths, diffs: [], ended: true, made: name !== 'overwritten' })
+    // The old file was created long before the turn.
+    if (name === 'old') vi.spyOn(Date, 'now').mockReturnValueOnce(Date.now() + 60_000)
+    files.begin(name)
+    utimesSync(path(name), new Date(), Date.now() / 1000 + 90)
+    note('1', name, true, { oldText: null, newText: 'by the agent' })
+    await files.summarize(name)
   }
-  await files.summarize('turn')
-  write('made', 'by hand')
-  await expect(files.revert('turn')).rejects.toThrow('made was changed since')
-  write('made', 'by the agent')
-  expect(await files.revert('turn')).toEqual({ restored: 1, left: ['clean', 'overwritten'] })
-  expect(['clean', 'mine', 'made', 'overwritten'].map(name => existsSync(path(name)))).toEqual([
-    true,
-    true,
-    false,
-    true,
-  ])
+  expect(await files.revert('new')).toEqual({ restored: 1, left: [] })
+  expect(await files.revert('old')).toEqual({ restored: 0, left: ['old'] })
+  expect([existsSync(path('new')), read('old')]).toEqual([false, 'by the agent'])
 })
 
 test("changes by the person while a permission was pending don't count as the agent's", async () => {
@@ -296,15 +357,16 @@ test("changes by the person don't count as the agent's when they refuse, stop, o
   files.allow('4')
   write('edited', 'three\nby hand\n')
   note('4', 'edited', true)
-  await expect(files.revert('turn')).rejects.toThrow('edited was changed since')
+  await files.revert('turn')
+  expect(read('edited')).toBe('one\nby hand\n')
 })
 
 test.each([
   ['', 'one\n'],
-  ['by hand\n', 'three\nby hand\n'],
+  ['by hand\n', 'one\nby hand\n'],
 ])('a call that asks again after it has written is undone from its beginning', async (byHand, left) => {
   write('a', 'one\n')
-  note('1', 'a', false)
+  note('1', 'a', false, { oldText: 'one', newText: 'two' })
   wait('1')
   files.allow('1')
   write('a', 'two\n')
@@ -312,15 +374,14 @@ test.each([
   write('a', `two\n${byHand}`)
   files.allow('1')
   write('a', `three\n${byHand}`)
-  note('1', 'a', true)
-  await files.revert('turn').catch(() => {})
+  note('1', 'a', true, { oldText: 'two', newText: 'three' })
+  await files.revert('turn')
   expect(read('a')).toBe(left)
 })
 
-test('changes by the person while a permission was pending are kept when the agent only names the file', async () => {
-  commit('a')
-  await files.begin('turn')
-  note('1', 'a', false)
+test('what the person saved while a permission was pending comes back after the agent has overwritten it', async () => {
+  write('a', 'old')
+  note('1', 'a', false, { oldText: 'old', newText: 'by the agent' })
   wait('1')
   write('a', 'by hand')
   files.allow('1')
@@ -332,11 +393,9 @@ test('changes by the person while a permission was pending are kept when the age
 })
 
 test('changes that the person saved right before an edit, or before one that failed, are kept', async () => {
-  commit('a', 'b')
-  await files.begin('turn')
   for (const name of ['a', 'b']) {
     write(name, 'by hand')
-    note(name, name, false)
+    note(name, name, false, { oldText: 'old', newText: 'by the agent' })
   }
   write('a', 'by the agent')
   note('a', 'a', true)
@@ -346,47 +405,38 @@ test('changes that the person saved right before an edit, or before one that fai
   expect(['a', 'b'].map(read)).toEqual(['by hand', 'by hand'])
 })
 
-test('nothing is undone when a file was changed since, or by others between two edits', async () => {
+test('nothing is undone when the same line was changed since, or by others between two edits', async () => {
   for (const name of ['a', 'b']) {
     write(name, 'old')
-    note(name, name, false)
-    write(name, 'new')
-    note(name, name, true)
+    edit(name, name, 'new')
   }
   write('b', 'newer')
   await expect(files.revert('turn')).rejects.toThrow('Nothing was put back: b was changed since')
   expect(read('a')).toBe('new')
 
-  void files.begin('second')
-  note('1', 'a', false)
-  write('a', 'agent')
-  note('1', 'a', true)
+  files.begin('second')
+  edit('1', 'a', 'agent')
   write('a', 'agent and person')
-  note('2', 'a', false)
-  write('a', 'agent and person and agent')
-  note('2', 'a', true)
-  await expect(files.revert('second')).rejects.toThrow('a was changed')
+  edit('2', 'a', 'agent and person and agent')
+  expect(await files.revert('second')).toEqual({ restored: 0, left: ['a'] })
 })
 
-test('deleted and binary files are restored byte by byte', async () => {
+test('a deleted file is restored byte by byte', async () => {
   const bytes = Uint8Array.from([0, 1, 2, 255, 254])
   write('image', bytes)
-  write('gone', 'text')
-  note('1', 'image', false)
-  note('2', 'gone', false)
-  write('image', Uint8Array.from([0, 9]))
-  rmSync(path('gone'))
-  note('1', 'image', true)
-  note('2', 'gone', true)
-  expect((await files.summarize('turn'))!.fileList.map(({ kind }) => kind)).toEqual(['modified', 'deleted'])
+  const call = { toolId: '1', kind: 'delete', paths: [path('image')], diffs: [] }
+  files.note({ ...call, ended: false })
+  rmSync(path('image'))
+  files.note({ ...call, ended: true })
+  expect((await files.summarize('turn'))!.fileList.map(({ kind }) => kind)).toEqual(['deleted'])
   await files.revert('turn')
-  expect([[...readFileSync(path('image'))], read('gone')]).toEqual([[...bytes], 'text'])
+  expect([...readFileSync(path('image'))]).toEqual([...bytes])
 })
 
 test('a symbolic link that leads out of the folder is ignored', async () => {
   writeFileSync(join(folder, 'outside'), 'old')
   symlinkSync(folder, path('link'))
-  note('1', 'link/outside', false)
+  note('1', 'link/outside', false, { oldText: 'old', newText: 'new' })
   writeFileSync(join(folder, 'outside'), 'new')
   note('1', 'link/outside', true)
   expect(await files.summarize('turn')).toBeNull()
@@ -409,35 +459,6 @@ test('lines inserted by two edits are both undone, though each edit is reported 
   expect(read('a')).toBe('# Demo\n')
 })
 
-test("changes by a formatter that the agent runs count as the agent's, but not those by the person", async () => {
-  const run = (toolId: string, ended: boolean) =>
-    files.note({ toolId, kind: 'execute', paths: [], diffs: [], ended })
-  write('a', 'old')
-  note('1', 'a', false)
-  write('a', 'import {b, a}\nnew')
-  note('1', 'a', true)
-  run('2', false)
-  write('a', 'import { a, b };\nnew;\n')
-  run('2', true)
-  await files.revert('turn')
-  expect(read('a')).toBe('old')
-
-  for (const [turn, isBefore] of [
-    ['before', true],
-    ['meanwhile', false],
-  ] as const) {
-    void files.begin(turn)
-    note('1', 'a', false)
-    write('a', 'new')
-    note('1', 'a', true)
-    if (isBefore) write('a', `by hand ${turn}`)
-    run('2', false)
-    if (!isBefore) write('a', `by hand ${turn}`)
-    run('2', true)
-    await expect(files.revert(turn)).rejects.toThrow('a was changed since')
-  }
-})
-
 test('a file in another encoding keeps its bytes, and files without a copy are named', async () => {
   const latin = (text: string) => Buffer.from(text, 'latin1')
   write('a', latin('caf\u00e9\nLINE\n'))
@@ -457,9 +478,7 @@ test('a file in another encoding keeps its bytes, and files without a copy are n
 test("summarizing a turn with very much text doesn't block the event loop", async () => {
   for (let i = 0; i < 10; i++) {
     write(`f${i}`, 'old\n'.repeat(400_000))
-    note(`${i}`, `f${i}`, false)
-    write(`f${i}`, 'new\n'.repeat(400_000))
-    note(`${i}`, `f${i}`, true)
+    edit(`${i}`, `f${i}`, 'new\n'.repeat(400_000))
   }
   let turns = 0
   const timer = setInterval(() => turns++, 0)
