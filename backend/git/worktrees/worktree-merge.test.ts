@@ -155,6 +155,15 @@ test.each([
   expect(repo.git('rev-parse', 'main').trim()).toBe(head)
 })
 
+test('merges also for people who only want fast-forwards, once their branch has moved on', async () => {
+  repo.git('config', 'merge.ff', 'only')
+  writeFileSync(join(tree, 'new'), 'x\n')
+  repo.write('file', 'b\n')
+  repo.commit('mine')
+  await merge('add new')
+  expect(existsSync(join(cwd, 'new'))).toBe(true)
+})
+
 test("uncommitted changes in other files are kept and don't prevent the merge", async () => {
   writeFileSync(join(tree, 'file'), 'theirs\n')
   repo.write('notes', 'half done\n')

@@ -288,7 +288,9 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
   if (place) {
     const repository = await requireRepository(place.path)
     const { root, gitDir } = repository
-    const how = needsCommit ? ['--no-ff'] : []
+    // Said also where no fast-forward is possible, because git would otherwise refuse the merge for people with `merge.ff=only`.
+    const noFf = needsCommit || (await findBase(head)) !== before
+    const how = noFf ? ['--no-ff'] : []
     // While the commit's hooks ran, somebody may have switched branches in the target's folder, or begun another operation there.
     const left = entries.length
       ? 'the changes are committed in the worktree, but not merged'
@@ -297,7 +299,7 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
     let isOurs = false
     const merge = async () => {
       try {
-        const tree = await requireMergeRoom(repository, source, { noFf: needsCommit })
+        const tree = await requireMergeRoom(repository, source, { noFf })
         isOurs = true
         await beginOperation(repository, ['merge', '--quiet', ...how, '-m', text, source], tree)
       } catch (error) {
