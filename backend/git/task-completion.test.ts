@@ -118,7 +118,6 @@ test("commits only the agents' files from the project folder, and restores the f
   expect(await branchFromFolder(request)).toMatchObject({
     branch: 'task/1-fix',
     files: 2,
-    targetBranch: 'main',
   })
   expect([status(), existsSync(join(cwd, 'made')), repo.git('show', 'task/1-fix:made')]).toEqual([
     '',

@@ -17,6 +17,7 @@ import { publish } from './push.ts'
 import { exactPath, findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit, runGitBytes } from './run-git.ts'
 import { findBrought, noteBrought } from './worktrees/brought-work.ts'
+import { hasArrived } from './worktrees/unsaved-work.ts'
 import { noteOwnBranch } from './worktrees/own-branch.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 import {
@@ -277,11 +278,18 @@ export async function migrateWorktree(request: MigrateWork): Promise<{ targetBra
   return { targetBranch }
 }
 
+/** Tells if the project's folder contains the work of a branch. True if the branch is gone, because it can't be missed then. */
+export async function hasWorkOf({ cwd, branch }: { cwd: string; branch: string }): Promise<boolean> {
+  const head = `refs/heads/${branch}`
+  const current = await currentBranch(cwd)
+  if (branch === current || !(await findCommit(cwd, head))) return true
+  return current !== null && (await hasArrived(args => runGit(cwd, args), head, current))
+}
+
 type FolderBranch = BranchWork & { paths: readonly string[]; stays: boolean }
 interface FolderCommit {
   branch: string
   files: number
-  targetBranch: string | null
 }
 async function commitToBranch(root: string, request: FolderBranch): Promise<FolderCommit> {
   const before = await currentBranch(root)
@@ -290,11 +298,18 @@ async function commitToBranch(root: string, request: FolderBranch): Promise<Fold
   if (!own.length) throw new GitError("None of the agents' changes are left to commit.")
   if (others.length)
     throw new GitError(`The project folder has other uncommitted changes, as in ${others[0]}.`)
+  const commit = () =>
+    commitChanges({ cwd: root, message: request.message, noVerify: false, autoStageAll: true })
+  // The branch has earlier work of the same task.
+  if (before === request.branch) {
+    await commit()
+    return { branch: before, files: own.length }
+  }
   const branch = await findFreeBranch(root, request.branch)
   const goBack = () => switchTo(root, ...(before ? [before] : ['--detach', head]))
   try {
     await switchTo(root, '--create', branch)
-    await commitChanges({ cwd: root, message: request.message, noVerify: false, autoStageAll: true })
+    await commit()
   } catch (error) {
     await goBack()
     // `-d` deletes the new branch only if it has no commit of its own. It may have one, when a hook failed after the commit.
@@ -302,7 +317,7 @@ async function commitToBranch(root: string, request: FolderBranch): Promise<Fold
     throw error
   }
   if (!request.stays) await goBack()
-  return { branch, files: own.length, targetBranch: before }
+  return { branch, files: own.length }
 }
 export async function branchFromFolder(request: FolderBranch): Promise<FolderCommit> {
   const { root } = await requireRepository(request.projectCwd)

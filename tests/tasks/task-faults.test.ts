@@ -291,3 +291,25 @@ test('a task that waited for another begins with the work of that one', async ()
   const notes = readFileSync(join(folder, 'shop', 'NOTES.md'), 'utf8')
   expect(notes).toMatch(/^Work on #1[^]*^Work on #2/m)
 })
+
+test('fixes of a task without a worktree are committed to the branch of its first work', async () => {
+  const own = { autoCreateEnv: false, noEnvOverrides: true, noEnvPostCompletionAction: 'commitToBranch' }
+  await set({ reviewPlans: false, ...own })
+  const git = (...args: string[]) =>
+    execFileSync('git', args, { cwd: join(folder, 'shop'), encoding: 'utf8' }).trim()
+  const task = await add('Greet people')
+  const of = { taskId: task.id }
+  await expect.poll(() => stands(task)).toBe('humanReview idle')
+  await backend.invoke('complete_task', of)
+  const branch = (await read(task)).task.workflow.postCompletion!.branch!
+
+  await backend.invoke('move_task', { ...of, status: 'implementing', beforeTaskId: null, afterTaskId: null })
+  await expect.poll(() => stands(task)).toBe('implementing error')
+  expect((await read(task)).task.workflow.error).toContain(`on the branch ${branch}. Check that out`)
+  git('switch', '-q', branch)
+  await backend.invoke('retry_task_step', of)
+  await expect.poll(() => stands(task)).toBe('humanReview idle')
+  await backend.invoke('complete_task', of)
+  expect(git('branch', '--format=%(refname:short)').split('\n')).toEqual(['main', branch])
+  expect(git('rev-list', '--count', `main..${branch}`)).toBe('2')
+})

@@ -204,16 +204,23 @@ export class TaskCompletion {
       (merges && conflict)
     const shared = worktreePath || leaves ? [] : await this.findSharedFiles(task)
     const goesOut = preview.push || action === 'openPullRequest' ? 'committed and pushed' : 'committed'
+    // Fixes are committed to the branch that the task got before, if that is checked out in the project's folder.
+    const last = task.workflow.postCompletion
+    const goesOn = !worktreePath && last?.branch !== undefined && last.branch === found.targetBranch
     const planned = {
       ...preview,
       ...rest,
+      ...(goesOn && {
+        targetBranch: last.targetBranch ?? null,
+        branchCheckout: 'stayOnNewBranch' as const,
+      }),
       warnings: shared.length
         ? [
             `${describeShared(shared)} They are ${goesOut}, too. To keep them out, cancel, and commit or stash them first.`,
           ]
         : [],
       skipped: files === 0 && found.commits === 0 && !missing,
-      branch: this.branchOf(task),
+      branch: goesOn ? last.branch! : this.branchOf(task),
       ...(refused && { refusal: refused.message, refusalReason: refused.reason }),
     }
     return { preview: planned }
@@ -353,10 +360,10 @@ export class TaskCompletion {
       const made = { action, outcome: 'succeeded', migrateMode: mode, ...stays } as const
       return { made: { ...made, ...(targetBranch && { targetBranch }) } }
     }
-    const wanted = { projectCwd, branch: this.branchOf(task), message: this.messageOf(task) }
+    const wanted = { projectCwd, branch: preview.branch!, message: this.messageOf(task) }
     const made = worktreePath
       ? await gitClient.run('branchFromWorktree', { ...wanted, worktreePath })
-      : (left ?? (await this.commitFromFolder(task, wanted)))
+      : (left ?? (await this.commitFromFolder(task, wanted, preview)))
     const result: PostCompletionResult = { action, outcome: 'succeeded', ...made, pushed: false }
     const place = { cwd: worktreePath ?? projectCwd, branch: made.branch }
     if (action === 'openPullRequest') {
@@ -381,16 +388,17 @@ export class TaskCompletion {
   private async commitFromFolder(
     task: Task,
     wanted: { projectCwd: string; branch: string; message: string },
+    { branchCheckout, targetBranch }: TaskCompletionPreview,
   ): Promise<MadeBranch> {
     const paths = this.changedFiles(task)
-    const branchCheckout = this.settingsOf(task).effective.noEnvBranchCheckout.value
     const stays = branchCheckout === 'stayOnNewBranch'
-    const { branch, files, targetBranch } = await gitClient.run('branchFromFolder', {
-      ...wanted,
-      paths,
-      stays,
-    })
-    return { branch, committedFiles: files, branchCheckout, ...(targetBranch && { targetBranch }) }
+    const { branch, files } = await gitClient.run('branchFromFolder', { ...wanted, paths, stays })
+    return {
+      branch,
+      committedFiles: files,
+      ...(branchCheckout && { branchCheckout }),
+      ...(targetBranch && { targetBranch }),
+    }
   }
 
   private readonly committing = new Map<string, Promise<Task>>()

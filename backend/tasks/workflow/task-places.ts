@@ -129,6 +129,17 @@ export class TaskPlaces {
     if (path && !existsSync(path)) this.leave(path, 'deleted')
     return await this.prepare(taskId, true, false, inPlaceOf)
   }
+  /**
+   * Refuses to go on in the project's folder without the work that a completion has committed to a branch. The agent would begin anew,
+   * and that would end in a second branch.
+   */
+  private async requireEarlierWork({ projectId, workflow }: Task): Promise<void> {
+    const branch = workflow.postCompletion?.branch
+    if (!branch || (await gitClient.run('hasWorkOf', { cwd: this.rootOf(projectId), branch }))) return
+    throw new Error(
+      `The work on this task so far is on the branch ${branch}. Check that out in the project folder, and retry.`,
+    )
+  }
   /** Returns the folder in which agents work on a task. If the task should have a worktree, it is created first. */
   async prepare(
     taskId: string,
@@ -142,7 +153,10 @@ export class TaskPlaces {
     const canMake = makesOwn && (await gitClient.run('hasCommit', { cwd: projectRootPath }))
     if (canMake && !this.hasPlace(task())) await this.makeFor(this.ownerOf(task()), allowLowDisk, inPlaceOf)
     const path = this.worktreeOf(task())
-    if (!path) return { cwd: projectRootPath, projectRootPath }
+    if (!path) {
+      await this.requireEarlierWork(task())
+      return { cwd: projectRootPath, projectRootPath }
+    }
     if (!this.ownerOf(task()).envId)
       this.records.edit(task().projectId, edit => takeOverWorktree(edit, task()))
     if (!existsSync(path)) {
