@@ -154,7 +154,8 @@ export function createGitCommits(
         if (first) await commitIn(projectId, cwd, first.message, first)
         await whileCommitting(
           cwd,
-          () => invokeBackend('merge_git_branch', { cwd, name, noFf: false }),
+          // Both sides have conflicting commits, so this is never a fast-forward. Without `noFf`, the setting `merge.ff=only` refuses.
+          () => invokeBackend('merge_git_branch', { cwd, name, noFf: true }),
           'merge',
         )
       }),
