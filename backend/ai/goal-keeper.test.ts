@@ -26,3 +26,23 @@ test('a goal that is never reached pauses after a number of turns, and gets as m
   keeper.change(view.goal!.id, 'resume')
   expect(work()).toBe(24 + 25)
 })
+
+test('a blocked goal is completed when the agent reaches it after all', () => {
+  const view = createSessionView(createAiSession('scripted', '/shop', 'Goal', 'thread', {}))
+  const change = (work: (now: typeof view) => void) => work(view)
+  const record = { view, details: {}, change } as unknown as ThreadRecord
+  const keeper = new GoalKeeper(
+    record,
+    () => 0,
+    () => {},
+  )
+  const say = (text: string) => {
+    const segment = { id: 's', text, streaming: false }
+    view.turns = [{ id: 't', role: 'assistant', streaming: false, items: [{ kind: 'text', segment }] }]
+    keeper.continue()
+    return view.goal?.status
+  }
+  keeper.start('operation', 'notes')
+  const states = ['GOAL BLOCKED: the build runs.', 'The build has ended.', 'GOAL REACHED'].map(say)
+  expect(states).toEqual(['blocked', 'blocked', 'completed'])
+})

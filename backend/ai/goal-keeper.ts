@@ -48,14 +48,15 @@ export class GoalKeeper {
   }
 
   continue(): void {
-    const { active } = this
-    if (!active) return
-    this.set(
-      judgeGoal(
-        active,
-        this.record.view.turns.findLast(({ role }) => role === 'assistant'),
-      ),
+    const { goal, turns } = this.record.view
+    if (goal?.status !== 'active' && goal?.status !== 'blocked') return
+    const next = judgeGoal(
+      goal,
+      turns.findLast(({ role }) => role === 'assistant'),
     )
+    // An agent that was blocked may still reach the goal, for example by itself when a background command has ended.
+    if (goal.status === 'blocked' && next.status !== 'completed') return
+    this.set(next)
     this.remind()
   }
   retry(error: string): void {

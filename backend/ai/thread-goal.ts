@@ -22,7 +22,7 @@ export const goalReminder = ({ objective }: ThreadGoal): string => `Go on with y
  */
 export function judgeGoal(goal: ThreadGoal, answer: AiTurn | undefined): ThreadGoal {
   const text = answer ? turnText(answer) : ''
-  const { nextRetryAtMs: _, ...rest } = goal
+  const { nextRetryAtMs: _, detail: __, ...rest } = goal
   if (text.trimEnd().endsWith(REACHED)) return { ...rest, status: 'completed', retryCount: 0 }
   const blocked = text.lastIndexOf(BLOCKED)
   if (blocked >= 0)
