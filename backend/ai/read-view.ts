@@ -1,4 +1,10 @@
-import type { AiSessionView, AiToolCall, AiTurn, QueuedPrompt } from '@shared/ai/session-records.ts'
+import type {
+  AiSessionView,
+  AiSubagent,
+  AiToolCall,
+  AiTurn,
+  QueuedPrompt,
+} from '@shared/ai/session-records.ts'
 import type { AutomationChain } from '@shared/automations/chain.ts'
 import type { ThreadDetails } from './thread-store.ts'
 
@@ -33,6 +39,11 @@ export const listOpenCalls = ({ turns }: AiSessionView): AiToolCall[] =>
   (turns.at(-1)?.items ?? []).flatMap(item =>
     item.kind === 'tool' && item.call.success === null ? [item.call] : [],
   )
+
+export const isAtWork = ({ state }: AiSubagent): boolean => !!state && state.kind !== 'idle'
+/** Tells if a command or a sub-agent works in the background. Both end with the agent's process. */
+export const worksInBackground = ({ backgroundTasks, subagents }: AiSessionView): boolean =>
+  backgroundTasks.some(({ state }) => state === 'running') || subagents.some(isAtWork)
 
 /** Returns the automations and agents that led to a prompt. Undefined if the person did. */
 export function chainBehind({

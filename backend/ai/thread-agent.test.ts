@@ -2,6 +2,7 @@ import { tmpdir } from 'node:os'
 import { expect, test } from 'vitest'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
+import type { AgentSession } from '../agents/agent-session.ts'
 import { ThreadAgent } from './thread-agent.ts'
 import type { ThreadRecord } from './thread-record.ts'
 
@@ -94,4 +95,15 @@ test('a new key restarts the agent with the next prompt, unless a background tas
   expect(await agent.open()).not.toBe(first)
   expect(first.isOpen).toBe(false)
   await agent.close()
+})
+
+test('many idle agents end the one that was unused for longest, but none with a sub-agent at work', () => {
+  const ended: number[] = []
+  for (let index = 0; index < 8; index++) {
+    const { agent, view } = makeAgent()
+    if (!index) view.subagents = [{ state: { kind: 'running' } }] as typeof view.subagents
+    agent.session = { close: () => Promise.resolve(ended.push(index)) } as unknown as AgentSession
+    agent.closeWhenIdle()
+  }
+  expect(ended).toEqual([1])
 })

@@ -12,6 +12,7 @@ import { type AgentRules, takenTools } from '../agents/definitions/tool-rules.ts
 import { rulesAsEnvironment } from '../agents/definitions/without-tools.ts'
 import { whenAnswering } from '../answering-folders.ts'
 import { explainFolder } from '../explain-folder.ts'
+import { worksInBackground } from './read-view.ts'
 import type { ThreadRecord } from './thread-record.ts'
 
 /** Time after which an unused agent is ended. The next prompt starts it again. */
@@ -208,9 +209,9 @@ export class ThreadAgent {
     clearTimeout(this.idleTimer)
     idle.delete(this)
   }
-  /** True while the agent has background tasks, such as a server that the person uses. They would end with the agent. */
-  private get isServing(): boolean {
-    return this.record.view.backgroundTasks.some(({ state }) => state === 'running')
+  /** True while something works that would end with the agent: a server that the person uses, or a sub-agent. */
+  get isServing(): boolean {
+    return worksInBackground(this.record.view)
   }
 
   describe(error: unknown): string {

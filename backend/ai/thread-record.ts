@@ -9,6 +9,7 @@ import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import { type AiViewPatch, diffSessionViews, snapshotView } from '@shared/ai/view-patches.ts'
 import { explainFailure, isWriteRefusal } from '../storage/explain-failure.ts'
 import { closePrompt, holdBack } from './prompt-queue.ts'
+import { isAtWork } from './read-view.ts'
 import { summarizeThread } from './summarize-thread.ts'
 import type { StoredThread, ThreadDetails, ThreadStore } from './thread-store.ts'
 
@@ -187,10 +188,13 @@ export class ThreadRecord {
   }
 }
 
-/** Marks running background tasks as unknown: they ended with the agent, and nobody knows how. */
-export function settleBackgroundTasks(view: AiSessionView): void {
+/** Marks as ended what has run in the background and ended with the agent's process. How the commands ended is unknown. */
+export function settleBackground(view: AiSessionView): void {
   view.backgroundTasks = view.backgroundTasks.map(task =>
     task.state === 'running' ? { ...task, state: 'unknown', canStop: false } : task,
+  )
+  view.subagents = view.subagents.map(child =>
+    isAtWork(child) ? { ...child, state: { kind: 'idle', stopReason: 'cancelled' } } : child,
   )
 }
 /**
@@ -246,10 +250,7 @@ export function settleInterrupted(view: AiSessionView): void {
   view.agentRuns = view.agentRuns.map(run =>
     run.outcome ? run : { ...run, outcome: 'stopped', finishedAtMs: Date.now() },
   )
-  view.subagents = view.subagents.map(child =>
-    child.state?.kind === 'idle' ? child : { ...child, state: { kind: 'idle', stopReason: 'cancelled' } },
-  )
-  settleBackgroundTasks(view)
+  settleBackground(view)
   if (view.pendingPlan) view.pendingPlan = { ...view.pendingPlan, recovered: true }
   if (hasPendingInput(view)) view.status = 'awaiting-input'
   else if (wasBusy) {

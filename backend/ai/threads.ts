@@ -40,7 +40,7 @@ import { summarizeThread } from './summarize-thread.ts'
 import { type PermissionRequest, Thread, type ThreadHost } from './thread.ts'
 import type { ThreadPlace } from './thread-folder.ts'
 import {
-  settleBackgroundTasks,
+  settleBackground,
   settleInterrupted,
   requeueUnanswered,
   type ThreadReader,
@@ -232,7 +232,7 @@ export class Threads {
     const known = this.open.get(id)
     if (known) return known
     const stored = this.store.load(id)
-    if (stored) settleBackgroundTasks(stored.view)
+    if (stored) settleBackground(stored.view)
     return stored && this.keep(stored)
   }
   get(id: string): Thread {

@@ -52,8 +52,7 @@ export function describeThread({ agent, record, isWorking }: Thread): ActivityIt
     binding: createAiBinding(provider, cwd, label, threadId, { projectRootPath }),
     cwd: projectRootPath ?? cwd,
     displayStatus: isWorking ? 'running' : 'idle',
-    // Commands that an agent has started in the background would end with the agent, so they count as work.
-    live: isWorking || view.backgroundTasks.some(({ state }) => state === 'running'),
+    live: isWorking || agent.isServing,
     stop: isWorking ? 'aiTurn' : 'aiAgentProcess',
     threadId,
     ...(task && { task }),
