@@ -253,9 +253,11 @@ export class AgentSession {
       const end = await this.turns.run(work)
       return this.roundsLeft < 0 ? { ...end, reason: 'max_turn_requests' } : end
     } catch (error) {
+      // An update that had waited for this turn was incomplete.
+      if (error instanceof TypeError) this.end('sent a message with parts missing')
       // Until the agent's process has ended, it may still write files, and these belong to this turn.
       if (this.ended) await this.process.end()
-      throw error
+      throw this.ended ?? error
     } finally {
       clearTimeout(this.stopTimer)
       this.serverCalls.forget()
@@ -325,6 +327,7 @@ export class AgentSession {
   private disconnect(reason: Error): void {
     this.connection.close(reason)
     this.turns.fail(reason)
+    this.subagents.end()
   }
   /** Waits for a notification that belongs to no session, such as one about the sign-in. Undefined if none comes in time. */
   async waitForNotice(method: string, ms: number): Promise<unknown> {
@@ -474,6 +477,7 @@ export class AgentSession {
   private takeFrom(subagent: string, update: SessionNotification['update']): void {
     this.watch(update)
     this.subagents.hear(subagent, update)
+    this.turns.awaitSilence()
   }
   private take(update: SessionNotification['update']): void {
     this.watch(update)

@@ -45,6 +45,28 @@ test("without a word about the end, only a silence ends it, but not while a tool
   expect(await end).toMatchObject({ isGuessed: true })
 })
 
+test('stopped work ends after its running step, and a sign of a sub-agent renews the silence', async () => {
+  const end = turns.run(() => turns.follow())
+  await vi.advanceTimersByTimeAsync(9900)
+  turns.awaitSilence()
+  await vi.advanceTimersByTimeAsync(9900)
+  isBusy = true
+  turns.stop()
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(turns.isOpen).toBe(true)
+  isBusy = false
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(await end).toMatchObject({ isGuessed: true })
+})
+
+test('a turn is over if an update that has waited for it fails', async () => {
+  turns.take(said('a'), () => {
+    throw new TypeError('Something is missing')
+  })
+  await expect(turns.run(() => turns.follow())).rejects.toThrow('missing')
+  expect(turns.isOpen).toBe(false)
+})
+
 test('work between two turns waits for the next one and keeps its order, while a greeting asks for none', async () => {
   const heard: string[] = []
   const hear = (text: string) => turns.take(said(text), () => heard.push(text))
@@ -55,7 +77,7 @@ test('work between two turns waits for the next one and keeps its order, while a
   hear('b')
   expect(heard).toEqual(['a', 'usage', 'b'])
   turns.stop()
-  await vi.advanceTimersByTimeAsync(300)
+  await vi.advanceTimersByTimeAsync(3000)
   await end
 
   const fresh = new AgentTurns(

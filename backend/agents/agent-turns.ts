@@ -9,8 +9,8 @@ import type { TurnUsage } from './turn-usage.ts'
 const REST_MS = 10_000
 /** The silence for agents that usually report the end of such work. They may think for long without a word. */
 const LONG_REST_MS = 60_000
-/** The silence after the person has stopped the work. */
-const STOPPED_MS = 300
+/** The silence after the person has stopped the work. The agent is ended if it takes longer. */
+const STOPPED_MS = 3000
 
 export interface TurnEnd {
   reason: StopReason
@@ -77,8 +77,10 @@ export class AgentTurns {
     this.isOpen = this.hasBegun = true
     this.isStopped = false
     const end = work()
-    for (const begun of this.waiting.splice(0)) begun()
+    // If a held-back update throws, nothing waits for the end any more.
+    end.catch(() => {})
     try {
+      for (const begun of this.waiting.splice(0)) begun()
       return await end
     } finally {
       this.isOpen = false
@@ -99,6 +101,17 @@ export class AgentTurns {
     if (rests) this.own?.end({ reason: 'end_turn', usage: null })
     else this.awaitSilence()
   }
+  /** Called for everything that shows that the agent or one of its sub-agents still works. */
+  awaitSilence(): void {
+    clearTimeout(this.silence)
+    if (!this.own) return
+    const usual = this.reportsRest ? LONG_REST_MS : REST_MS
+    const rest = () => {
+      if (this.isBusy()) this.awaitSilence()
+      else this.own?.end({ reason: 'end_turn', usage: null, isGuessed: true })
+    }
+    this.silence = setTimeout(rest, this.isStopped ? STOPPED_MS : usual)
+  }
   stop(): void {
     this.isStopped = true
     this.awaitSilence()
@@ -106,15 +119,5 @@ export class AgentTurns {
   /** Called when the agent's process has ended. */
   fail(error: Error): void {
     this.own?.fail(error)
-  }
-  private awaitSilence(): void {
-    clearTimeout(this.silence)
-    if (!this.own) return
-    const usual = this.reportsRest ? LONG_REST_MS : REST_MS
-    const rest = () => {
-      if (this.isBusy() && !this.isStopped) this.awaitSilence()
-      else this.own?.end({ reason: 'end_turn', usage: null, isGuessed: true })
-    }
-    this.silence = setTimeout(rest, this.isStopped ? STOPPED_MS : usual)
   }
 }

@@ -239,7 +239,15 @@ export class Thread {
     const turnId = beginOwnTurn(this.record)
     this.record.details.unanswered = undefined
     void this.noteWaker(turnId)
-    this.working = this.run(turnId, () => this.agent.follow(this.host.maxTurns(this.view.provider)))
+    this.working = this.run(turnId, () => this.follow())
+  }
+  private async follow(): Promise<TurnEnd> {
+    const isBlocked = this.spentBudget?.action === 'block'
+    const following = this.agent.follow(this.host.maxTurns(this.view.provider))
+    if (isBlocked) this.agent.cancel()
+    const end = await following
+    if (isBlocked) throw new Error(BUDGET_SPENT)
+    return end
   }
   /** Names the background command whose end has made the agent go on. */
   private async noteWaker(turnId: string): Promise<void> {

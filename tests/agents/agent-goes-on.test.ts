@@ -1,16 +1,18 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { expect, test } from 'vitest'
 import { backend, project, restart } from '../support/agent-project.ts'
 import { textOfTurn, ThreadClient } from '../support/thread-client.ts'
 
-/** Lets the agent leave a command running, ends the command, and returns its id. */
-async function wake(thread: ThreadClient, order: string): Promise<string> {
+/** Lets the agent leave a command running, ends the command, and returns its id. `before` is done while the command runs. */
+async function wake(thread: ThreadClient, order: string, before?: () => Promise<unknown>): Promise<string> {
   await thread.send(`wake ${order}`)
   const { backgroundTasks } = await thread.until(
     view => view.status === 'ready' && view.backgroundTasks.length > 0,
   )
+  await before?.()
   writeFileSync(join(project, 'go'), '')
   return backgroundTasks[0]!.id
 }
@@ -35,6 +37,20 @@ test('an agent that goes on by itself works in a turn of its own, which can be u
   expect(existsSync(join(project, 'NOTES.md'))).toBe(false)
 })
 
+test('an agent whose budget is spent does not go on by itself', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
+  await thread.send('edit NOTES.md one')
+  await thread.idle()
+  await wake(thread, 'edit NOTES.md two', async () => {
+    const settings = (await backend.invoke('get_settings', null)) as AppSettings
+    const budget = { aiUsageDailyBudgets: { scripted: 0.01 }, aiUsageBudgetAction: 'block' }
+    await backend.invoke('save_settings', { settings: { ...settings, ...budget } as AppSettings })
+  })
+  const { error } = await thread.until(({ status }) => status === 'error')
+  expect(error).toContain('budget')
+  expect(readFileSync(join(project, 'NOTES.md'), 'utf8')).toBe('one\n')
+})
+
 const isGoingOn = (view: AiSessionView) =>
   view.turns.at(-1)!.initiatedBy === 'agent' && textOfTurn(view).includes('Step 3')
 
@@ -52,6 +68,20 @@ test('work that an agent began by itself can be stopped, and a prompt waits for 
   expect(
     turns.flatMap((turn, index) => (turn.role === 'user' ? [textOfTurn(thread.view!, index)] : [])),
   ).toEqual(['wake long', 'say first', 'say second'])
+})
+
+test('an agent that ignores "Stop" while it goes on by itself is ended, and its changes are in that turn', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  await wake(thread, 'ignore')
+  const file = join(project, 'LINES.md')
+  await expect.poll(() => existsSync(file)).toBe(true)
+  await backend.invoke('stop_ai_session_thread', { threadId: thread.threadId })
+  const { turns } = await thread.until(({ status }) => status === 'ready')
+  const [written, change] = [readFileSync(file, 'utf8'), { additions: readFileSync(file, 'utf8').length / 2 }]
+  expect(turns.at(-1)).toMatchObject({ stopped: true, fileChanges: { fileList: [change] } })
+  // Longer than one of its steps.
+  await new Promise(done => setTimeout(done, 1000))
+  expect([thread.follow().turns.length, readFileSync(file, 'utf8')]).toEqual([turns.length, written])
 })
 
 test('a steering prompt interrupts what an agent does by itself', async () => {

@@ -1,4 +1,6 @@
 import { spawn } from 'node:child_process'
+import { appendFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { RequestError } from '@agentclientprotocol/sdk'
 
@@ -26,6 +28,17 @@ export const faults = {
     await turn.say('I wait. ')
     turn.session.deaf = true
     await new Promise(() => {})
+  },
+  /** Writes a line every half second, also after it was stopped. */
+  async ignore({ session, tool }) {
+    session.deaf = true
+    const path = join(session.cwd, 'LINES.md')
+    for (let line = 1; ; line++)
+      await tool(`Write line ${line}`, 'edit', { locations: [{ path }] }, async () => {
+        await sleep(500)
+        appendFileSync(path, `${line}\n`)
+        return { content: [] }
+      })
   },
   async broken(turn) {
     await turn.say('I stammer. ')
