@@ -10,7 +10,8 @@ export function changeForOthers(command: string, answer: unknown): AppDataChange
   if (command === 'get_app_state' || !isPlainRecord(answer)) return null
   const found = isRecords(answer) ? answer : Object.values(answer).find(isRecords)
   if (!found) return null
-  // Leaves out dashboards, because each page has its own state of them, and saves them as it shows them.
+  // Dashboards are left out: each window has a layout of its own and saves it itself. This one would replace the layout that
+  // another window shows.
   const { dashboards: _, order: { dashboards: __, ...order } = {}, ...change } = found
   const isSame = Object.values(change).every(part => Array.isArray(part) && !part.length)
   return isSame && !Object.keys(order).length ? null : { ...change, dashboards: [], order }

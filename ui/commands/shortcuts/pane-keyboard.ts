@@ -23,8 +23,8 @@ export function noteFocusRequest(): void {
 export function mayTakeKeyboard(paneId: string): boolean {
   const focused = document.activeElement
   if (isPageLevelTarget(focused) || focused!.matches('[data-landing]')) return true
-  // A field in the same pane keeps the focus, except for a terminal's hidden one: the field for commands takes the focus from
-  // that.
+  // A text field in the same pane keeps the focus, because the person may be typing there. The hidden field in which a terminal
+  // receives keys doesn't: the pane's visible field for commands loads later and takes the focus over.
   if (isInPane(focused, paneId)) return !isEditableElement(focused) || focused!.closest('.xterm') !== null
   if (state.paneFocusRequest?.paneId !== paneId) return false
   return focused === focusedAtRequest || !(isEditableElement(focused) || focused!.closest(COVERS))

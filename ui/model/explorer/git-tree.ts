@@ -46,7 +46,7 @@ export type GitTreeItem =
   | (GitItemBase & { kind: 'showMore' })
   | ListToggleNode<GitTreeItem>
 
-/** The id of a branch's row. For a remote branch, it contains the name of the remote. */
+/** Id of a branch's row in the tree. A remote branch stands in the group of its remote, whose name is part of the id. */
 export const branchRowId = (projectId: string, name: string): string => {
   const [, remote] = /^refs\/remotes\/([^/]+)\//.exec(name) ?? []
   return [projectId, 'branches', ...(remote ? ['remote', remote] : []), name].join(':')
