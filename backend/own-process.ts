@@ -1,6 +1,7 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
 import { LineSplitter } from '@shared/backend-frames.ts'
+import { OWN_NODE } from '@system/own-start.ts'
 
 export interface OwnProcess {
   send: (message: object) => void
@@ -34,7 +35,7 @@ export function startOwnProcess<Reply>(
   // If Orvo is a single program file, it has no script that could be named.
   const script = process.argv[1] === process.execPath ? [] : [process.argv[1]!]
   const child: ChildProcessByStdio<Writable, Readable, null> = spawn(
-    process.execPath,
+    OWN_NODE,
     [...script, argument],
     // The process gets no access to the terminal in which Orvo was started. It could ask something there, and nobody would see
     // that.

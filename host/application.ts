@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { BridgeEvents } from '@shared/bridge-channels.ts'
 import { APP_VERSION } from '@shared/version.ts'
+import { OWN_NODE } from '@system/own-start.ts'
 import { registerAboutHandlers } from './about.ts'
 import { AppLinkRelay, findAppLinkInArgv } from './app-links.ts'
 import { createArtifactEventsHub } from './artifact-views/artifact-events-hub.ts'
@@ -85,7 +86,7 @@ async function open({ profile, address, argv, place, called, onSecond }: Start):
   onSecond(receive)
   // An instance with another profile doesn't register itself for links and the desktop's menu.
   if (address && !process.env.ORVO_PROFILE) {
-    registerLinkHandler([process.execPath, join(here, 'main.js')], {
+    registerLinkHandler([OWN_NODE, join(here, 'main.js')], {
       icon: ICON,
       windowClass: WINDOW_CLASS,
     })

@@ -10,9 +10,12 @@ test.each([
   expect(desktopEntry(['/usr/bin/node', path])).toContain(`\nExec=/usr/bin/node ${quoted} %u\n`)
 })
 
-test('a link is passed correctly to a program whose path contains shell characters', () => {
+test.each([
+  ['to Orvo', process.execPath],
+  ['also after its Node.js was removed', '/opt/node-22.1/bin/node'],
+])('a link is passed on correctly %s', (_, node) => {
   const odd = `/home/a b/it's "$(reboot)\`/100%/main.js`
-  const launcher = linkLauncher([process.execPath, '-p', 'JSON.stringify(process.argv.slice(1))', odd])
+  const launcher = linkLauncher([node, '-p', 'JSON.stringify(process.argv.slice(1))', odd])
   const printed = execFileSync('/bin/sh', ['-c', launcher, 'open-link.sh', 'orvo://a?b=c&d=$e'])
   expect(JSON.parse(String(printed))).toEqual([odd, 'orvo://a?b=c&d=$e'])
 })

@@ -5,8 +5,9 @@ import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { APP_LINK_SCHEME } from '@shared/app-links.ts'
 import { quoteDesktopArgument } from '@shared/desktop-entry.ts'
-import { withoutTerminal } from '@system/own-start.ts'
+import { START_OR_SUCCESSOR, withoutTerminal } from '@system/own-start.ts'
 import { applicationData } from '@system/places.ts'
+import { quoteWord } from '@system/shells.ts'
 
 const ENTRY = 'orvo-links.desktop'
 const REGISTER_ON_MAC =
@@ -35,8 +36,8 @@ export function desktopEntry(command: string[], identity: string[] = []): string
  * spaces needs a script of its own.
  */
 export function linkLauncher(command: string[]): string {
-  const quoted = command.map(argument => `'${argument.replaceAll("'", `'\\''`)}'`)
-  return `exec ${quoted.join(' ')} "$@"\n`
+  const words = ['/bin/sh', '-c', START_OR_SUCCESSOR, ...command]
+  return `exec ${words.map(quoteWord).join(' ')} "$@"\n`
 }
 
 /** Writes a file. Returns false if it already had this content. */

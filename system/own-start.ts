@@ -1,5 +1,5 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdirSync, realpathSync, writeFileSync } from 'node:fs'
+import { basename, delimiter, join } from 'node:path'
 import { applicationData } from './places.ts'
 
 /** A script for Windows Script Host that starts a program without a console window, which the person could close by mistake. */
@@ -9,12 +9,34 @@ for (var i = 0; i < WScript.Arguments.length; i++)
 new ActiveXObject('WScript.Shell').Run(words.join(' '), 0, false)
 `
 
+function findOwnNode(): string {
+  const leadsHere = (path: string) => {
+    try {
+      return realpathSync(path) === process.execPath
+    } catch {
+      return false
+    }
+  }
+  const places = (process.env.PATH ?? '')
+    .split(delimiter)
+    .map(folder => join(folder, basename(process.execPath)))
+  return places.find(leadsHere) ?? process.execPath
+}
+/**
+ * The Node.js that runs this program, by its name in `PATH`. Homebrew keeps each version in a folder of its own, and an update
+ * deletes that, so the real path may be gone the next day.
+ */
+export const OWN_NODE = findOwnNode()
+
+/** Shell code that starts "$0" with its arguments. If that was removed, it takes the `node` that the person's shell finds now. */
+export const START_OR_SUCCESSOR = `[ -x "$0" ] && exec "$0" "$@"; exec "\${SHELL:-bash}" -ic 'exec node "$@"' node "$@"`
+
 /** The command with which the system starts Orvo without a terminal, such as at login or for a link. */
 export function withoutTerminal(command: readonly string[], env = process.env): string[] {
   // Only a login shell has the person's full PATH.
   if (process.platform === 'darwin') {
     const shell = /\/(bash|zsh)$/.test(env.SHELL ?? '') ? env.SHELL! : '/bin/zsh'
-    return [shell, '-lc', 'exec "$0" "$@"', ...command]
+    return [shell, '-lc', START_OR_SUCCESSOR, ...command]
   }
   if (process.platform !== 'win32') return [...command]
   const folder = join(applicationData(), 'Orvo')

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { findBrowser } from './browsers.ts'
 import { startOfNotice } from './notices.ts'
 import { openerOf } from './opening.ts'
-import { withoutTerminal } from './own-start.ts'
+import { START_OR_SUCCESSOR, withoutTerminal } from './own-start.ts'
 import { applicationData, isSamePlace, toRealPath } from './places.ts'
 import { findProgram, startOf } from './programs.ts'
 import {
@@ -87,7 +87,7 @@ test.skipIf(platform === 'win32').each<[NodeJS.Platform, ReturnType<typeof descr
       shell: '/bin/sh -c a "b"',
       script: "/bin/zsh -lc ./gradlew 'build all'",
       links: [`open ${URL}`, 'open /a b'],
-      opened: '/bin/zsh -lc exec "$0" "$@" node main.js',
+      opened: `/bin/zsh -lc ${START_OR_SUCCESSOR} node main.js`,
       notice: 'osascript',
       agent: 'npx --yes agent@1.2 a "b" & %PATH%',
       git: '~/bin/git',
