@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { leaveNpm, personEnvironment } from './person-environment.ts'
 
 test('programs get the environment that the person had before `npm start`', () => {
@@ -24,4 +24,12 @@ test('programs get the environment that the person had before `npm start`', () =
   } finally {
     rmSync(folder, { recursive: true })
   }
+})
+
+test('on macOS, programs print umlauts although Orvo was opened from its icon', () => {
+  const { platform } = process
+  Object.defineProperty(process, 'platform', { value: 'darwin' })
+  onTestFinished(() => void Object.defineProperty(process, 'platform', { value: platform }))
+  expect(personEnvironment({}).LANG).toMatch(/^\w+\.UTF-8$/)
+  expect(personEnvironment({ LC_ALL: 'C' })).toEqual({ LC_ALL: 'C' })
 })
