@@ -14,6 +14,8 @@ const CAPTURE_MS = 5000
 const PRESS_MS = 1000
 const MAX_BLOCKED = 20
 let dialogs = 0
+const SEND_AGAIN =
+  'This page is the answer to a form. Loading it again sends the form again, and may repeat an order or payment.'
 
 interface History {
   currentIndex: number
@@ -50,6 +52,11 @@ export class Guest implements GuestPage {
   private isPosing = false
   /** Id of the open dialog that blocks the page. */
   private dialog: number | null = null
+  /** Answers the dialog if it isn't one of the page's, but belongs to a navigation that waits for it. */
+  private settle: ((accept: boolean) => void) | null = null
+  /** True if the page has just asked to be kept, and is about to be replaced. */
+  private isKept = false
+  private isReloading = false
   private readonly current: GuestState = {
     url: '',
     title: '',
@@ -95,6 +102,9 @@ export class Guest implements GuestPage {
       this.wantsToOpen(String(url), Boolean(userGesture), isPopup)
     })
     session.on('Page.javascriptDialogOpening', ({ type, message, defaultPrompt, url }) => {
+      // The browser lets embedded pages go without waiting for an answer. `mayLeave` asks instead.
+      if (type === 'beforeunload') return void (this.isKept = true)
+      this.answerOwn(false)
       this.dialog = ++dialogs
       events.emit('dialog', { id: dialogs, type, message, defaultText: defaultPrompt ?? '', url })
     })
@@ -226,9 +236,33 @@ export class Guest implements GuestPage {
     const { errorText } = await this.session.send<{ errorText?: string }>('Page.navigate', { url })
     if (errorText) throw new Error(errorText)
   }
+  /**
+   * Called before a document is loaded in a frame. Asks the person first if that would lose what they have changed in the page, or
+   * send a form again. The request waits, and the page stays as it is if they say no.
+   */
+  async mayLoad(frame: string, method: string): Promise<boolean> {
+    if (frame !== this.targetId) return true
+    const { isKept, isReloading } = this
+    this.isKept = this.isReloading = false
+    if (isKept && !(await this.ask('beforeunload'))) return false
+    return !isReloading || method !== 'POST' || (await this.ask('confirm', SEND_AGAIN))
+  }
+  private async ask(type: 'beforeunload' | 'confirm', message = ''): Promise<boolean> {
+    this.dialog = ++dialogs
+    const answer = new Promise<boolean>(resolve => (this.settle = resolve))
+    this.events.emit('dialog', { id: dialogs, type, message, defaultText: '', url: this.current.url })
+    return await Promise.race([answer, this.destroyed.then(() => false)])
+  }
+  private answerOwn(accept: boolean): boolean {
+    const { settle } = this
+    this.settle = null
+    settle?.(accept)
+    return settle !== null
+  }
   async answerDialog(id: number, accept: boolean, promptText?: string): Promise<void> {
     if (id !== this.dialog) return
     this.endDialog()
+    if (this.answerOwn(accept)) return
     await this.session.send('Page.handleJavaScriptDialog', { accept, promptText })
   }
   private endDialog(): void {
@@ -254,7 +288,10 @@ export class Guest implements GuestPage {
   async reload(): Promise<void> {
     if (this.current.lost) await this.navigate(this.current.url)
     // The protocol's own reload command would reload the window that contains the page.
-    else await this.evaluate('location.reload()')
+    else {
+      this.isReloading = true
+      await this.evaluate('location.reload()')
+    }
   }
   async stop(): Promise<void> {
     await this.session.send('Page.stopLoading')

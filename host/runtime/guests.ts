@@ -113,6 +113,10 @@ export class GuestPages {
     const page = around?.state().url ?? ''
     return page.startsWith(FILE_ORIGIN) && schemeAddressOf(url).startsWith(new URL('.', page).href)
   }
+  /** Whether a frame may load another document now. Asks the person if that would lose something. */
+  async mayLoad(frame: string, method: string): Promise<boolean> {
+    return (await this.byTarget.get(frame)?.mayLoad(frame, method)) ?? true
+  }
   /** Whether an embedded page has the focus. A page that hangs never answers, so the first one with the focus is enough. */
   haveFocus(): Promise<boolean> {
     const asked = [...this.byTarget.values()].map(async guest => {

@@ -15,18 +15,24 @@ export async function interceptPrivateAddresses(
   server: ShellServer,
   initiatorOf: (frame: string) => Initiator,
   mayGo: (frame: string, from: Initiator, url: string) => boolean,
+  mayLoad: (frame: string, method: string) => Promise<boolean>,
 ): Promise<void> {
   let next = 0
-  root.on('Fetch.requestPaused', ({ requestId, frameId, request, resourceType }) => {
-    const { url, headers } = request as { url: string; headers: Record<string, string> }
+  root.on('Fetch.requestPaused', async ({ requestId, frameId, request, resourceType }) => {
+    const { url, headers, method } = request as {
+      url: string
+      headers: Record<string, string>
+      method: string
+    }
     const address = new URL(url)
     const { host, pathname, search } = address
     const from = initiatorOf(String(frameId))
-    const may =
-      resourceType === 'Document'
-        ? mayGo(String(frameId), from, url)
-        : from.origin === FILE_ORIGIN || !isFileAddress(url)
-    if (!may) return root.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+    const isDocument = resourceType === 'Document'
+    const may = isDocument
+      ? mayGo(String(frameId), from, url)
+      : from.origin === FILE_ORIGIN || !isFileAddress(url)
+    if (!may || (isDocument && !(await mayLoad(String(frameId), method))))
+      return root.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     if (!isPrivate(address)) return root.post('Fetch.continueRequest', { requestId })
     const passed = {
       ...headers,

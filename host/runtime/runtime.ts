@@ -105,6 +105,7 @@ async function start(
         if (!may && !isPrivate(new URL(url))) guests.handOn(frame, url)
         return may
       },
+      (frame, method) => guests.mayLoad(frame, method),
     )
     await root.send('Target.setDiscoverTargets', { discover: true, filter: [{}] })
     const found = windows.next()

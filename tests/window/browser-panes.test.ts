@@ -39,12 +39,19 @@ const SIGN_IN = `<!doctype html><title>Sign in</title><body style="margin:0">
     window.open('/account', 'account', 'width=400,height=500'), 1500)">Sign in at once</button>
   <script>onmessage = ({ data }) => (document.title = 'Hello ' + data)</script>`
 
+const ORDER = `<!doctype html><title>Order</title><body style="margin:0"><form method="post" action="/ordered" style="margin:0">
+  <button style="display:block;width:300px;height:40px">Buy</button></form>
+  <input aria-label="Note" style="display:block;width:300px;height:40px" oninput="onbeforeunload = () => 'Unsaved'">
+  <a href="/two" style="display:block;width:300px;height:40px">Second page</a>`
+
 beforeEach(async () => {
   asked = []
-  server = createServer(({ url }, response) => {
-    asked.push(url!)
+  server = createServer(({ method, url }, response) => {
+    asked.push(method === 'GET' ? url! : `${method} ${url}`)
     const pages: Record<string, string> = {
       '/two': '<title>Second</title>',
+      '/order': ORDER,
+      '/ordered': '<title>Ordered</title>Thank you',
       '/sign-in': SIGN_IN,
       '/account': '<title>Account</title>Who are you?',
     }
@@ -191,6 +198,44 @@ test('a video fills the window, and returns to its pane', async () => {
   expect(await inPage('document.fullscreenElement.id')).toBe('film')
   await inPage('void document.exitFullscreen()')
   await expect.poll(sizes).toEqual([width, whole])
+})
+
+test('a page is left or its form sent again only once the person agrees', async () => {
+  await openShop()
+  await address().fill(`${web}order`)
+  await address().press('Enter')
+  const shown = (name: string) => page.getByRole('region', { name }).waitFor()
+  await shown('Order')
+  const question = page.getByRole('alertdialog')
+  const answer = async (text: string, button: string) => {
+    await question.getByText(text).waitFor()
+    await question.getByRole('button', { name: button }).click()
+    await question.waitFor({ state: 'detached' })
+  }
+  await press(60)
+  await expect.poll(() => inPage('document.activeElement.tagName')).toBe('INPUT')
+  await typeByHand(page, ...'nuts')
+  await press(100)
+  await answer('Leave this page?', 'Stay')
+  expect(await inPage('document.querySelector("input").value')).toBe('nuts')
+  expect(asked).not.toContain('/two')
+  await press(100)
+  await answer('Leave this page?', 'Leave')
+  await shown('Second')
+
+  await address().fill(`${web}order`)
+  await address().press('Enter')
+  await shown('Order')
+  await press(20)
+  await shown('Ordered')
+  const countOrders = () => asked.filter(url => url === 'POST /ordered').length
+  const reload = () => page.getByRole('button', { name: 'Reload' }).click()
+  await reload()
+  await answer('sends the form again', 'Cancel')
+  expect([countOrders(), await inPage('document.title')]).toEqual([1, 'Ordered'])
+  await reload()
+  await answer('sends the form again', 'OK')
+  await expect.poll(countOrders).toBe(2)
 })
 
 test('a popup communicates with its opener, also if it is filled later, and "back" returns to that', async () => {

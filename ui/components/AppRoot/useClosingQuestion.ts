@@ -4,6 +4,7 @@ import { nameActivity } from '@/model/explorer/activity-tree.ts'
 import { listWordsAtRisk } from '@/store/app/words-at-risk.ts'
 import { getActivePlatformAdapter, invokeBackend } from '@/platform/backend-bridge.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
+import { listPagesAtRisk, listRunningDownloads } from '@/store/browser-views/what-closing-ends.ts'
 import { listUnsent } from '@/store/git/slow-work.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 
@@ -53,12 +54,15 @@ export function useClosingQuestion(store: Velmora): void {
       .filter(({ workflow }) => workflow.state === 'running')
       .map(({ id, number, title }) => ({ key: id, name: `#${number} ${title}` }))
   async function listWhatEnds(): Promise<Ending[]> {
+    const pages = listPagesAtRisk()
     const running = await listRunning()
     const { url } = store.state.git.clonePicker
     const names = [
       ...listWordsAtRisk().map(title => `Unsaved words in “${title}”`),
       ...listUnsent(),
       ...(url ? [`Clone · ${url}`] : []),
+      ...listRunningDownloads().map(({ name }) => `Download · ${name}`),
+      ...(await pages),
       // If the backend doesn't answer, it also can't save the latest drafts.
       ...(running ? [] : ['Whatever else still runs', 'What you wrote in the last moments']),
     ]

@@ -1,0 +1,32 @@
+import type { PageDownload } from '@shared/browser-views.ts'
+import { browserViewDownloads, browserViewStates, getBrowserViewApi } from './browser-views.ts'
+
+/** Time limit for a page's answer. A page that hangs has none. */
+const ASK_MS = 1000
+/** Asks a page as the browser does before it leaves the page. */
+const WANTS_TO_STAY = `(() => {
+  const event = document.createEvent('BeforeUnloadEvent')
+  event.initEvent('beforeunload', false, true)
+  dispatchEvent(event)
+  return event.defaultPrevented || event.returnValue !== ''
+})()`
+
+export const listRunningDownloads = (): PageDownload[] =>
+  [...browserViewDownloads.values()].flat().filter(({ state }) => state === 'running')
+
+/** Lists web pages that say they hold unsaved changes. */
+export async function listPagesAtRisk(): Promise<string[]> {
+  const api = getBrowserViewApi()
+  if (!api) return []
+  const found = await Promise.all(
+    [...browserViewStates.values()].map(async ({ browserId, title, url }) => {
+      const late = new Promise<boolean>(resolve => setTimeout(resolve, ASK_MS, false))
+      const asked = api.act(browserId, { type: 'evaluate', expression: WANTS_TO_STAY }).then(
+        ({ value }) => value === true,
+        () => false,
+      )
+      return (await Promise.race([asked, late])) ? `Unsaved changes in the page “${title || url}”` : []
+    }),
+  )
+  return found.flat()
+}
