@@ -5,6 +5,7 @@ import {
   keepMenu,
   reportBlocked,
   reportFocusMoves,
+  reportFullScreen,
   reportPresses,
   reportTitle,
 } from './browser/own-frames.ts'
@@ -14,6 +15,7 @@ const WORLD = 'orvo-keys'
 const REPORT = 'orvoKey'
 const PRESSED = 'pressed'
 const RENAMED = 'renamed'
+const FULL_SCREEN = 'fullScreen '
 const FOCUS_MOVED = 'focusMoved'
 const BLOCKED = 'blocked '
 
@@ -35,6 +37,7 @@ interface FrameGuard {
   /** The focus has entered or left the page or one of its frames. */
   focusMoved: () => void
   renamed?: () => void
+  fullScreen?: (isFull: boolean) => void
   /** The page's policy has kept it from loading this address. */
   blocked?: (url: string) => void
   /** Common start of the host names whose clicks and keys are reported. */
@@ -52,12 +55,13 @@ export async function guardKeys(
   session: BrowserSession,
   guard: FrameGuard,
 ): Promise<void> {
-  const { topFrame, unused, pressed, focusMoved, renamed, blocked, pressHost = '' } = guard
+  const { topFrame, unused, pressed, focusMoved, renamed, fullScreen, blocked, pressHost = '' } = guard
   guard.meet?.(session)
   session.on('Runtime.bindingCalled', ({ name, payload }) => {
     if (name !== REPORT) return
     if (payload === PRESSED) pressed?.()
     else if (payload === RENAMED) renamed?.()
+    else if (String(payload).startsWith(FULL_SCREEN)) fullScreen?.(payload === `${FULL_SCREEN}true`)
     else if (payload === FOCUS_MOVED) focusMoved()
     else if (String(payload).startsWith(BLOCKED)) blocked?.(String(payload).slice(BLOCKED.length))
     else unused?.(JSON.parse(String(payload)) as UnusedKeys)
@@ -73,6 +77,8 @@ export async function guardKeys(
       (${String(reportPresses)})(() => report('${PRESSED}'));
     if (${Boolean(blocked)}) (${String(reportBlocked)})(url => report('${BLOCKED}' + url));
     if (${Boolean(renamed)} && window === top) (${String(reportTitle)})(() => report('${RENAMED}'));
+    if (${Boolean(fullScreen)} && window === top)
+      (${String(reportFullScreen)})(isFull => report('${FULL_SCREEN}' + isFull));
     if (${topFrame} || window !== top) {
       (${String(keepLinks)})();
       (${String(keepMenu)})();

@@ -150,6 +150,7 @@ export class Guest implements GuestPage {
           if (!this.isPosing) this.events.emit('focusMoved')
         },
         renamed: () => this.refresh(),
+        fullScreen: isFull => this.events.emit('fullScreen', isFull),
         ...(this.partition === ARTIFACT_PARTITION && {
           pressHost: 'orvo-a-',
           blocked: url => this.noteBlocked(url),

@@ -24,6 +24,7 @@ export class GuestPages {
     private readonly pipe: BrowserPipe,
     userDataDir: string,
     private readonly focusMoved = () => {},
+    private readonly fullScreen = (_isFull: boolean) => {},
   ) {
     const { root } = pipe
     this.downloads = new Downloads(root, join(userDataDir, 'downloads'), frame => {
@@ -81,6 +82,7 @@ export class GuestPages {
     const [session] = await Promise.all([this.pipe.attach(targetId), this.downloads.prepare()])
     const guest = new Guest(id, partition, targetId, session, this.pipe, this.downloads)
     guest.on('focusMoved', this.focusMoved)
+    guest.on('fullScreen', this.fullScreen)
     await guest.start()
     this.byTarget.set(targetId, guest)
     this.events.emit('guest', guest)
@@ -93,6 +95,7 @@ export class GuestPages {
     // The page is registered before it is ready, as it may close at any time.
     this.byTarget.set(targetId, guest)
     guest.on('focusMoved', this.focusMoved)
+    guest.on('fullScreen', this.fullScreen)
     await guest.start()
     opener.tell('opened', guest)
     void guest.destroyed.then(() => opener.refresh())

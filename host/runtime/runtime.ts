@@ -91,7 +91,16 @@ async function start(
 
   const answers = new Map<string, Answer>()
   const windows = new Windows(pipe, pageOrigin, answers, () => guests.haveFocus())
-  const guests = new GuestPages(pipe, place.userDataDir, () => windows.readFocus())
+  const guests = new GuestPages(
+    pipe,
+    place.userDataDir,
+    () => windows.readFocus(),
+    isFull =>
+      void windows
+        .front()
+        ?.followPage(isFull)
+        .catch(() => {}),
+  )
   server.answerPrivate = answerPrivately(server, options.schemes, pageOrigin, frame => windows.byFrame(frame))
 
   async function findFirst(): Promise<Target> {

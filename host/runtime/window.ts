@@ -40,6 +40,8 @@ export class BrowserWindow implements AppWindow {
   private readonly media = { scheme: [] as typeof TOUCH_MEDIA, touch: [] as typeof TOUCH_MEDIA }
   /** Full screen was set by the window manager, which the browser doesn't know. */
   private fillsScreen = false
+  /** Whether the window itself was in full screen before an embedded page filled the screen. */
+  private filledBefore = false
   private readonly minimum: { width: number; height: number } = { width: 0, height: 0 }
 
   constructor(
@@ -177,6 +179,19 @@ export class BrowserWindow implements AppWindow {
       await set('normal')
       await set(state)
     })
+  }
+  /** Called when an embedded page fills the screen, and when it no longer does. */
+  async followPage(isFull: boolean): Promise<void> {
+    if (isFull) {
+      this.filledBefore = this.fillsScreen
+      return
+    }
+    // If the window keeps its size, the browser doesn't tell the window's document that the page has left full screen, and the
+    // page would go on covering it.
+    this.session.post('Runtime.evaluate', {
+      expression: 'document.fullscreenElement && document.exitFullscreen()',
+    })
+    if (this.filledBefore && (await this.state()) !== 'fullscreen') await this.setState('fullscreen')
   }
   async bounds(): Promise<Bounds> {
     const { x = 0, y = 0, width = 0, height = 0 } = (await this.placement()).bounds

@@ -16,6 +16,11 @@ export function reportFocusMoves(report: () => void): void {
   for (const type of ['focus', 'blur']) addEventListener(type, report)
 }
 
+/** Reports when the page fills the screen, and when it no longer does. The browser has no event for it. */
+export function reportFullScreen(report: (isFull: boolean) => void): void {
+  document.addEventListener('fullscreenchange', () => report(document.fullscreenElement !== null))
+}
+
 /** Reports changes of the title after loading, for which the browser has no event. */
 export function reportTitle(report: () => void): void {
   let timer: ReturnType<typeof setTimeout> | undefined

@@ -29,7 +29,10 @@ export function takeGuestKeys(browserId: () => string, commands: Partial<Browser
     const command = name && commands[name]
     if (command && (command() !== false || keys.repeat)) return
     const pane = document.querySelector(`[data-browser-id="${CSS.escape(id)}"]`)
-    pane?.dispatchEvent(new KeyboardEvent('keydown', { ...keys, bubbles: true, cancelable: true }))
+    const event = new KeyboardEvent('keydown', { ...keys, bubbles: true, cancelable: true })
+    pane?.dispatchEvent(event)
+    // A page in full screen would cover what the shortcut has opened.
+    if (event.defaultPrevented && document.fullscreenElement) void document.exitFullscreen()
   })
   if (off) onScopeDispose(off)
 }
