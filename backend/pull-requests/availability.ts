@@ -1,6 +1,7 @@
 import { isSameForge } from '@shared/forge-refs.ts'
 import type { ForgeAvailability } from '@shared/pull-requests/availability.ts'
 import type { ForgeRepo } from '@shared/pull-requests/forge-accounts.ts'
+import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { Backend } from '../service.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import type { ForgeAccounts } from './accounts/accounts.ts'
@@ -35,7 +36,7 @@ export class AvailabilityBook {
     const problem = fault?.kind ?? 'ok'
     if (problem === 'unauthorized' || problem === 'ok') this.accounts.noteFault(repo, fault?.message ?? null)
     for (const projectId of this.projectIds(cwd)) {
-      const key = `${projectId} ${number ?? ''}`
+      const key = `${projectId} ${number === undefined ? '' : pullRequestId({ ...repo, number })}`
       const before = this.known.get(key)
       // Repeated failures are reported as well. A refresh in the page waits for the result, and a rate limit may end at another
       // time than before.
@@ -44,7 +45,7 @@ export class AvailabilityBook {
         projectId,
         forge,
         instance,
-        ...(number !== undefined && { number }),
+        ...(number !== undefined && { repoFullName: repo.repoFullName, number }),
         kind: problem,
         message: fault?.message ?? '',
         org: fault?.org ?? null,

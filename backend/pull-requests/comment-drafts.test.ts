@@ -1,3 +1,4 @@
+import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { KnownError, toErrorMessage } from '@shared/errors.ts'
 import { diffCommentKey } from '@shared/pull-requests/unsent-comments.ts'
 import type { ReviewVerdict } from '@shared/pull-requests/reviews.ts'
@@ -7,7 +8,8 @@ import { createCommentDrafts } from './comment-drafts.ts'
 import type { PullReader } from './pull-reader.ts'
 
 const repo = { forge: 'github', instance: 'github.com', repoFullName: 'acme/app' }
-const of = { cwd: '/app', number: 1 }
+const of = { cwd: '/app', repoFullName: 'acme/app', number: 1 }
+const pullId = pullRequestId(of)
 // An earlier version stored plain texts.
 const store = () => new Map<string, unknown>([['unanswered-comments', ['["/app","Done"]']]])
 function open(stored = store()) {
@@ -17,18 +19,21 @@ function open(stored = store()) {
     list: () => [],
   }
   const backend = { database: { documents }, emit() {} } as unknown as Backend
-  return createCommentDrafts(backend, { require: () => Promise.resolve({ repo }) } as unknown as PullReader)
+  return createCommentDrafts(backend, { findPull: () => Promise.resolve({ repo }) } as unknown as PullReader)
 }
 type Send = (drafts: ReturnType<typeof open>, request: () => Promise<string>) => Promise<string>
 
 const reply =
   (thread: number, body: string): Send =>
   (drafts, request) =>
-    drafts.post({ ...of, keyOf: id => diffCommentKey(id, 1, thread), body }, request)
+    drafts.post({ ...of, keyOf: id => diffCommentKey(id, pullId, thread), body }, request)
 const comment =
   (commitId: string, line: number, body: string): Send =>
   (drafts, request) =>
-    drafts.post({ ...of, keyOf: id => diffCommentKey(id, 1, 'a.ts', 'RIGHT', line), body, commitId }, request)
+    drafts.post(
+      { ...of, keyOf: id => diffCommentKey(id, pullId, 'a.ts', 'RIGHT', line), body, commitId },
+      request,
+    )
 const review =
   (event: ReviewVerdict, commitId: string, line = 0, ...bodies: string[]): Send =>
   (drafts, request) => {

@@ -1,11 +1,12 @@
 import { reasonOf } from '@shared/errors.ts'
 import { forgeDisplayName, forgeItemKey } from '@shared/forge-refs.ts'
+import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { ReviewSubmission } from '@shared/pull-requests/reviews.ts'
 import { diffCommentKey, listUnsentComments } from '@shared/pull-requests/unsent-comments.ts'
 import type { Backend, Handlers } from '../service.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { createSharedTexts } from '../workspace/shared-texts.ts'
-import type { PullReader } from './pull-reader.ts'
+import type { OfPull, PullReader } from './pull-reader.ts'
 
 /**
  * Place of comments and reviews that the forge may have, though a page still shows them as unsent. They are stored, because the
@@ -15,10 +16,6 @@ const SENT = ['pull-requests', 'unanswered-comments'] as const
 /** After a day, the person has long seen what arrived. The same text is then meant as a new comment. */
 const FORGOTTEN_AFTER_MS = 24 * 60 * 60_000
 
-interface OfPull {
-  cwd: string
-  number: number
-}
 /** A comment, or the summary or verdict of a review. */
 interface Part {
   /** The conversation, thread or line to which the text belongs. */
@@ -73,12 +70,12 @@ export function createCommentDrafts(backend: Pick<Backend, 'database' | 'emit'>,
    */
   async function send<T>(
     kind: 'comment' | 'review',
-    { cwd, number }: OfPull,
+    of: OfPull,
     parts: readonly Part[],
     request: () => Promise<T>,
   ): Promise<T> {
-    const { repo } = await reader.require(cwd)
-    const pullRequest = forgeItemKey('', { ...repo, number })
+    const { repo } = await reader.findPull(of)
+    const pullRequest = forgeItemKey('', { ...repo, number: of.number })
     const id = JSON.stringify([pullRequest, parts])
     // If the page is reloaded before the forge answers, it still shows the draft. A second call then gets the first one's answer.
     const same = running.get(id) as Promise<T> | undefined
@@ -136,7 +133,7 @@ export function createCommentDrafts(backend: Pick<Backend, 'database' | 'emit'>,
     postReview<T>(of: OfPull, submission: ReviewSubmission, request: () => Promise<T>): Promise<T> {
       const { body, comments, commitId, event } = submission
       const parts: Part[] = comments.map(({ path, side, line, body: text }) => ({
-        place: diffCommentKey('', of.number, path, side, line),
+        place: diffCommentKey('', pullRequestId(of), path, side, line),
         text,
         commitId,
       }))

@@ -1,6 +1,7 @@
 import { reasonOf } from '@shared/errors.ts'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { GitDiffFile, GitFileTexts, GitRefDiff } from '@shared/contract/git.ts'
+import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { pullRequestPlace } from '@shared/remote-places.ts'
 import type { PullRequestCommit } from '@shared/pull-requests/records.ts'
 import type {
@@ -22,6 +23,8 @@ const MAX_FILES = 3000
 const MAX_DIFFS = 30
 /** How long comments wait for a fetch. After that, they are shown at their old lines. */
 const PATIENCE_MS = 5000
+
+const keyOf = ({ repo }: Place, number: number) => `${repo.root}\0${pullRequestId({ ...repo, number })}`
 
 interface Range {
   cwd: string
@@ -56,11 +59,17 @@ export class LocalPulls {
   private readonly coming = new Map<string, Promise<Error | null>>()
   /** Begins to fetch the commits of a pull request in advance, because the page will soon need them. */
   prepare(place: Place, number: number): void {
-    const key = `${place.repo.root}#${number}`
+    const key = keyOf(place, number)
     const pullRef = place.forge.pullRef(number)
     if (!pullRef || this.fetched.has(key) || this.coming.has(key)) return
     const { root, remote } = place.repo
-    const wanted = { place: pullRequestPlace(place.cwd, number), cwd: root, number, remote, pullRef }
+    const wanted = {
+      place: pullRequestPlace(place.cwd, pullRequestId({ ...place.repo, number })),
+      cwd: root,
+      number,
+      remote,
+      pullRef,
+    }
     const fetch = this.accounts
       .gitLogin(place.repo)
       .then(login => pullClient.run('fetchPullRef', { ...wanted, login }))
@@ -72,7 +81,7 @@ export class LocalPulls {
   /** Returns the commits of a pull request, and fetches them if they are missing here. */
   async range(place: Place, number: number, force: boolean): Promise<Range> {
     const { value } = await this.reader.facts(place, number, force)
-    const key = `${place.repo.root}#${number}`
+    const key = keyOf(place, number)
     const wanted = `${value.detail.headSha} ${value.baseSha}`
     const known = this.fetched.get(key)
     if (known?.wanted === wanted) return await known.range
@@ -87,12 +96,12 @@ export class LocalPulls {
   private async fetch(place: Place, number: number, facts: PullRequestFacts): Promise<Range> {
     const { repo, forge, cwd } = place
     // If the person has stopped the earlier fetch, this request ends, too. After any other failure, the fetch is tried again.
-    const failure = await this.coming.get(`${repo.root}#${number}`)
+    const failure = await this.coming.get(keyOf(place, number))
     if (reasonOf(failure) === 'stopped') throw failure
     const { headSha, headRef, baseRef, headRepoFullName, isCrossRepository } = facts.detail
     const isFork = isCrossRepository && headRepoFullName
     const shas = await pullClient.run('fetchPull', {
-      place: pullRequestPlace(cwd, number),
+      place: pullRequestPlace(cwd, pullRequestId({ ...repo, number })),
       cwd: repo.root,
       number,
       headSha,
@@ -207,7 +216,7 @@ export class LocalPulls {
     const read = (range: Range) =>
       pullClient.run('readShownLines', { ...range, headSha: commitId }).catch(() => null)
     // If the commit that was commented on is here, newer ones needn't be fetched.
-    const here = this.here.get(`${place.repo.root}#${number}`)
+    const here = this.here.get(keyOf(place, number))
     const shown = (here && (await read(here))) ?? (await read(await this.range(place, number, false)))
     // The commit can't be found here, so the forge has to check the lines.
     if (!shown) return comments.map(comment => ({ ...comment, previousPath: null, at: null, startsAt: null }))

@@ -6,6 +6,7 @@ import {
   type PullRequestPaneDemand,
   type PullRequestPollStatus,
 } from '@shared/pull-requests/polling.ts'
+import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { PullRequestSignals, PullRequestSummary } from '@shared/pull-requests/records.ts'
 import { isMonitored } from '../ai/monitors/monitors.ts'
 import type { Client } from '../clients.ts'
@@ -367,7 +368,7 @@ export class Poller {
     const all = [...this.demands.values()].filter(({ until }) => Date.now() <= until)
     const panes = new Map<string, PullRequestPaneDemand>()
     for (const pane of all.flatMap(one => one.panes)) {
-      const key = `${pane.number} ${pane.cwd}`
+      const key = `${pullRequestId(pane)} ${pane.cwd}`
       const families = [...new Set([...(panes.get(key)?.families ?? []), ...pane.families])]
       panes.set(key, { ...pane, families })
     }
@@ -394,9 +395,9 @@ export class Poller {
   }
   private async lookAtPanes(): Promise<void> {
     const { panes, assignedCwds } = this.demand
-    const reads = panes.map(async ({ cwd, number, families }) => {
-      const place = await this.reader.find(cwd)
-      if (!place) return
+    const reads = panes.map(async ({ families, ...of }) => {
+      const { number } = of
+      const place = await this.reader.findPull(of)
       const { summary } = (await this.reader.facts(place, number, true)).value.detail
       const parts = (['timeline', 'threads', 'checks'] as const).filter(part => {
         const isShown = families.includes(part === 'threads' ? 'reviewThreads' : part)
@@ -428,13 +429,16 @@ export class Poller {
 
   /** Asks again and again until the forge knows if a shown pull request can be merged. */
   awaitMergeability(place: Place, number: number): void {
-    const key = `${place.cwd}#${number}`
+    const pullId = pullRequestId({ ...place.repo, number })
+    const key = `${pullId} ${place.cwd}`
     if (this.rechecks.has(key)) return
     this.rechecks.add(key)
     void (async () => {
       for (const delay of MERGEABLE_MS) {
         await new Promise(done => setTimeout(done, delay).unref())
-        const isShown = this.demand.panes.some(pane => pane.cwd === place.cwd && pane.number === number)
+        const isShown = this.demand.panes.some(
+          pane => pane.cwd === place.cwd && pullRequestId(pane) === pullId,
+        )
         if (this.isClosed || !isShown) return
         const { detail } = (await this.reader.factsAnew(place, number)).value
         if (detail.mergeable !== null || detail.summary.state !== 'open') return

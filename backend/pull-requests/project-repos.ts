@@ -1,5 +1,12 @@
-import { FORGE_KINDS, type ForgeKind, type ForgeRef, forgeDefaultHost } from '@shared/forge-refs.ts'
+import {
+  FORGE_KINDS,
+  type ForgeKind,
+  type ForgeRef,
+  forgeDefaultHost,
+  isSameForge,
+} from '@shared/forge-refs.ts'
 import type { ForgeRepo } from '@shared/pull-requests/forge-accounts.ts'
+import type { PullRequestName } from '@shared/pull-requests/pull-request-id.ts'
 import { pullClient } from './git/pull-client.ts'
 import { cloneAddress, githubAddress } from './forges/http.ts'
 
@@ -97,28 +104,38 @@ const ORDER = ['upstream', 'origin']
 const rank = (name: string) => (ORDER.indexOf(name) + ORDER.length + 1) % (ORDER.length + 1)
 
 export class ProjectRepos {
-  private readonly known = new Map<string, { readAt: number; repo: Promise<ProjectRepo | null> }>()
+  private readonly known = new Map<string, { readAt: number; repos: Promise<ProjectRepo[]> }>()
 
   constructor(private readonly origins: () => Promise<ForgeRef[]>) {}
 
-  /** Finds the repository that a folder's remotes belong to. Null if none of them is at a known forge. */
-  find(cwd: string): Promise<ProjectRepo | null> {
+  /** Finds the repository to which a folder's pull requests go. Null if none of its remotes is at a known forge. */
+  async find(cwd: string): Promise<ProjectRepo | null> {
+    return (await this.list(cwd))[0] ?? null
+  }
+  /** Finds the repository of a pull request among those of a folder's remotes. */
+  async findNamed(cwd: string, { repoFullName, ...forge }: PullRequestName): Promise<ProjectRepo | null> {
+    const isWanted = (repo: ProjectRepo) =>
+      isSameForge(repo, forge) && repo.repoFullName.toLowerCase() === repoFullName.toLowerCase()
+    return (await this.list(cwd)).find(isWanted) ?? null
+  }
+  /** Lists the repositories of a folder's remotes, the one for pull requests first. */
+  private list(cwd: string): Promise<ProjectRepo[]> {
     const found = this.known.get(cwd)
-    if (found && Date.now() - found.readAt < FRESH_MS) return found.repo
-    const repo = this.read(cwd)
-    this.known.set(cwd, { readAt: Date.now(), repo })
+    if (found && Date.now() - found.readAt < FRESH_MS) return found.repos
+    const repos = this.read(cwd)
+    this.known.set(cwd, { readAt: Date.now(), repos })
     // If nothing was found, that isn't cached, because a remote may be added at any time.
     const forget = () => this.known.delete(cwd)
-    repo.then(isFound => isFound || forget(), forget)
-    return repo
+    repos.then(({ length }) => length || forget(), forget)
+    return repos
   }
   forget(): void {
     this.known.clear()
   }
 
-  private async read(cwd: string): Promise<ProjectRepo | null> {
+  private async read(cwd: string): Promise<ProjectRepo[]> {
     const read = await pullClient.run('readForgeRemotes', { cwd })
-    if (!read) return null
+    if (!read) return []
     // The person's accounts are only needed to recognise self-hosted forges.
     const hosts = read.remotes.flatMap(({ url }) => parseRemoteUrl(url)?.host ?? [])
     const isFamous = hosts.every(host => isPublicHost(host))
@@ -129,17 +146,18 @@ export class ProjectRepos {
       const repoFullName = origin && repoPath(origin, address.path)
       return repoFullName ? [{ name, url, origin, repoFullName }] : []
     })
-    const [first] = places.toSorted((a, b) => rank(a.name) - rank(b.name))
-    if (!first) return null
-    const { origin, name, url, repoFullName } = first
-    const others = places.filter(place => place !== first && place.origin.instance === origin.instance)
     const { root, branch } = read
-    const remotes = [first, ...others].map(place => ({
-      name: place.name,
-      url: place.url,
-      repoFullName: place.repoFullName,
-    }))
-    return { ...origin, repoFullName, root, remote: name, url, branch, remotes }
+    const sorted = places.toSorted((a, b) => rank(a.name) - rank(b.name))
+    return sorted.map(place => {
+      const { origin, name, url, repoFullName } = place
+      const others = places.filter(other => other !== place && other.origin.instance === origin.instance)
+      const remotes = [place, ...others].map(one => ({
+        name: one.name,
+        url: one.url,
+        repoFullName: one.repoFullName,
+      }))
+      return { ...origin, repoFullName, root, remote: name, url, branch, remotes }
+    })
   }
 }
 

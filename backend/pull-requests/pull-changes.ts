@@ -11,7 +11,7 @@ import {
 import { ForgeError } from './forges/http.ts'
 import type { Kept } from './kept-answers.ts'
 import type { LocalPulls } from './local-pulls.ts'
-import type { Place, PullReader } from './pull-reader.ts'
+import type { OfPull, Place, PullReader } from './pull-reader.ts'
 
 /** A comment or review as the page sends it. Its position in the diff is added later. */
 export type ReviewChange =
@@ -130,11 +130,11 @@ export class PullChanges {
 
   /** Makes a change and returns the updated pull request. Its other parts (conversation, threads, checks) are sent as events. */
   async apply(
-    cwd: string,
-    number: number,
+    of: OfPull,
     wanted: PullRequestChange | ((facts: PullRequestFacts) => PullRequestChange),
   ): Promise<ChangeResult & { pullRequest: PullRequestDetail }> {
-    const place = await this.reader.require(cwd)
+    const { number } = of
+    const place = await this.reader.findPull(of)
     return await this.inTurn(`${place.repo.repoFullName}#${number}`, async () => {
       const before = await this.reader.facts(place, number, false)
       const change = typeof wanted === 'function' ? wanted(before.value) : wanted
@@ -180,9 +180,10 @@ export class PullChanges {
    * Sends a review or a comment to the forge. Resolves once the page has received the threads that contain it: the page then
    * removes the draft, and the text would be visible nowhere if the threads came later.
    */
-  async review(cwd: string, number: number, wanted: ReviewChange): Promise<null> {
+  async review(of: OfPull, wanted: ReviewChange): Promise<null> {
     requirePlainIds(wanted)
-    const place = await this.reader.require(cwd)
+    const { number } = of
+    const place = await this.reader.findPull(of)
     const change = await this.place(place, number, wanted)
     await this.send(place, number, change).catch((error: unknown) => {
       // New commits may be the reason. Then the page shows them, and moves the comments with their lines.
@@ -230,9 +231,10 @@ export class PullChanges {
     if (event !== 'comment' || place.repo.forge === 'github') this.reader.noteReview(place, value)
   }
 
-  async react(cwd: string, number: number, change: PullRequestChange & { kind: 'react' }) {
+  async react(of: OfPull, change: PullRequestChange & { kind: 'react' }) {
     requirePlainIds(change)
-    const place = await this.reader.require(cwd)
+    const { number } = of
+    const place = await this.reader.findPull(of)
     const { target } = change
     return await this.inTurn(`${place.repo.repoFullName}#${number} ${target.kind} ${target.id}`, async () => {
       const { reactions } = await this.send(place, number, change)
@@ -242,9 +244,10 @@ export class PullChanges {
     })
   }
 
-  async rerun(cwd: string, number: number, change: PullRequestChange & { kind: 'rerun' }) {
+  async rerun(of: OfPull, change: PullRequestChange & { kind: 'rerun' }) {
     requirePlainIds(change)
-    const place = await this.reader.require(cwd)
+    const { number } = of
+    const place = await this.reader.findPull(of)
     await this.send(place, number, change)
     await this.refresh(place, number, change).catch(() => {})
     return await this.reader.checks(place, number, false)

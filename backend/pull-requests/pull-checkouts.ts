@@ -6,6 +6,7 @@ import type {
   PullRequestCheckoutSyncResult,
   PullRequestSyncMode,
 } from '@shared/pull-requests/checkouts.ts'
+import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { pullRequestPlace } from '@shared/remote-places.ts'
 import { pullClient } from './git/pull-client.ts'
 import { remoteStop, whileStoppable } from '../git/remote-stops.ts'
@@ -15,7 +16,7 @@ import type { ForgeAccounts } from './accounts/accounts.ts'
 import type { PullBranch } from './git/pull-checkouts.ts'
 import type { LocalPulls } from './local-pulls.ts'
 import { siblingUrl } from './project-repos.ts'
-import type { Place, PullReader } from './pull-reader.ts'
+import type { OfPull, Place, PullReader } from './pull-reader.ts'
 
 const RECENT_COMMITS = 10
 
@@ -32,8 +33,9 @@ export class PullCheckouts {
   }
 
   /** Finds out from where a pull request's branch is pulled, and to where it is pushed. */
-  private async branch(cwd: string, number: number): Promise<{ place: Place; pull: PullBranch }> {
-    const place = await this.reader.require(cwd)
+  private async branch(of: OfPull): Promise<{ place: Place; pull: PullBranch }> {
+    const { number } = of
+    const place = await this.reader.findPull(of)
     const { headSha } = await this.local.range(place, number, true)
     const { detail, rights } = (await this.reader.facts(place, number, false)).value
     const { headRef, isCrossRepository, headRepoFullName } = detail
@@ -59,30 +61,28 @@ export class PullCheckouts {
   }
 
   /** Works like `branch`, but the person can stop it while the forge doesn't answer. Nothing is checked out then. */
-  private async branchUntilStopped(cwd: string, number: number): Promise<{ place: Place; pull: PullBranch }> {
-    return await whileStoppable(pullRequestPlace(cwd, number), async () => {
+  private async branchUntilStopped(of: OfPull): Promise<{ place: Place; pull: PullBranch }> {
+    return await whileStoppable(pullRequestPlace(of.cwd, pullRequestId(of)), async () => {
       const signal = remoteStop.getStore()!
       const stopped = new Promise<never>((_, reject) => {
         signal.addEventListener('abort', () => reject(new KnownError('It was stopped.', 'stopped')))
       })
-      return await Promise.race([this.branch(cwd, number), stopped])
+      return await Promise.race([this.branch(of), stopped])
     })
   }
 
-  async checkOut(cwd: string, number: number): Promise<{ branch: string; headSha: string }> {
+  async checkOut(of: OfPull): Promise<{ branch: string; headSha: string }> {
+    const { cwd } = of
     const from = (await pullClient.run('readForgeRemotes', { cwd }))?.branch ?? null
-    const { pull } = await this.branchUntilStopped(cwd, number)
+    const { pull } = await this.branchUntilStopped(of)
     return await pullClient.run('checkOutPull', { cwd, pull, from })
   }
 
-  async addWorktree(wanted: {
-    cwd: string
-    number: number
-    parentDir: string | null
-    allowLowDisk?: true
-  }): Promise<GitLinkedWorktree> {
+  async addWorktree(
+    wanted: OfPull & { parentDir: string | null; allowLowDisk?: true },
+  ): Promise<GitLinkedWorktree> {
     const { cwd, number, parentDir, allowLowDisk } = wanted
-    const { place, pull } = await this.branchUntilStopped(cwd, number)
+    const { place, pull } = await this.branchUntilStopped(wanted)
     const { documents } = this.backend.database
     const parent = await this.worktrees.findParent({ cwd, parentDir, allowLowDisk })
     const { path } = await pullClient.run('addPullWorktree', { cwd, pull, parent })
@@ -102,9 +102,9 @@ export class PullCheckouts {
     return made
   }
 
-  async status(cwd: string, number: number): Promise<PullRequestCheckoutStatus> {
-    const { pull } = await this.branch(cwd, number)
-    const checkouts = await pullClient.run('readPullCheckouts', { cwd, pull })
+  async status(of: OfPull): Promise<PullRequestCheckoutStatus> {
+    const { pull } = await this.branch(of)
+    const checkouts = await pullClient.run('readPullCheckouts', { cwd: of.cwd, pull })
     return { checkouts, headSha: pull.headSha }
   }
 
@@ -119,30 +119,27 @@ export class PullCheckouts {
       repoSnapshot: await pullClient.run('readRepoSnapshot', { cwd, limit: RECENT_COMMITS }),
     }
   }
-  async sync(wanted: {
-    cwd: string
-    number: number
-    checkoutPath: string
-    kind: PullRequestCheckout['kind']
-    mode: PullRequestSyncMode
-    localAhead?: number
-  }): Promise<PullRequestCheckoutSyncResult<GitLinkedWorktree>> {
-    const { cwd, number, checkoutPath: path, kind, mode, localAhead } = wanted
-    const { pull } = await this.branch(cwd, number)
+  async sync(
+    wanted: OfPull & {
+      checkoutPath: string
+      kind: PullRequestCheckout['kind']
+      mode: PullRequestSyncMode
+      localAhead?: number
+    },
+  ): Promise<PullRequestCheckoutSyncResult<GitLinkedWorktree>> {
+    const { cwd, checkoutPath: path, kind, mode, localAhead } = wanted
+    const { pull } = await this.branch(wanted)
     const result = await pullClient.run('syncPullCheckout', { cwd, pull, path, mode, localAhead })
     return { ...result, kind, path, ...(await this.withLists(cwd, kind)) }
   }
-  async forcePush(wanted: {
-    cwd: string
-    number: number
-    checkoutPath: string
-    expectedHeadSha: string
-    localAhead?: number
-  }): Promise<PullRequestCheckoutSyncResult<GitLinkedWorktree>> {
+  async forcePush(
+    wanted: OfPull & { checkoutPath: string; expectedHeadSha: string; localAhead?: number },
+  ): Promise<PullRequestCheckoutSyncResult<GitLinkedWorktree>> {
     const { cwd, number, checkoutPath: path, expectedHeadSha, localAhead } = wanted
-    const { place, pull } = await this.branch(cwd, number)
+    const { place, pull } = await this.branch(wanted)
     const login = await this.accounts.gitLogin(place.repo)
-    const push = { cwd, pull, path, expectedHeadSha, localAhead, login }
+    const name = pullRequestPlace(cwd, pullRequestId(wanted))
+    const push = { place: name, cwd, pull, path, expectedHeadSha, localAhead, login }
     const { pushedSha } = await pullClient.run('forcePushPull', push)
     void this.reader.factsAnew(place, number).catch(() => {})
     const kind = path === place.repo.root ? 'project' : 'environment'

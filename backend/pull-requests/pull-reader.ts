@@ -1,3 +1,5 @@
+import { forgeDisplayName, resolveForgeRef } from '@shared/forge-refs.ts'
+import type { PullRequestName } from '@shared/pull-requests/pull-request-id.ts'
 import type { PullListener } from '../tasks/follow-pulls.ts'
 import { isDeepStrictEqual } from 'node:util'
 import { type CheckRun, type PullRequestChecks, summarizeChecksStatus } from '@shared/pull-requests/checks.ts'
@@ -34,6 +36,10 @@ export interface Place {
   repo: ProjectRepo
   forge: Forge
   login: string
+}
+/** A pull request, and a folder of its repository. */
+export interface OfPull extends PullRequestName {
+  cwd: string
 }
 export type PullCounts = Pick<PullRequestDetail, 'commits' | 'additions' | 'deletions' | 'changedFiles'>
 /** Parts of a pull request that are read separately. */
@@ -103,7 +109,24 @@ export class PullReader {
   /** Finds the forge and the repository that a folder belongs to. Null if no forge is known there. */
   async find(cwd: string): Promise<Place | null> {
     const repo = await this.repos.find(cwd)
-    if (!repo) return null
+    return repo && (await this.connect(cwd, repo))
+  }
+  /**
+   * Finds the forge and the repository of a pull request. It is one of those to which the folder's remotes lead, but not always the
+   * one that `find` returns: that changes when the folder gets a remote to the original of a fork.
+   */
+  async findPull({ cwd, repoFullName, number, ...rest }: OfPull): Promise<Place> {
+    const name = { ...resolveForgeRef(rest), repoFullName, number }
+    const repo = await this.repos.findNamed(cwd, name)
+    if (repo) return await this.connect(cwd, repo)
+    const text = repoFullName
+      ? `This folder has no remote for ${repoFullName}, so pull request ${number} of that repository can't be reached from here. Add one with “git remote add”, or open the pull request at ${forgeDisplayName(name)}.`
+      : `It isn't known to which repository pull request ${number} belongs. Open it again from the list.`
+    const error = new ForgeError('notFound', text)
+    this.availability.note({ cwd, repo: name as ForgeRepo, number }, error)
+    throw error
+  }
+  private async connect(cwd: string, repo: ProjectRepo): Promise<Place> {
     try {
       const { forge, account } = await this.accounts.requireConnection(repo)
       return { cwd, repo, forge, login: account.login }
@@ -196,7 +219,9 @@ export class PullReader {
     const { commits: _commits, ...lines } = counts ?? {}
     const unresolvedThreads =
       detail.summary.unresolvedThreads ?? this.countUnresolved(place, detail.summary.number)
-    const summary = { ...detail.summary, ...lines, unresolvedThreads }
+    // After a repository was renamed, the forge may tell its new name. The page knows it by the remote's.
+    const { repoFullName } = place.repo
+    const summary = { ...detail.summary, ...lines, repoFullName, unresolvedThreads }
     return { ...detail, ...counts, summary, forge, instance, fetchedAtMs }
   }
   /** Counts the unresolved threads, because most forges don't report their number. */
@@ -398,7 +423,7 @@ export class PullReader {
     rateLimited = false,
   ): PullRequestList {
     const { forge, instance, repoFullName } = repo
-    const pullRequests = value[filter] ?? []
+    const pullRequests = (value[filter] ?? []).map(one => ({ ...one, repoFullName }))
     return { forge, instance, repoFullName, filter, pullRequests, rateLimited, fetchedAtMs }
   }
   private tellLists(place: Place, kept: Kept<Lists>, before?: Lists): void {

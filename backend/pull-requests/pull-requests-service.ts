@@ -1,5 +1,6 @@
 import { PULL_REQUEST_FILTERS } from '@shared/pull-requests/filters.ts'
 import type { ForgeCapabilities } from '@shared/pull-requests/forge-accounts.ts'
+import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { conversationKey, diffCommentKey } from '@shared/pull-requests/unsent-comments.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { Invoke } from '../automations/run-context.ts'
@@ -23,14 +24,9 @@ import { ProjectRepos } from './project-repos.ts'
 import { listActions } from './pull-actions.ts'
 import { difference, PullChanges, type ReviewChange } from './pull-changes.ts'
 import { PullCheckouts } from './pull-checkouts.ts'
-import { type Place, PullReader } from './pull-reader.ts'
+import { type OfPull, type Place, PullReader } from './pull-reader.ts'
 import { createSemanticGrouping } from './semantic-grouping.ts'
 import { ViewedMarks } from './viewed-marks.ts'
-
-interface OfPull {
-  cwd: string
-  number: number
-}
 
 type LinkThread = (threadId: string, link: { kind: string; [detail: string]: unknown }) => void
 
@@ -74,9 +70,11 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     const place = await reader.find(cwd)
     return place && (await ask(place))
   }
-  const write = async ({ cwd, number }: OfPull, change: Parameters<PullChanges['apply']>[2]) =>
-    (await changes.apply(cwd, number, change)).pullRequest
-  const review = ({ cwd, number }: OfPull, change: ReviewChange) => changes.review(cwd, number, change)
+  const readPull = async <T>(of: OfPull, ask: (place: Place) => Promise<T>): Promise<T> =>
+    await ask(await reader.findPull(of))
+  const write = async (of: OfPull, change: Parameters<PullChanges['apply']>[1]) =>
+    (await changes.apply(of, change)).pullRequest
+  const review = (of: OfPull, change: ReviewChange) => changes.review(of, change)
 
   const marks = new ViewedMarks(backend)
   const keepsMarks = ({ forge }: Place) => forge.capabilities.support['threads.viewedFiles'] === 'emulated'
@@ -97,34 +95,34 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     },
     list_pull_requests: ({ cwd, filter, forceRefresh }) =>
       read(cwd, place => reader.list(place, filter, forceRefresh)),
-    get_pull_request: ({ cwd, number, forceRefresh }) =>
-      read(cwd, async place => {
+    get_pull_request: ({ forceRefresh, ...of }) =>
+      readPull(of, async place => {
         // If the pull request was opened before, its commits are here already.
-        if (!reader.isKept(place, number)) local.prepare(place, number)
-        return reader.toDetail(place, await reader.facts(place, number, forceRefresh))
+        if (!reader.isKept(place, of.number)) local.prepare(place, of.number)
+        return reader.toDetail(place, await reader.facts(place, of.number, forceRefresh))
       }),
-    get_pull_request_timeline: ({ cwd, number, forceRefresh }) =>
-      read(cwd, place => reader.timeline(place, number, forceRefresh)),
-    get_pull_request_commits: ({ cwd, number }) => read(cwd, place => local.commits(place, number)),
-    get_pull_request_checks: ({ cwd, number, forceRefresh }) =>
-      read(cwd, place => reader.checks(place, number, forceRefresh)),
-    get_pull_request_review_threads: ({ cwd, number, forceRefresh }) =>
-      read(cwd, place => reader.threads(place, number, forceRefresh)),
-    get_pull_request_diff: ({ cwd, number }) => read(cwd, place => local.diff(place, number)),
-    get_pull_request_file_diff: async ({ cwd, number, path, previousPath }) =>
-      await local.fileTexts(await reader.require(cwd), number, { path, previousPath }),
-    find_pull_request_lines: ({ cwd, number, ...wanted }) =>
-      read(cwd, place => local.findLines(place, number, wanted)),
-    get_pull_request_viewed_files: ({ cwd, number, forceRefresh }) =>
-      read(cwd, async place => {
-        if (!keepsMarks(place)) return await reader.viewedFiles(place, number, forceRefresh)
-        return await marks.read(place, number, await headOf(place, number))
+    get_pull_request_timeline: ({ forceRefresh, ...of }) =>
+      readPull(of, place => reader.timeline(place, of.number, forceRefresh)),
+    get_pull_request_commits: of => readPull(of, place => local.commits(place, of.number)),
+    get_pull_request_checks: ({ forceRefresh, ...of }) =>
+      readPull(of, place => reader.checks(place, of.number, forceRefresh)),
+    get_pull_request_review_threads: ({ forceRefresh, ...of }) =>
+      readPull(of, place => reader.threads(place, of.number, forceRefresh)),
+    get_pull_request_diff: of => readPull(of, place => local.diff(place, of.number)),
+    get_pull_request_file_diff: ({ path, previousPath, ...of }) =>
+      readPull(of, place => local.fileTexts(place, of.number, { path, previousPath })),
+    find_pull_request_lines: ({ path, side, from, to, lines, ...of }) =>
+      readPull(of, place => local.findLines(place, of.number, { path, side, from, to, lines })),
+    get_pull_request_viewed_files: ({ forceRefresh, ...of }) =>
+      readPull(of, async place => {
+        if (!keepsMarks(place)) return await reader.viewedFiles(place, of.number, forceRefresh)
+        return await marks.read(place, of.number, await headOf(place, of.number))
       }),
-    get_pull_request_actions: ({ cwd, number }) =>
-      read(cwd, async place => {
-        const { value } = await reader.facts(place, number, false)
+    get_pull_request_actions: of =>
+      readPull(of, async place => {
+        const { value } = await reader.facts(place, of.number, false)
         const actions = listActions(value, place.forge.capabilities.terminology)
-        if (actions.mergeabilityChecking) poller.awaitMergeability(place, number)
+        if (actions.mergeabilityChecking) poller.awaitMergeability(place, of.number)
         return actions
       }),
     get_pull_request_metadata_options: ({ cwd }) => read(cwd, place => reader.options(place)),
@@ -158,8 +156,8 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
   const comments = createCommentDrafts(backend, reader)
   const writes: Handlers = {
     ...comments.handlers,
-    async merge_pull_request({ cwd, number, request }) {
-      const { pullRequest, headBranchDeleteError } = await changes.apply(cwd, number, {
+    async merge_pull_request({ request, ...of }) {
+      const { pullRequest, headBranchDeleteError } = await changes.apply(of, {
         kind: 'merge',
         request,
       })
@@ -173,7 +171,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     reopen_pull_request: of => write(of, { kind: 'setOpen', open: true }),
     update_pull_request: ({ edit, ...of }) => write(of, { kind: 'edit', edit }),
     async comment_on_pull_request({ body, ...of }) {
-      const { repoFullName } = (await reader.require(of.cwd)).repo
+      const { repoFullName } = (await reader.findPull(of)).repo
       const keyOf = (projectId: string) => conversationKey(projectId, repoFullName, of.number)
       return await comments.post({ ...of, keyOf, body }, () => write(of, { kind: 'comment', body }))
     },
@@ -191,27 +189,26 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
       write(of, ({ detail }) => ({ kind: 'reviewers', ...difference(detail.requestedReviewers, reviewers) })),
     request_pull_request_reviewers: ({ reviewers, ...of }) =>
       write(of, { kind: 'reviewers', add: reviewers, remove: [] }),
-    toggle_pull_request_reaction: ({ cwd, number, target, content }) =>
-      changes.react(cwd, number, { kind: 'react', target, content }),
-    rerun_pull_request_check: ({ cwd, number, target }) =>
-      changes.rerun(cwd, number, { kind: 'rerun', target }),
+    toggle_pull_request_reaction: ({ target, content, ...of }) =>
+      changes.react(of, { kind: 'react', target, content }),
+    rerun_pull_request_check: ({ target, ...of }) => changes.rerun(of, { kind: 'rerun', target }),
     submit_pull_request_review: ({ submission, ...of }) =>
       comments.postReview(of, submission, () => review(of, { kind: 'review', submission })),
     create_pull_request_review_comment({ commitId, comment, ...of }) {
       const { path, side, line, body } = comment
-      const keyOf = (projectId: string) => diffCommentKey(projectId, of.number, path, side, line)
+      const keyOf = (projectId: string) => diffCommentKey(projectId, pullRequestId(of), path, side, line)
       return comments.post({ ...of, keyOf, body, commitId }, () =>
         review(of, { kind: 'lineComment', commitId, comment }),
       )
     },
     reply_to_pull_request_review_thread({ inReplyTo, body, ...of }) {
-      const keyOf = (projectId: string) => diffCommentKey(projectId, of.number, inReplyTo)
+      const keyOf = (projectId: string) => diffCommentKey(projectId, pullRequestId(of), inReplyTo)
       return comments.post({ ...of, keyOf, body }, () => review(of, { kind: 'reply', inReplyTo, body }))
     },
     set_pull_request_review_thread_resolved: ({ threadNodeId, resolved, ...of }) =>
       review(of, { kind: 'resolve', threadNodeId, resolved }),
     async set_pull_request_file_viewed({ path, viewed, ...of }) {
-      const place = await reader.require(of.cwd)
+      const place = await reader.findPull(of)
       if (!keepsMarks(place)) return await changes.markViewed(place, of.number, path, viewed)
       marks.set(place, of.number, await headOf(place, of.number), path, viewed)
       return null
@@ -230,9 +227,9 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     },
     prepare_pull_request_description: wanted => created.prepareDescription(wanted),
     normalize_generated_pull_request_description: ({ raw }) => normalizeDescription(raw),
-    checkout_pull_request: ({ cwd, number }) => noteSwitch(cwd, checkouts.checkOut(cwd, number)),
+    checkout_pull_request: of => noteSwitch(of.cwd, checkouts.checkOut(of)),
     create_pull_request_worktree: wanted => checkouts.addWorktree(wanted),
-    get_git_pull_request_sync_status: ({ cwd, number }) => checkouts.status(cwd, number),
+    get_git_pull_request_sync_status: of => checkouts.status(of),
     sync_git_pull_request_checkout: wanted => checkouts.sync(wanted),
     force_push_git_pull_request_checkout: wanted => checkouts.forcePush(wanted),
     fetch_forge_attachment: wanted => fetchAttachment(reader, accounts, wanted),
@@ -253,9 +250,8 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
       return { chatThreadId: readChat(of) }
     },
   }
-  const chatKey = ({ cwd, repoFullName, number }: OfPull & { repoFullName: string }) =>
-    `${cwd}\n${repoFullName}#${number}`
-  const readChat = (of: OfPull & { repoFullName: string }) =>
+  const chatKey = ({ cwd, repoFullName, number }: OfPull) => `${cwd}\n${repoFullName}#${number}`
+  const readChat = (of: OfPull) =>
     backend.database.documents.get<string>('pull-request-chat', chatKey(of)) ?? null
 
   return {

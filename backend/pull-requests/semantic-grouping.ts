@@ -14,7 +14,7 @@ import { readSettings } from '../settings/settings-service.ts'
 import type { PullChunks } from './git/pull-chunks.ts'
 import { createGroupingTools } from './grouping-tools.ts'
 import type { LocalPulls } from './local-pulls.ts'
-import type { Place, PullReader } from './pull-reader.ts'
+import type { OfPull, Place, PullReader } from './pull-reader.ts'
 
 const KIND = 'pull-request-grouping'
 const THREAD = 'pull-grouping-'
@@ -40,10 +40,6 @@ interface Run {
   isOver: boolean
   /** Id of the earlier groups. They can be read while the agent makes new ones. */
   previewId?: string
-}
-interface OfPull {
-  cwd: string
-  number: number
 }
 
 const TASK = `Group the changes of a pull request by what they mean, so that a reviewer reads what belongs together in one go.
@@ -102,8 +98,9 @@ export function createSemanticGrouping(
   })
   work.offerTools(THREAD, tools, { alone: true })
 
-  async function readNow({ cwd, number }: OfPull) {
-    const place = await reader.require(cwd)
+  async function readNow(of: OfPull) {
+    const { cwd, number } = of
+    const place = await reader.findPull(of)
     const { headSha, baseSha } = await local.diff(place, number)
     const changes = await pullClient.run('readPullChunks', { cwd, baseSha, headSha })
     return { place, headSha, baseSha, changes }
@@ -171,14 +168,13 @@ export function createSemanticGrouping(
       invoke = given
     },
     handlers: {
-      async get_pull_request_semantic_groups({ cwd, number }) {
-        const place = await reader.find(cwd)
-        return (place && documents().get<Kept>(KIND, keyOf(place, number))?.stored) ?? null
+      async get_pull_request_semantic_groups(of) {
+        return documents().get<Kept>(KIND, keyOf(await reader.findPull(of), of.number))?.stored ?? null
       },
-      async get_pull_request_semantic_snapshot({ cwd, number, snapshotId }) {
+      async get_pull_request_semantic_snapshot({ snapshotId, ...of }) {
         const preview = [...runs.values()].find(({ previewId }) => previewId === snapshotId)
         if (preview) return { chunks: preview.changes.chunks }
-        const kept = documents().get<Kept>(KIND, keyOf(await reader.require(cwd), number))
+        const kept = documents().get<Kept>(KIND, keyOf(await reader.findPull(of), of.number))
         if (kept?.stored.grouping.snapshotId !== snapshotId) throw new Error('These groups were made anew.')
         return { chunks: kept.chunks }
       },
@@ -204,8 +200,8 @@ export function createSemanticGrouping(
         if (runs.has(threadId)) work.stop(threadId)
         return null
       },
-      async find_pull_request_semantic_grouping_run({ cwd, number }) {
-        const key = keyOf(await reader.require(cwd), number)
+      async find_pull_request_semantic_grouping_run(of) {
+        const key = keyOf(await reader.findPull(of), of.number)
         const found = [...runs].findLast(([, run]) => run.key === key && !run.isOver)
         const view = found && (await viewOf(found[0]))
         if (!view?.backendSessionId) return null

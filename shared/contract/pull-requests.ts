@@ -1,5 +1,4 @@
 import type { ForgeItemId } from '../pull-requests/item-id.ts'
-import type { ForgeFields } from '../forge-refs.ts'
 import type { ForgeAvailability } from '../pull-requests/availability.ts'
 import type { CheckRerunTarget, CommitChecks, PullRequestChecks } from '../pull-requests/checks.ts'
 import type {
@@ -27,6 +26,7 @@ import type {
   GitHubDeviceFlow,
 } from '../pull-requests/forge-accounts.ts'
 import type { PullRequestFilter } from '../pull-requests/filters.ts'
+import type { PullRequestName } from '../pull-requests/pull-request-id.ts'
 import type {
   PullRequestNews,
   PullRequestPaneDemand,
@@ -70,20 +70,14 @@ import type { Command } from './define.ts'
 import type { GitFileTexts } from './git-records.ts'
 import type { GitLinkedWorktree } from './git.ts'
 
-/** The project's folder. Its remote determines the forge and the repository. */
+/** A folder of the project. Its remotes determine the forge and the repository. */
 interface InProject {
   cwd: string
 }
-interface OfPullRequest extends InProject {
-  number: number
-}
+interface OfPullRequest extends InProject, PullRequestName {}
 /** Without `forceRefresh`, a recent result may be returned. */
 interface MayForce {
   forceRefresh: boolean
-}
-/** The pull request as in the pane's binding. */
-interface OfBinding extends OfPullRequest {
-  repoFullName: string
 }
 type Read<Result> = Command<OfPullRequest & MayForce, Result>
 /** Returns the changed pull request. Other changes follow as events. */
@@ -242,22 +236,25 @@ export interface PullRequestsCommands {
   /** Loads an image or another file from the project's forge, up to 25 MB. */
   fetch_forge_attachment: Command<InProject & { url: string }, { contentType: string; dataBase64: string }>
 
-  get_pull_request_chat: Command<OfBinding, { chatThreadId: string | null }>
+  get_pull_request_chat: Command<OfPullRequest, { chatThreadId: string | null }>
   /** Links the thread in which the person discusses the pull request. If another one is linked already, that stays. */
   link_ai_thread_to_pull_request_chat: Command<
-    OfBinding & { threadId: string },
+    OfPullRequest & { threadId: string },
     { chatThreadId: string | null }
   >
 
-  get_pull_request_semantic_groups: Command<OfBinding, StoredSemanticGrouping | null>
-  get_pull_request_semantic_snapshot: Command<OfBinding & { snapshotId: string }, SemanticSnapshot>
+  get_pull_request_semantic_groups: Command<OfPullRequest, StoredSemanticGrouping | null>
+  get_pull_request_semantic_snapshot: Command<OfPullRequest & { snapshotId: string }, SemanticSnapshot>
   /** Null if no agent is available. */
-  start_pull_request_semantic_grouping: Command<OfBinding, SemanticGroupingRun | null>
+  start_pull_request_semantic_grouping: Command<OfPullRequest, SemanticGroupingRun | null>
   /** Without `startRun`, no agent is started. */
-  refresh_pull_request_semantic_grouping: Command<OfBinding & { startRun: boolean }, SemanticGroupingRefresh>
+  refresh_pull_request_semantic_grouping: Command<
+    OfPullRequest & { startRun: boolean },
+    SemanticGroupingRefresh
+  >
   cancel_pull_request_semantic_grouping: Command<{ threadId: string }, null>
   find_pull_request_semantic_grouping_run: Command<
-    OfBinding & ForgeFields,
+    OfPullRequest,
     { threadId: string; sessionKey: string; viewEpoch: number; revision: number } | null
   >
 }

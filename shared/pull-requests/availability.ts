@@ -17,7 +17,8 @@ export type ForgeAvailabilityKind =
 /** Whether a forge can be used, and if not, why. */
 export interface ForgeAvailability extends ForgeRef {
   projectId: string
-  /** Set if the problem concerns a single pull request. */
+  /** Both are set if the problem concerns a single pull request. */
+  repoFullName?: string
   number?: number
   /** Set if the problem concerns a single list. */
   filter?: PullRequestFilter

@@ -1,4 +1,5 @@
 import type { ForgeAvailabilityKind } from './availability.ts'
+import type { PullRequestName } from './pull-request-id.ts'
 import type { PullRequestSummary } from './records.ts'
 
 /** Kinds of data that a pane can have refreshed. */
@@ -16,9 +17,8 @@ export type PullRequestDataFamily = (typeof PULL_REQUEST_DATA_FAMILIES)[number]
 /** How often the page reports again what it shows. After twice this time without a report, the backend forgets it. */
 export const PULL_REQUEST_DEMAND_RENEW_MS = 600_000
 
-export interface PullRequestPaneDemand {
+export interface PullRequestPaneDemand extends PullRequestName {
   cwd: string
-  number: number
   families: PullRequestDataFamily[]
 }
 

@@ -1,4 +1,5 @@
 import type { ForgeItemId } from './item-id.ts'
+import type { PullRequestId } from './pull-request-id.ts'
 
 interface Draft {
   path: readonly unknown[]
@@ -15,8 +16,8 @@ type Spot = readonly [thread: ForgeItemId] | readonly [path: string, side: strin
 export const conversationKey = (projectId: string, repoFullName: string, number: number): string =>
   JSON.stringify([projectId, repoFullName, number])
 /** Key of a comment draft at a place in the diff. */
-export const diffCommentKey = (projectId: string, number: number, ...spot: Spot): string =>
-  JSON.stringify([projectId, number, ...spot])
+export const diffCommentKey = (projectId: string, pullId: PullRequestId, ...spot: Spot): string =>
+  JSON.stringify([projectId, pullId, ...spot])
 
 /** Finds unsent comments on pull requests among the drafts of all panes. */
 export function listUnsentComments(drafts: readonly Draft[]): Record<string, string> {
@@ -25,15 +26,15 @@ export function listUnsentComments(drafts: readonly Draft[]): Record<string, str
       if (kind === 'pull-request-conversation' && field.join() === 'body')
         return [[about as string, value as string]]
       if (kind !== 'pull-request' || field[1] !== 'review-input') return []
-      const [projectId, number] = [about as string, field[0] as number]
+      const [projectId, pullId] = [about as string, field[0] as PullRequestId]
       if (field[2] === 'replies')
         return (value as [ForgeItemId, string][]).map(([thread, text]) => [
-          diffCommentKey(projectId, number, thread),
+          diffCommentKey(projectId, pullId, thread),
           text,
         ])
       if (field[2] !== 'composer') return []
       const { anchor, body } = value as LineDraft
-      return anchor ? [[diffCommentKey(projectId, number, anchor.path, anchor.side, anchor.line), body]] : []
+      return anchor ? [[diffCommentKey(projectId, pullId, anchor.path, anchor.side, anchor.line), body]] : []
     }),
   )
 }

@@ -1,3 +1,4 @@
+import type { PullRequestName } from '@shared/pull-requests/pull-request-id.ts'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { BackendClient } from '../support/backend-client.ts'
@@ -8,7 +9,7 @@ const sample = new SampleFolder()
 let forge: AzureDevOpsForge
 let backend: BackendClient
 let pull: AzurePull
-let of: { cwd: string; number: number }
+let of: PullRequestName & { cwd: string }
 const fresh = () => ({ ...of, forceRefresh: true })
 const check = (token: string, username = 'acme') =>
   backend.invoke('check_forge_account', {
@@ -24,7 +25,7 @@ beforeAll(async () => {
   backend = new BackendClient(join(sample.root, 'profile'), { HOME: sample.root })
   const cwd = await sample.clone(forge.base, 'acme/web%20shop/_git/app', 'app')
   sample.git('app', 'remote', 'set-url', 'origin', `${forge.base}/acme/web%20shop/_git/app`)
-  of = { cwd, number: 1 }
+  of = { cwd, forge: 'azure-devops', instance: forge.host, repoFullName: 'acme/web shop/app', number: 1 }
 })
 afterAll(async () => {
   await backend.end()

@@ -1,3 +1,4 @@
+import type { PullRequestName } from '@shared/pull-requests/pull-request-id.ts'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { BackendClient } from '../support/backend-client.ts'
@@ -8,7 +9,7 @@ const sample = new SampleFolder()
 let forge: BitbucketForge
 let backend: BackendClient
 let pull: BitbucketPull
-let of: { cwd: string; number: number }
+let of: PullRequestName & { cwd: string }
 const fresh = () => ({ ...of, forceRefresh: true })
 
 beforeAll(async () => {
@@ -17,7 +18,13 @@ beforeAll(async () => {
   await forge.listen()
   pull = await forge.openPull({ title: 'Twenty', head: 'feature', author: 'ann', reviewers: ['bob'] })
   backend = new BackendClient(join(sample.root, 'profile'), { HOME: sample.root })
-  of = { cwd: await sample.clone(forge.base, 'acme/app', 'app'), number: 1 }
+  of = {
+    cwd: await sample.clone(forge.base, 'acme/app', 'app'),
+    forge: 'bitbucket',
+    instance: forge.host,
+    repoFullName: 'acme/app',
+    number: 1,
+  }
   const input = {
     forge: 'bitbucket',
     instance: forge.host,

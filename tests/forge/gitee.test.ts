@@ -1,3 +1,4 @@
+import type { PullRequestName } from '@shared/pull-requests/pull-request-id.ts'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { BackendClient } from '../support/backend-client.ts'
@@ -8,7 +9,7 @@ const sample = new SampleFolder()
 let forge: GiteeForge
 let backend: BackendClient
 let pull: GiteePull
-let of: { cwd: string; number: number }
+let of: PullRequestName & { cwd: string }
 const fresh = () => ({ ...of, forceRefresh: true })
 
 beforeAll(async () => {
@@ -18,7 +19,13 @@ beforeAll(async () => {
   const assignees = new Map([['bob', false]])
   pull = await forge.openPull({ title: 'Twenty', head: 'feature', author: 'ann', assignees })
   backend = new BackendClient(join(sample.root, 'profile'), { HOME: sample.root })
-  of = { cwd: await sample.clone(forge.base, 'acme/app', 'app'), number: 1 }
+  of = {
+    cwd: await sample.clone(forge.base, 'acme/app', 'app'),
+    forge: 'gitee',
+    instance: forge.host,
+    repoFullName: 'acme/app',
+    number: 1,
+  }
   const input = { forge: 'gitee', instance: forge.host, token: 'token-of-bob' }
   const { checkId } = await backend.invoke('check_forge_account', { input })
   await backend.invoke('add_checked_forge_account', { checkId })

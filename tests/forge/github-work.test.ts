@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { pullRequestPlace } from '@shared/remote-places.ts'
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
@@ -16,6 +17,7 @@ let cwd: string
 let projectId: string
 const git = (folder: string, ...args: string[]) =>
   execFileSync('git', ['-C', folder, ...args], { encoding: 'utf8', stdio: ['ignore', 'pipe', 'pipe'] }).trim()
+const ofPull = (number: number, repoFullName = 'acme/app') => ({ cwd, repoFullName, number })
 /** Simulates a push by Ann from another checkout. */
 function push(branch: string, path: string): string {
   const { sample, forge } = seeded
@@ -88,9 +90,9 @@ test('a branch made from the original is pushed to the fork, and becomes a pull 
 
 test('a displayed pull request is refreshed right after a push from here', async () => {
   git(cwd, 'switch', '--quiet', 'idea')
-  const pane = { cwd, number: 3, families: ['detail' as const] }
+  const pane = { ...ofPull(3), families: ['detail' as const] }
   await backend.invoke('set_pull_request_demand', { panes: [pane], assignedCwds: [] })
-  await backend.invoke('get_pull_request', { cwd, number: 3, forceRefresh: true })
+  await backend.invoke('get_pull_request', { ...ofPull(3), forceRefresh: true })
   git(cwd, 'commit', '--quiet', '--allow-empty', '--message', 'Have another')
   await backend.invoke('push_git_repository', { cwd, limit: 1 })
   const sha = git(cwd, 'rev-parse', 'HEAD')
@@ -100,8 +102,29 @@ test('a displayed pull request is refreshed right after a push from here', async
   await backend.invoke('set_pull_request_demand', { panes: [], assignedCwds: [] })
 })
 
+test("a comment stays with the pull request of the fork when the folder also has the original's", async () => {
+  const { forge } = seeded
+  const fork = forge.repositories.get('bob/app')!
+  const notes = { title: 'My notes', base: 'main', head: 'small', author: 'bob' }
+  const own = await forge.openPull(fork, notes)
+  const original = repo.pulls.get(own.number)!
+  const of = ofPull(own.number, 'bob/app')
+  expect((await backend.invoke('get_pull_request', { ...of, forceRefresh: true }))!.summary.title).toBe(
+    'My notes',
+  )
+  const { summary } = await backend.invoke('comment_on_pull_request', { ...of, body: 'To myself' })
+  expect(summary).toMatchObject({ repoFullName: 'bob/app', title: 'My notes' })
+  await backend.invoke('close_pull_request', of)
+  const bodies = [own, original].map(({ events }) => events.flatMap(({ comment }) => comment?.body ?? []))
+  expect(bodies).toEqual([['To myself'], expect.not.arrayContaining(['To myself'])])
+  expect([own.state, original.state]).toEqual(['closed', 'open'])
+  await expect(backend.invoke('close_pull_request', ofPull(1, 'eve/app'))).rejects.toThrow(
+    'no remote for eve/app',
+  )
+})
+
 test('a checkout follows its pull request, and local commits need a decision', async () => {
-  const of = { cwd, number: 1 }
+  const of = ofPull(1)
   git(cwd, 'stash', '--quiet', '--include-untracked')
   expect(await backend.invoke('checkout_pull_request', of)).toMatchObject({ branch: 'feature' })
   push('feature', 'second.txt')
@@ -156,7 +179,7 @@ test('a checkout follows its pull request, and local commits need a decision', a
 test('a checkout that waits for the remote can be stopped or replaced by another one', async () => {
   const { root } = seeded.sample
   const checkOut = () =>
-    backend.invoke('checkout_pull_request', { cwd, number: 1 }).catch((error: Error) => error.message)
+    backend.invoke('checkout_pull_request', ofPull(1)).catch((error: Error) => error.message)
   const switchTo = (name: string) =>
     backend.invoke('create_git_branch', { cwd, name, startPoint: 'main', checkout: true })
   const branch = git(cwd, 'branch', '--show-current')
@@ -175,7 +198,7 @@ test('a checkout that waits for the remote can be stopped or replaced by another
 
   const stopped = checkOut()
   await expect.poll(countAsked).toBe(1)
-  await backend.invoke('stop_git_remote', { place: pullRequestPlace(cwd, 1) })
+  await backend.invoke('stop_git_remote', { place: pullRequestPlace(cwd, pullRequestId(ofPull(1))) })
   expect(await stopped).toBe('It was stopped.')
 
   const late = checkOut()
@@ -194,7 +217,7 @@ test('a checkout that waits for the remote can be stopped or replaced by another
   })
   const unheard = checkOut()
   const stop = async () => {
-    await backend.invoke('stop_git_remote', { place: pullRequestPlace(cwd, 1) })
+    await backend.invoke('stop_git_remote', { place: pullRequestPlace(cwd, pullRequestId(ofPull(1))) })
     return await Promise.race([unheard, new Promise(done => setTimeout(done, 100))])
   }
   await expect.poll(stop).toBe('It was stopped.')
@@ -227,8 +250,7 @@ test('a task knows its pull request, and the merge completes the task', async ()
 
   const request = { method: 'merge', commitTitle: '', commitMessage: '', deleteBranch: false } as const
   await backend.invoke('merge_pull_request', {
-    cwd,
-    number,
+    ...ofPull(number),
     request: { ...request, headSha: pullRequest.headSha },
   })
   await expect.poll(task).toMatchObject({ status: 'done', closedAt: expect.any(Number) })
@@ -251,7 +273,7 @@ test('a pull request from a fork opens in its own worktree, from which nothing c
     head: 'dora:small',
     author: 'dora',
   })
-  const of = { cwd, number: pull.number }
+  const of = ofPull(pull.number)
   const made = await backend.invoke('create_pull_request_worktree', {
     ...of,
     parentDir: join(sample.root, 'trees'),
@@ -299,7 +321,7 @@ test('a task is completed with a pull request, which it knows afterwards', async
 test('an agent groups the changes by meaning, and the groups are kept after a push', async () => {
   const settings = { prSemanticGroupingProvider: 'scripted' } as AppSettings
   await backend.invoke('save_settings', { settings })
-  const of = { cwd, number: 1, repoFullName: 'acme/app' }
+  const of = ofPull(1)
   await backend.invoke('get_pull_request', { ...of, forceRefresh: true })
   const run = await backend.invoke('start_pull_request_semantic_grouping', of)
   expect(run).toMatchObject({ sessionKey: expect.any(String), incremental: false })
@@ -342,7 +364,7 @@ test('git uses the account if the person has no login, and no credential helper 
 
 test("a merge queue isn't reported as a merge", async () => {
   repo.mergeQueue = true
-  const of = { cwd, number: 3 }
+  const of = ofPull(3)
   const { headSha } = (await backend.invoke('get_pull_request', { ...of, forceRefresh: true }))!
   const actions = await backend.invoke('get_pull_request_actions', of)
   expect(actions).toMatchObject({ canMerge: true, canDeleteHeadBranch: false, mergesLater: true })
@@ -383,7 +405,7 @@ test("an action that the forge carried out isn't reported as failed if its respo
 
   cutAnswerTo('POST', /pulls$/)
   const { pullRequest } = await backend.invoke('create_pull_request', { cwd, draft })
-  const of = { cwd, number: pullRequest.summary.number }
+  const of = ofPull(pullRequest.summary.number)
 
   cutAnswerTo('POST', /comments$/)
   const comment = backend.invoke('comment_on_pull_request', { ...of, body: 'Once' })

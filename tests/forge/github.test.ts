@@ -1,3 +1,4 @@
+import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
@@ -16,7 +17,7 @@ let folder: string
 let repo: Repository
 let pull: Pull
 /** Bob is signed in through the command-line client. */
-const of = () => ({ cwd: seeded.app, number: 1 })
+const of = (number = 1) => ({ cwd: seeded.app, repoFullName: 'acme/app', number })
 const fresh = () => ({ ...of(), forceRefresh: true })
 
 beforeAll(async () => {
@@ -266,11 +267,11 @@ describe('reviewing', () => {
         () => backend.invoke('comment_on_pull_request', { ...of(), body }),
       ],
       [
-        diffCommentKey(projectId, 1, thread!.id),
+        diffCommentKey(projectId, pullRequestId(of()), thread!.id),
         () => backend.invoke('reply_to_pull_request_review_thread', { ...of(), inReplyTo: thread!.id, body }),
       ],
       [
-        diffCommentKey(projectId, 1, comment.path, comment.side, comment.line),
+        diffCommentKey(projectId, pullRequestId(of()), comment.path, comment.side, comment.line),
         () =>
           backend.invoke('create_pull_request_review_comment', { ...of(), commitId: commitId(), comment }),
       ],
@@ -434,8 +435,8 @@ describe('merging', () => {
   })
 
   test('a new conflict is reported', async () => {
-    await backend.invoke('set_pull_request_ready', { cwd: seeded.app, number: 2 })
-    const actions = await backend.invoke('get_pull_request_actions', { cwd: seeded.app, number: 2 })
+    await backend.invoke('set_pull_request_ready', of(2))
+    const actions = await backend.invoke('get_pull_request_actions', of(2))
     expect(actions).toMatchObject({
       canMerge: false,
       mergeBlockedReason: expect.stringContaining('conflicts with main'),

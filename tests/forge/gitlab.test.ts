@@ -1,3 +1,4 @@
+import type { PullRequestName } from '@shared/pull-requests/pull-request-id.ts'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
@@ -10,7 +11,7 @@ let forge: GitLabForge
 let backend: BackendClient
 let project: Project
 let mr: MergeRequest
-let of: { cwd: string; number: number }
+let of: PullRequestName & { cwd: string }
 const fresh = () => ({ ...of, forceRefresh: true })
 
 const startBackend = () => new BackendClient(join(sample.root, 'profile'), { HOME: sample.root })
@@ -30,7 +31,7 @@ beforeAll(async () => {
   // The repository is private, and only the account has access, not git itself.
   const cwd = await sample.clone(forge.base.replace('//', '//x:glpat-bob@'), 'team/tools/app', 'app')
   sample.git('app', 'remote', 'set-url', 'origin', `${forge.base}/team/tools/app.git`)
-  of = { cwd, number: 1 }
+  of = { cwd, forge: 'gitlab', instance: forge.host, repoFullName: 'team/tools/app', number: 1 }
 })
 afterAll(async () => {
   await backend.end()

@@ -74,7 +74,8 @@ async function start(kind: string) {
     'origin',
     `${forge.base}/${path}${path.includes('_git') ? '' : '.git'}`,
   )
-  const of = { cwd, number: 1 }
+  const repoFullName = path.replace('/_git', '')
+  const of = { cwd, forge: kind, instance: forge.host, repoFullName, number: 1 }
   async function readHead(): Promise<string> {
     await backend.invoke('get_pull_request', { ...of, forceRefresh: true })
     return (await backend.invoke('get_pull_request_diff', { ...of, forceRefresh: true }))!.headSha

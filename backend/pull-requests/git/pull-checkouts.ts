@@ -243,6 +243,8 @@ export async function syncPullCheckout(
 }
 
 export interface ForcePushPull extends InPull {
+  /** Name under which the push can be stopped. */
+  place: string
   path: string
   expectedHeadSha: string
   /** How many local commits the person agreed to publish. Undefined allows any number. */

@@ -1,4 +1,3 @@
-import { pullRequestPlace } from '@shared/remote-places.ts'
 import { runAlone } from '../../git/alone.ts'
 import { whileStoppable } from '../../git/remote-stops.ts'
 import { readCliLogin, readCliHosts } from '../accounts/command-line-clients.ts'
@@ -10,7 +9,6 @@ import {
   addPullWorktree,
   type CheckOutPull,
   checkOutPull,
-  type ForcePushPull,
   forcePushPull,
   readPullCheckouts,
   type SyncPullCheckout,
@@ -40,8 +38,7 @@ export const pullTasks = {
   fetchPull: stoppable(fetchPull),
   fetchPullRef: stoppable(fetchPullRef),
   findLines,
-  forcePushPull: (request: ForcePushPull) =>
-    whileStoppable(pullRequestPlace(request.cwd, request.pull.number), () => forcePushPull(request)),
+  forcePushPull: stoppable(forcePushPull),
   previewPull,
   pushHead,
   readCliHosts,

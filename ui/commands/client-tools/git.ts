@@ -1,3 +1,4 @@
+import { projectPullRequestId } from '@/model/pull-requests/references.ts'
 import { PULL_REQUEST_FILTERS, type PullRequestFilter } from '@shared/pull-requests/filters.ts'
 import type { PullRequestList } from '@shared/pull-requests/records.ts'
 import { type Fields, textOf } from '@/model/ai/tool-values.ts'
@@ -43,7 +44,9 @@ function readNumber(input: Fields): number {
   return number
 }
 const findTitle = ({ state }: Velmora, projectId: string, number: number) =>
-  unwrapPullRequestSummary(findPullRequestSummary(state, projectId, number))?.title ?? null
+  unwrapPullRequestSummary(
+    findPullRequestSummary(state, projectId, projectPullRequestId(state, projectId, number)),
+  )?.title ?? null
 const NO_FORGE = 'This project has no repository on a forge that is known here.'
 async function loadList(projectId: string, filter: PullRequestFilter): Promise<PullRequestList> {
   const pulls = usePullRequests()
@@ -124,7 +127,9 @@ export const pullRequestTools = {
     async handler(input, { runner }) {
       const { id: projectId } = findProject(runner, input)
       const number = readNumber(input)
-      const envId = await checkoutPullRequestEnv(projectId, number, { rethrow: true })
+      await usePullRequests().resolveForgeRepo(projectId)
+      const pullId = projectPullRequestId(runner.state, projectId, number)
+      const envId = await checkoutPullRequestEnv(projectId, pullId, { rethrow: true })
       if (!envId) throw new Error(`Could not check out pull request #${number}.`)
       return { checkedOut: { projectId, number, envId } }
     },

@@ -1,4 +1,6 @@
-type ChangePullRequest = (projectId: string, number: number) => Promise<boolean>
+import type { PullRequestId } from '@shared/pull-requests/pull-request-id.ts'
+
+type ChangePullRequest = (projectId: string, pullId: PullRequestId) => Promise<boolean>
 /** Functions that change a pull request after asking for confirmation. */
 export type PullRequestDialogs = Record<'merge' | 'markReady' | 'close', ChangePullRequest>
 

@@ -1,3 +1,4 @@
+import { projectPullRequestId } from '@/model/pull-requests/references.ts'
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { pullRequestKey } from '@/model/app/keys.ts'
@@ -14,15 +15,16 @@ import { useInboxWayBack } from './useInboxWayBack.ts'
 const isAsked = ({ kind }: InboxItem) => ['aiPermission', 'aiQuestion', 'aiPlan'].includes(kind)
 
 /** Whether the pull request has a review that isn't submitted yet. Marking the item as done keeps the review. */
-function hasUnsentReview({ paneDrafts }: AppState, { source }: InboxItem): boolean {
+function hasUnsentReview(state: AppState, { source }: InboxItem): boolean {
   if (source.kind !== 'pullRequest') return false
   const { number, projectId } = source
-  return paneDrafts.some(draft => {
+  const pullId = projectPullRequestId(state, projectId, number)
+  return state.paneDrafts.some(draft => {
     const [kind, owner, ...rest] = draft.path
     const isOfIt =
       kind === REVIEW_COMMENTS
-        ? owner === pullRequestKey(projectId, number)
-        : String(kind).startsWith('pull-request') && owner === projectId && rest[0] === number
+        ? owner === pullRequestKey(projectId, pullId)
+        : String(kind).startsWith('pull-request') && owner === projectId && rest[0] === pullId
     return isOfIt && rest.at(-1) !== 'open-replies' && outlivesWindow(draft)
   })
 }

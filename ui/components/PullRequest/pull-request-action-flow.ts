@@ -1,8 +1,8 @@
+import type { PullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { forgeRequestErrorText, isForgeAnswerLost } from '@/model/pull-requests/formatters.ts'
-import { formatPullRequestNumber } from '@/model/pull-requests/references.ts'
+import { shortPullRequestReference } from '@/model/pull-requests/references.ts'
 import type { useToastQueue } from '@/platform/backend-bridge.ts'
 import { formatRefusalMessage } from '@/store/app/confirmation.ts'
-import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
 
 const ICON = 'i-lucide-git-pull-request'
 const FAILED: Record<string, string> = {
@@ -28,11 +28,16 @@ const FAILED: Record<string, string> = {
   deleteEnvironment: 'Could not delete the worktree',
 }
 const running = new Set<string>()
-const keyOf = (action: string, projectId: string, number: number) => `${action}:${projectId}#${number}`
+const keyOf = (action: string, projectId: string, pullId: PullRequestId) => `${action}:${projectId}#${pullId}`
 
 export interface PullRequestActionFlow {
   /** Runs an action of a pull request. If it is already running, returns false instead. */
-  guard: (action: string, projectId: string, number: number, task: () => Promise<boolean>) => Promise<boolean>
+  guard: (
+    action: string,
+    projectId: string,
+    pullId: PullRequestId,
+    task: () => Promise<boolean>,
+  ) => Promise<boolean>
   refuse: (title: string) => false
   /**
    * Runs a request. A toast reports a failure and stays until it is closed, because the person may do something else by then.
@@ -41,17 +46,16 @@ export interface PullRequestActionFlow {
   run: (
     action: string,
     projectId: string,
-    number: number,
+    pullId: PullRequestId,
     task: () => Promise<unknown>,
     tellThere?: (error: unknown) => boolean,
   ) => Promise<boolean>
 }
 
 export function createPullRequestActionFlow(toasts: ReturnType<typeof useToastQueue>): PullRequestActionFlow {
-  const store = usePullRequests()
   return {
-    async guard(action, projectId, number, task) {
-      const key = keyOf(action, projectId, number)
+    async guard(action, projectId, pullId, task) {
+      const key = keyOf(action, projectId, pullId)
       if (running.has(key)) return false
       running.add(key)
       try {
@@ -64,8 +68,8 @@ export function createPullRequestActionFlow(toasts: ReturnType<typeof useToastQu
       toasts.add({ title, icon: ICON, color: 'warning' })
       return false
     },
-    async run(action, projectId, number, task, tellThere) {
-      const id = keyOf(action, projectId, number)
+    async run(action, projectId, pullId, task, tellThere) {
+      const id = keyOf(action, projectId, pullId)
       toasts.remove(id)
       try {
         await task()
@@ -76,7 +80,7 @@ export function createPullRequestActionFlow(toasts: ReturnType<typeof useToastQu
         const reason = isLost ? forgeRequestErrorText(error, '') : formatRefusalMessage(error, action)
         const title = isLost ? 'No answer came' : FAILED[action]
         // Name the pull request in the toast, because another one may be visible by then.
-        const reference = formatPullRequestNumber(store.getPullRequest(projectId, number) ?? {}, number)
+        const reference = shortPullRequestReference(pullId)
         toasts.add({
           id,
           duration: 0,

@@ -1,3 +1,4 @@
+import type { PullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { ForgeAvailability } from '@shared/pull-requests/availability.ts'
 import { forgeDisplayName } from '@shared/forge-refs.ts'
 import { watch } from 'vue'
@@ -9,11 +10,11 @@ import { usePullRequestCheckoutSyncRunner } from './CheckoutSync/usePullRequestC
 /** Refreshes a view of a pull request and fast-forwards local checkouts. Reports a forge that can't be reached. */
 export function usePullRequestRefreshWithSync(source: {
   projectId: () => string | null
-  number: () => number | null
+  pullId: () => PullRequestId | null
   availability: () => ForgeAvailability | null
   enabled?: () => boolean
 }): { runRefresh: (action: () => Promise<unknown>) => Promise<void> } {
-  const { availability, enabled = () => true, number, projectId } = source
+  const { availability, enabled = () => true, pullId, projectId } = source
   const toasts = useToastQueue()
   const { syncOnOpen, syncOnRefresh } = usePullRequestCheckoutSyncRunner()
   const origin = useProjectForgeOrigin(projectId)
@@ -45,7 +46,7 @@ export function usePullRequestRefreshWithSync(source: {
   }
 
   watch(
-    () => (enabled() ? ([projectId(), number()] as const) : ([null, null] as const)),
+    () => (enabled() ? ([projectId(), pullId()] as const) : ([null, null] as const)),
     ([project, pull], before) => {
       if (project && pull !== null && (project !== before?.[0] || pull !== before[1]))
         void syncOnOpen(project, pull)
@@ -54,7 +55,7 @@ export function usePullRequestRefreshWithSync(source: {
   )
   return {
     async runRefresh(action) {
-      const [startedAtMs, project, pull] = [Date.now(), projectId(), number()]
+      const [startedAtMs, project, pull] = [Date.now(), projectId(), pullId()]
       // The view itself shows that reading has failed.
       await action().catch(error => console.error('[pull-requests] refresh failed', error))
       tellUnreachable(startedAtMs)

@@ -1,3 +1,5 @@
+import { type PullRequestId, pullRequestNumber } from '@shared/pull-requests/pull-request-id.ts'
+
 // Keys of records in the store that belong to a project, a thread or an extension.
 
 export function projectScopedKey(projectId: string, name: string): string {
@@ -6,11 +8,15 @@ export function projectScopedKey(projectId: string, name: string): string {
 export function projectIdOfKey(key: string): string {
   return key.split(':')[0]!
 }
-export function pullRequestKey(projectId: string, number: number): string {
-  return `${projectId}#${number}`
+export function pullRequestKey(projectId: string, pullId: PullRequestId): string {
+  return `${projectId}#${pullId}`
 }
+/** The key by which earlier versions stored something about a pull request. */
+export const numberedPullRequestKey = (projectId: string, pullId: PullRequestId): string =>
+  `${projectId}#${pullRequestNumber(pullId)}`
+/** The project's id. */
 export function pullRequestKeyBase(key: string): string {
-  const end = key.lastIndexOf('#')
+  const end = key.indexOf('#')
   return end < 0 ? key : key.slice(0, end)
 }
 export function aiThreadKey(threadId: string): string {

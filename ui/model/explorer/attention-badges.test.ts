@@ -37,10 +37,10 @@ test('badges only cover the given projects, and a requested review outranks fail
     aiThreadSummaries: { t: thread(question) },
     failedScriptItemIds: ['dev'],
     pullRequestSignals: {
-      shop: { reviewRequested: [{ number: 1 }], checksFailing: [{ number: 2 }] },
-      api: { reviewRequested: [], checksFailing: [{ number: 3 }] },
+      shop: { repoFullName: 'ann/shop', reviewRequested: [{ number: 1 }], checksFailing: [{ number: 2 }] },
+      api: { repoFullName: 'ann/api', reviewRequested: [], checksFailing: [{ number: 3 }] },
     },
-    snooze: { aiSessionKeys: [], scriptItemIds: [], pullRequestKeys: ['shop#2'] },
+    snooze: { aiSessionKeys: [], scriptItemIds: [], pullRequestKeys: ['shop#ann/shop#2'] },
   }
   expect(explorerTreeBadges(all).pullRequests?.kind).toBe('prReviewRequested')
   const places = { aiSessionProjectIds: {}, scriptProjectIds: { dev: ['api'] } }

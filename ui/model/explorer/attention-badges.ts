@@ -1,4 +1,6 @@
 import type { ExplorerTreeId } from '@shared/explorer-trees.ts'
+import type { ForgeFields } from '@shared/forge-refs.ts'
+import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { isListableThreadLink } from '../ai/threads/thread-purposes.ts'
 import { aiThreadKey, pullRequestKey } from '../app/keys.ts'
 import { emptyPanelChipSnooze, type PanelChipSnooze } from './state.ts'
@@ -26,7 +28,8 @@ export interface AttentionThread {
   activity: string | null
   unreadBadge: string | null
 }
-export interface PullRequestAttention {
+export interface PullRequestAttention extends ForgeFields {
+  repoFullName: string
   reviewRequested: readonly { number: number }[]
   checksFailing: readonly { number: number }[]
 }
@@ -50,8 +53,10 @@ export function threadHasAttention(thread: AttentionThread): boolean {
 }
 
 export function pullRequestAttentionKeys(signals: Readonly<Record<string, PullRequestAttention>>): string[] {
-  const keys = Object.entries(signals).flatMap(([projectId, { reviewRequested, checksFailing }]) =>
-    [...reviewRequested, ...checksFailing].map(({ number }) => pullRequestKey(projectId, number)),
+  const keys = Object.entries(signals).flatMap(([projectId, project]) =>
+    [...project.reviewRequested, ...project.checksFailing].map(({ number }) =>
+      pullRequestKey(projectId, pullRequestId({ ...project, number })),
+    ),
   )
   return [...new Set(keys)]
 }
@@ -78,7 +83,9 @@ export function pullRequestsTreeBadge(
 ): AttentionBadge | null {
   const shows = (list: 'reviewRequested' | 'checksFailing') =>
     Object.entries(signals).some(([projectId, project]) =>
-      project[list].some(({ number }) => !snoozed.includes(pullRequestKey(projectId, number))),
+      project[list].some(
+        ({ number }) => !snoozed.includes(pullRequestKey(projectId, pullRequestId({ ...project, number }))),
+      ),
     )
   if (shows('reviewRequested')) return badge('prReviewRequested')
   return shows('checksFailing') ? badge('prChecksFailing') : null

@@ -1,3 +1,4 @@
+import { type PullRequestId, pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { forgeDisplayName, type ForgeFields, isDefaultForgeRef, isSameForge } from '@shared/forge-refs.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import type { ForgeAvailability } from '@shared/pull-requests/availability.ts'
@@ -52,7 +53,13 @@ export type PullRequestTreeNode = Base &
         /** Text about a rate limit, because of which the list is outdated. */
         limited: string | null
       }
-    | { kind: 'pullRequest'; rowId: string; reference: string; pullRequest: PullRequestSummary }
+    | {
+        kind: 'pullRequest'
+        rowId: string
+        pullId: PullRequestId
+        reference: string
+        pullRequest: PullRequestSummary
+      }
     | { kind: 'showMore'; groupId: string; showingAll: boolean }
     | { kind: 'groupState'; filter: PullRequestFilter; notice: ForgeAccessNotice }
     | { kind: 'empty'; loading: boolean }
@@ -141,6 +148,7 @@ function buildGroup(
       id: `${id}:pr:${pullRequest.number}`,
       kind: 'pullRequest',
       rowId: pullRequestTreeNodeId(projectId, pullRequest.number),
+      pullId: pullRequestId({ ...list!, number: pullRequest.number }),
       reference: formatPullRequestNumber(origin, pullRequest.number),
       label: replaceEmojiShortcodes(pullRequest.title),
       projectId,

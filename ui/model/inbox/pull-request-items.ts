@@ -1,4 +1,3 @@
-import { pullRequestKey } from '../app/keys.ts'
 import type { UndatedInboxItem } from './inbox-item.ts'
 import { INBOX_KINDS, type InboxItemKind } from './item-kinds.ts'
 import { PULL_REQUEST_ENTRIES, type PullRequestSignals } from './pull-request-entries.ts'
@@ -8,7 +7,7 @@ export function buildPullRequestItems(projectId: string, signals: PullRequestSig
     const kind = name as InboxItemKind
     const { bucket, caption } = INBOX_KINDS[kind]
     return entriesOf(signals).map(({ atMs, entry, occurrence, suffix }) => ({
-      key: `pr:${pullRequestKey(projectId, entry.number)}:${suffix}`,
+      key: `pr:${projectId}#${entry.number}:${suffix}`,
       occurrence,
       kind,
       bucket,

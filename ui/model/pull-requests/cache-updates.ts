@@ -7,6 +7,7 @@ import type {
   PullRequestSummary,
 } from '@shared/pull-requests/records.ts'
 import type { ReactionContent, ReactionTarget } from '@shared/pull-requests/reactions.ts'
+import { type PullRequestId, pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { markRaw } from 'vue'
 import type { AppState } from '../app/app-state.ts'
 import { pullRequestKey } from '../app/keys.ts'
@@ -68,10 +69,10 @@ export function keepPullRequestList({ pullRequests }: State, key: string, list: 
 export function patchPullRequestDetail(
   { pullRequests }: State,
   projectId: string,
-  number: number,
+  pullId: PullRequestId,
   update: (detail: PullRequestDetail) => PullRequestDetail,
 ): Undo {
-  return patch(pullRequests.detailsByKey, pullRequestKey(projectId, number), update)
+  return patch(pullRequests.detailsByKey, pullRequestKey(projectId, pullId), update)
 }
 export function applyPullRequestLabels(
   summary: PullRequestSummary,
@@ -90,11 +91,11 @@ export function applyPullRequestLabels(
 function patchReactions(
   { pullRequests }: State,
   projectId: string,
-  number: number,
+  pullId: PullRequestId,
   target: ReactionTarget,
   update: ReactionsUpdate,
 ): Undo {
-  const key = pullRequestKey(projectId, number)
+  const key = pullRequestKey(projectId, pullId)
   return target.kind === 'reviewComment'
     ? patch(pullRequests.reviewThreadsByKey, key, kept => updateThreadReactions(kept, target, update))
     : patch(pullRequests.timelinesByKey, key, kept => updateTimelineReactions(kept, target, update))
@@ -102,12 +103,12 @@ function patchReactions(
 export function toggleReactionOptimistically(
   state: State,
   projectId: string,
-  number: number,
+  pullId: PullRequestId,
   target: ReactionTarget,
   content: ReactionContent,
   added: boolean,
 ): Undo {
-  return patchReactions(state, projectId, number, target, summary =>
+  return patchReactions(state, projectId, pullId, target, summary =>
     adjustReactionSummary(summary, content, added ? 1 : -1),
   )
 }
@@ -115,10 +116,19 @@ export function toggleReactionOptimistically(
 export function applyReactionSummary(
   state: State,
   projectId: string,
-  number: number,
+  pullId: PullRequestId,
   { target, summary }: { target: ReactionTarget; summary: ReturnType<ReactionsUpdate> },
 ): void {
-  patchReactions(state, projectId, number, target, () => summary)
+  patchReactions(state, projectId, pullId, target, () => summary)
+}
+
+/** The keys under which projects have something of the pull request, in any of these caches. */
+export const pullRequestKeys = (
+  pullId: PullRequestId,
+  ...caches: readonly (Readonly<Record<string, unknown>> | ReadonlySet<string>)[]
+): string[] => {
+  const keys = caches.flatMap(cache => (cache instanceof Set ? [...cache] : Object.keys(cache)))
+  return [...new Set<string>(keys)].filter(key => key.endsWith(`#${pullId}`))
 }
 
 /** Data of one pull request from a backend event, such as its checks or timeline. */
@@ -134,7 +144,7 @@ export const projectsOfRepo = ({ pullRequests }: State, repo: OfRepo): string[] 
     isSameRepo(known, repo) ? id : [],
   )
 /**
- * Updates the cached data of a pull request in every project with its repository. Uncached data is only added if the pull request
+ * Updates the cached data of a pull request in every project that shows it. Uncached data is only added if the pull request
  * itself is cached, or while a request for the data is running: the event may be newer than the request's answer.
  */
 export function applyPullRequestPart<T extends PullRequestPart>(
@@ -144,12 +154,8 @@ export function applyPullRequestPart<T extends PullRequestPart>(
   update: T,
 ): void {
   if (!update.repoFullName || !update.number) return
-  const ofProjects = projectsOfRepo(state, update).map(id => pullRequestKey(id, update.number))
-  const ofRecords = Object.entries(cache)
-    .filter(([, kept]) => kept.number === update.number && isSameRepo(kept, update))
-    .map(([key]) => key)
-  for (const key of new Set([...ofProjects, ...ofRecords]))
-    if (cache[key] || loading.has(key) || state.pullRequests.detailsByKey[key]) keepNewer(cache, key, update)
+  for (const key of pullRequestKeys(pullRequestId(update), cache, loading, state.pullRequests.detailsByKey))
+    keepNewer(cache, key, update)
 }
 
 export function moveToEnd<T>(list: readonly T[], item: T, present: boolean): T[] {

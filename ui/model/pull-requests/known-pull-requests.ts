@@ -1,3 +1,4 @@
+import { type PullRequestId, pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { PULL_REQUEST_FILTERS } from '@shared/pull-requests/filters.ts'
 import type { PullRequestSummary } from '@shared/pull-requests/records.ts'
@@ -6,6 +7,7 @@ import { projectScopedKey, pullRequestKeyBase } from '../app/keys.ts'
 
 export interface KnownPullRequest {
   project: Project
+  pullId: PullRequestId
   repoFullName: string
   pullRequest: PullRequestSummary
 }
@@ -19,17 +21,19 @@ export function collectProjectPullRequests(
   const found = projects.flatMap(project => {
     const repo = pullRequests.forgeRepoByProjectId[project.id]
     if (!repo) return []
-    const byNumber = new Map<number, PullRequestSummary>()
+    const byId = new Map<PullRequestId, PullRequestSummary>()
+    const add = (one: PullRequestSummary) => {
+      const id = pullRequestId({ ...repo, ...one })
+      if (!byId.has(id)) byId.set(id, one)
+    }
     for (const filter of PULL_REQUEST_FILTERS)
-      for (const one of pullRequests.listsByKey[projectScopedKey(project.id, filter)]?.pullRequests ?? [])
-        if (!byNumber.has(one.number)) byNumber.set(one.number, one)
+      pullRequests.listsByKey[projectScopedKey(project.id, filter)]?.pullRequests.forEach(add)
     // Pull requests that were closed here are no longer in the cached lists, but their details are still known.
-    for (const [key, { summary }] of details)
-      if (pullRequestKeyBase(key) === project.id && !byNumber.has(summary.number))
-        byNumber.set(summary.number, summary)
-    return [...byNumber.values()].map(pullRequest => ({
+    for (const [key, { summary }] of details) if (pullRequestKeyBase(key) === project.id) add(summary)
+    return [...byId].map(([pullId, pullRequest]) => ({
       project,
-      repoFullName: repo.repoFullName,
+      pullId,
+      repoFullName: pullRequest.repoFullName,
       pullRequest,
       time: Date.parse(pullRequest.updatedAt) || 0,
     }))

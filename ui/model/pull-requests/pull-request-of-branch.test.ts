@@ -35,8 +35,12 @@ test.each([
 ])('pullRequestOfBranch finds $title', ({ age = 1, asked, branch = 'fix', found, isFork, listed }) => {
   const pullRequests = {
     branchStatusesByKey: asked ? { [`shop:${branch}`]: { pullRequest: asked, fetchedAtMs: 5 } } : {},
-    listsByKey: listed ? { 'shop:allOpen': { pullRequests: [listed], fetchedAtMs: 10 - age } } : {},
-    detailsByKey: isFork ? { 'shop#1': { summary: listed, isCrossRepository: true, fetchedAtMs: 9 } } : {},
+    listsByKey: listed
+      ? { 'shop:allOpen': { repoFullName: 'ann/shop', pullRequests: [listed], fetchedAtMs: 10 - age } }
+      : {},
+    detailsByKey: isFork
+      ? { 'shop#ann/shop#1': { summary: listed, isCrossRepository: true, fetchedAtMs: 9 } }
+      : {},
   }
   const state = { pullRequests } as unknown as Pick<AppState, 'pullRequests'>
   expect(pullRequestOfBranch(state, 'shop', branch)?.number).toBe(found)

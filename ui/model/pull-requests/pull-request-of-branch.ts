@@ -1,5 +1,6 @@
 import { PULL_REQUEST_FILTERS } from '@shared/pull-requests/filters.ts'
-import type { PullRequestSummary } from '@shared/pull-requests/records.ts'
+import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
+import type { PullRequestDetail, PullRequestSummary } from '@shared/pull-requests/records.ts'
 import type { AppState } from '../app/app-state.ts'
 import { projectScopedKey, pullRequestKey, pullRequestKeyBase } from '../app/keys.ts'
 import { isPullRequestOpen } from './summaries.ts'
@@ -13,19 +14,18 @@ function findOpenFrom(
   branch: string,
   since: number,
 ): PullRequestSummary | undefined {
-  const isOwn = (one: PullRequestSummary) =>
-    one.headRef === branch &&
-    one.baseRef !== branch &&
-    isPullRequestOpen(one) &&
-    !detailsByKey[pullRequestKey(projectId, one.number)]?.isCrossRepository
+  const isOwn = (one: PullRequestSummary, detail?: PullRequestDetail) =>
+    one.headRef === branch && one.baseRef !== branch && isPullRequestOpen(one) && !detail?.isCrossRepository
   for (const filter of PULL_REQUEST_FILTERS) {
     const list = listsByKey[projectScopedKey(projectId, filter)]
-    const found = list && list.fetchedAtMs > since && list.pullRequests.find(isOwn)
+    const detailOf = ({ number }: PullRequestSummary) =>
+      detailsByKey[pullRequestKey(projectId, pullRequestId({ ...list!, number }))]
+    const found = list && list.fetchedAtMs > since && list.pullRequests.find(one => isOwn(one, detailOf(one)))
     if (found) return found
   }
   return Object.entries(detailsByKey).find(
-    ([key, { fetchedAtMs, summary }]) =>
-      fetchedAtMs > since && pullRequestKeyBase(key) === projectId && isOwn(summary),
+    ([key, detail]) =>
+      detail.fetchedAtMs > since && pullRequestKeyBase(key) === projectId && isOwn(detail.summary, detail),
   )?.[1].summary
 }
 

@@ -6,6 +6,11 @@ import {
   nonDefaultForgeFields,
   resolveForgeRef,
 } from '@shared/forge-refs.ts'
+import {
+  type PullRequestId,
+  pullRequestId,
+  readPullRequestId,
+} from '@shared/pull-requests/pull-request-id.ts'
 import type { AppState } from '../app/app-state.ts'
 import { parsePullRequestUrl } from './pull-request-urls.ts'
 
@@ -21,6 +26,20 @@ export function withProjectForgeOrigin<
 >({ pullRequests }: Pick<AppState, 'pullRequests'>, pull: Pull): Pull {
   if (pull.forge || pull.instance) return pull
   return { ...pull, ...nonDefaultForgeFields(pullRequests.forgeRepoByProjectId[pull.projectId]) }
+}
+
+/**
+ * Names a pull request of which only the number is known. It is in the repository whose pull requests the project lists, unless
+ * another one is given.
+ */
+export function projectPullRequestId(
+  { pullRequests }: Pick<AppState, 'pullRequests'>,
+  projectId: string,
+  number: number,
+  repoFullName?: string | null,
+): PullRequestId {
+  const repo = pullRequests.forgeRepoByProjectId[projectId]
+  return pullRequestId({ ...repo, repoFullName: repoFullName ?? repo?.repoFullName ?? '', number })
 }
 
 /** Whether the forge writes "acme/tools!12" instead of "acme/tools#12". */
@@ -53,6 +72,11 @@ export function parsePullRequestReference(
 /** Formats a pull request's number as its forge does, such as "#12" or "!12". */
 export const formatPullRequestNumber = (origin: ForgeFields | null | undefined, number: number): string =>
   `${writesMark(origin ?? {}) ? '!' : '#'}${number}`
+/** The pull request's number as its forge writes it, for texts in which the repository is known. */
+export function shortPullRequestReference(id: PullRequestId): string {
+  const name = readPullRequestId(id)
+  return formatPullRequestNumber(name, name.number)
+}
 export const formatPullRequestReference = (reference: PullRequestReference): string =>
   reference.repoFullName + formatPullRequestNumber(reference, reference.number)
 

@@ -1,5 +1,10 @@
 import { PULL_REQUEST_FILTERS } from '@shared/pull-requests/filters.ts'
-import type { PullRequestDetail, PullRequestSummary } from '@shared/pull-requests/records.ts'
+import {
+  type PullRequestId,
+  pullRequestId,
+  readPullRequestId,
+} from '@shared/pull-requests/pull-request-id.ts'
+import type { PullRequestDetail, PullRequestList, PullRequestSummary } from '@shared/pull-requests/records.ts'
 import type { AppState } from '../app/app-state.ts'
 import { projectScopedKey, pullRequestKey } from '../app/keys.ts'
 
@@ -13,18 +18,28 @@ export function unwrapPullRequestSummary(known: Known | null | undefined): PullR
 export const isPullRequestOpen = ({ merged, state }: Pick<PullRequestSummary, 'merged' | 'state'>): boolean =>
   state === 'open' && !merged
 
+/** The entry of a list. The list may be that of another repository by now, which may have a pull request of this number, too. */
+export function findInList(
+  list: PullRequestList | undefined,
+  pullId: PullRequestId,
+): PullRequestSummary | undefined {
+  const { number } = readPullRequestId(pullId)
+  return list && pullRequestId({ ...list, number }) === pullId
+    ? list.pullRequests.find(one => one.number === number)
+    : undefined
+}
+
 /** The cached details of a pull request, or else its summary from a list. */
 export function findPullRequestSummary(
   state: Pick<AppState, 'pullRequests'>,
   projectId: string,
-  number: number,
+  pullId: PullRequestId,
 ): Known | null {
   const { detailsByKey, listsByKey } = state.pullRequests
-  const detail = detailsByKey[pullRequestKey(projectId, number)]
+  const detail = detailsByKey[pullRequestKey(projectId, pullId)]
   if (detail) return detail
   for (const filter of PULL_REQUEST_FILTERS) {
-    const list = listsByKey[projectScopedKey(projectId, filter)]
-    const found = list?.pullRequests.find(pullRequest => pullRequest.number === number)
+    const found = findInList(listsByKey[projectScopedKey(projectId, filter)], pullId)
     if (found) return found
   }
   return null
@@ -34,14 +49,13 @@ export function findPullRequestSummary(
 export function findNewestPullRequestSummary(
   state: Pick<AppState, 'pullRequests'>,
   projectId: string,
-  number: number,
+  pullId: PullRequestId,
 ): PullRequestSummary | null {
   const { detailsByKey, listsByKey } = state.pullRequests
   const listed = PULL_REQUEST_FILTERS.flatMap(
-    filter =>
-      listsByKey[projectScopedKey(projectId, filter)]?.pullRequests.find(one => one.number === number) ?? [],
+    filter => findInList(listsByKey[projectScopedKey(projectId, filter)], pullId) ?? [],
   )
-  const detail = detailsByKey[pullRequestKey(projectId, number)]
+  const detail = detailsByKey[pullRequestKey(projectId, pullId)]
   const known = [...(detail ? [detail.summary] : []), ...listed]
   return known.reduce<PullRequestSummary | null>(
     (newest, one) => (newest && newest.updatedAt >= one.updatedAt ? newest : one),

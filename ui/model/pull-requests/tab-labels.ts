@@ -1,5 +1,5 @@
-import { isSameForge } from '@shared/forge-refs.ts'
 import type { ForgeCapabilities } from '@shared/pull-requests/forge-accounts.ts'
+import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { PullRequestDetail, PullRequestSummary } from '@shared/pull-requests/records.ts'
 import type { PullRequestBinding, PullRequestDiffBinding } from '@shared/workspace/pane-binding-types.ts'
 import type { AppState } from '../app/app-state.ts'
@@ -24,7 +24,7 @@ export function findPullRequestTabLabel(
   state: Pick<AppState, 'data' | 'pullRequests'>,
   binding: PullRequestBinding | PullRequestDiffBinding,
 ): string | null {
-  const known = findPullRequestSummary(state, binding.projectId, binding.number)
+  const known = findPullRequestSummary(state, binding.projectId, pullRequestId(binding))
   if (!known) return null
   const path = state.data.projects.find(({ id }) => id === binding.projectId)?.path
   return getPullRequestTabLabel(binding, known, state.pullRequests.forgeCapabilitiesByCwd[path ?? ''])
@@ -36,13 +36,12 @@ export function refreshPullRequestTabLabels(
   detail: PullRequestDetail,
 ): void {
   const { number, repoFullName } = detail.summary
-  const shows = (binding: PullRequestBinding | PullRequestDiffBinding) =>
-    binding.number === number && binding.repoFullName === repoFullName && isSameForge(binding, detail)
+  const pullId = pullRequestId({ ...detail, repoFullName, number })
   for (const tab of tabs) {
     const { kind, root } = tab
     const binding = kind === 'workspace' && root?.kind === 'terminal' ? root.binding : null
     if (binding?.kind !== 'pullRequest' && binding?.kind !== 'pullRequestDiff') continue
-    if (!shows(binding)) continue
+    if (pullRequestId(binding) !== pullId) continue
     const path = data.projects.find(({ id }) => id === binding.projectId)?.path
     const label = getPullRequestTabLabel(binding, detail, pullRequests.forgeCapabilitiesByCwd[path ?? ''])
     // The layout is replaced, because layouts are immutable.

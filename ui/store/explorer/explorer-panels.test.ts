@@ -91,12 +91,17 @@ test('a requested review shows a badge until its panel is viewed, even if the fo
   const chips = effectScope(true).run(useExplorerPanelChips)!
   async function answer(projectId: string, ...numbers: number[]): Promise<string | undefined> {
     const reviewRequested = numbers.map(number => ({ number, title: '', htmlUrl: '' }))
-    const signals = { projectId, reviewRequested, checksFailing: [] } as unknown as PullRequestSignals
+    const signals = {
+      projectId,
+      repoFullName: 'ann/app',
+      reviewRequested,
+      checksFailing: [],
+    } as unknown as PullRequestSignals
     store.state.pullRequests.signalsByProjectId[projectId] = signals
     await nextTick()
     return chips.value.pullRequests?.kind
   }
-  store.state.explorer.panelChipSnooze.pullRequestKeys = ['shop#1', 'api#1']
+  store.state.explorer.panelChipSnooze.pullRequestKeys = ['shop#ann/app#1', 'api#ann/app#1']
   expect(await answer('shop', 1)).toBeUndefined()
   expect(await answer('shop', 1, 2)).toBe('prReviewRequested')
 
@@ -108,5 +113,8 @@ test('a requested review shows a badge until its panel is viewed, even if the fo
   store.setExplorerActivePanel('ai')
   expect(await answer('shop')).toBeUndefined()
   expect(await answer('shop', 2)).toBe('prReviewRequested')
-  expect(store.state.explorer.panelChipSnooze.pullRequestKeys.toSorted()).toEqual(['api#1', 'api#2'])
+  expect(store.state.explorer.panelChipSnooze.pullRequestKeys.toSorted()).toEqual([
+    'api#ann/app#1',
+    'api#ann/app#2',
+  ])
 })

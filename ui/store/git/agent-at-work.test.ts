@@ -1,3 +1,4 @@
+import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { KnownError } from '@shared/errors.ts'
 import { expect, test, vi } from 'vitest'
 import { FakeBackend } from '../app/fake-adapter.ts'
@@ -36,7 +37,8 @@ async function openShop({ cwd, busy = true }: { cwd: string; busy?: boolean }) {
     rebase_git_branch: () => useGitBranchActions().rebaseBranch(projectId, 'main'),
     checkout_git_commit: () => useGitCommitActions().checkoutCommit(projectId, commit),
     cherry_pick_git_commit: () => useGitCommitActions().cherryPickCommit(projectId, 'b2'),
-    checkout_pull_request: () => checkoutPullRequest(projectId, 7),
+    checkout_pull_request: () =>
+      checkoutPullRequest(projectId, pullRequestId({ repoFullName: 'ann/shop', number: 7 })),
   }
   return { actions, backend, questions }
 }

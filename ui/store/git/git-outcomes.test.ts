@@ -1,3 +1,4 @@
+import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { BackendUnavailableError } from '@shared/backend-health.ts'
 import { KnownError } from '@shared/errors.ts'
 import { expect, test, vi } from 'vitest'
@@ -91,8 +92,9 @@ test('a push that succeeds removes the earlier failure, and a checkout of the cu
   expect(told()).toEqual([])
 
   toasts.value = []
-  await checkoutPullRequest('id:/shop', 7)
-  await checkoutPullRequest('id:/shop', 7)
+  const pull = pullRequestId({ repoFullName: 'ann/shop', number: 7 })
+  await checkoutPullRequest('id:/shop', pull)
+  await checkoutPullRequest('id:/shop', pull)
   expect(told()).toEqual(['Switched to cards', 'Already on cards'])
 })
 

@@ -1,6 +1,5 @@
 import { watch } from 'vue'
 import { inboxCounts } from '@/model/inbox/triage-filters.ts'
-import { pullRequestKey } from '@/model/app/keys.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import { lateArea } from '../late-area.ts'
@@ -41,7 +40,7 @@ function createInbox(state: AppState, store: Velmora): StoreArea<Inbox> {
       const { inbox } = state
       if (kind !== 'removed' || !inbox) return
       // A removed project's pull requests are never reported as gone, so their records are deleted here.
-      const isOfProject = (key: string) => key.startsWith(`pr:${pullRequestKey(projectId, 0).slice(0, -1)}`)
+      const isOfProject = (key: string) => key.startsWith(`pr:${projectId}#`)
       const without = <T>(record: Readonly<Record<string, T>>) =>
         Object.fromEntries(Object.entries(record).filter(([key]) => !isOfProject(key)))
       changeTriage(state, {

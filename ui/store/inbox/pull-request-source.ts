@@ -5,6 +5,7 @@ import type { InboxItem, UndatedInboxItem } from '@/model/inbox/inbox-item.ts'
 import { keepEqualItems } from '@/model/inbox/keep-equal-items.ts'
 import { PR_INBOX_KEY_PATTERN } from '@/model/inbox/pull-request-entries.ts'
 import { buildPullRequestItems } from '@/model/inbox/pull-request-items.ts'
+import { projectPullRequestId } from '@/model/pull-requests/references.ts'
 import type { InboxResolutionReason } from '@/model/inbox/resolutions.ts'
 import { computedEach } from '../app/computed-each.ts'
 import type { Velmora } from '../store-slices.ts'
@@ -27,7 +28,8 @@ export function createPullRequestSource({ state }: Pick<Velmora, 'state'>): Inbo
    * one.
    */
   function findPullRequest(projectId: string, number: number): PullRequestSummary | null | undefined {
-    const detail = pullRequests.detailsByKey[pullRequestKey(projectId, number)]
+    const detail =
+      pullRequests.detailsByKey[pullRequestKey(projectId, projectPullRequestId(state, projectId, number))]
     if (detail) return detail.summary
     const lists = LISTS.flatMap(
       name => pullRequests.listsByKey[projectScopedKey(projectId, name)]?.pullRequests ?? [],

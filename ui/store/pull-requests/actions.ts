@@ -1,3 +1,4 @@
+import { type PullRequestId, readPullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { PullRequestActions } from '@shared/pull-requests/records.ts'
 import { markRaw } from 'vue'
 import { pullRequestKey, pullRequestKeyBase } from '@/model/app/keys.ts'
@@ -17,7 +18,7 @@ export interface PullRequestActionReads extends PullRequestActionReadOperations 
    * Loads what can be done with a pull request. Use it after a change: a request that began earlier may be outdated, so another
    * one follows it.
    */
-  reloadPullRequestActions: (projectId: string, number: number) => Promise<PullRequestActions | null>
+  reloadPullRequestActions: (projectId: string, pullId: PullRequestId) => Promise<PullRequestActions | null>
   forgetPullRequestActions: (projectId: string) => void
 }
 
@@ -54,45 +55,45 @@ export function createPullRequestActionReads(
     await flight
   }
 
-  function watchMergeability(projectId: string, number: number, isChecking: boolean): void {
-    const key = pullRequestKey(projectId, number)
+  function watchMergeability(projectId: string, pullId: PullRequestId, isChecking: boolean): void {
+    const key = pullRequestKey(projectId, pullId)
     if (!isChecking) watched.delete(key)
     else if (!watched.has(key))
       watched.set(
         key,
         setTimeout(async () => {
           if (!actionsByKey[key]) return
-          await loadPullRequest(projectId, number, { forceRefresh: true })
-          await loadPullRequestActions(projectId, number)
+          await loadPullRequest(projectId, pullId, { forceRefresh: true })
+          await loadPullRequestActions(projectId, pullId)
         }, MERGEABILITY_RECHECK_DELAY_MS),
       )
   }
-  async function loadPullRequestActions(projectId: string, number: number) {
-    const key = pullRequestKey(projectId, number)
+  async function loadPullRequestActions(projectId: string, pullId: PullRequestId) {
+    const key = pullRequestKey(projectId, pullId)
     await readOnce(
       projectId,
       key,
-      cwd => invokeBackend('get_pull_request_actions', { cwd, number }),
+      cwd => invokeBackend('get_pull_request_actions', { cwd, ...readPullRequestId(pullId) }),
       actions => (actionsByKey[key] = markRaw(actions)),
       '[pull-requests] actions lookup failed',
     )
     const actions = actionsByKey[key]
-    if (actions) watchMergeability(projectId, number, actions.mergeabilityChecking)
+    if (actions) watchMergeability(projectId, pullId, actions.mergeabilityChecking)
     return actions ?? null
   }
 
   return {
-    getPullRequestActions: (projectId, number) =>
+    getPullRequestActions: (projectId, pullId) =>
       hasRemoteControlPermission(state.settings, 'allowGitMutations')
-        ? (actionsByKey[pullRequestKey(projectId, number)] ?? null)
+        ? (actionsByKey[pullRequestKey(projectId, pullId)] ?? null)
         : null,
     loadPullRequestActions,
-    async reloadPullRequestActions(projectId, number) {
-      await flights.get(`${pullRequestKey(projectId, number)}\n${getPath(projectId)}`)
-      return loadPullRequestActions(projectId, number)
+    async reloadPullRequestActions(projectId, pullId) {
+      await flights.get(`${pullRequestKey(projectId, pullId)}\n${getPath(projectId)}`)
+      return loadPullRequestActions(projectId, pullId)
     },
-    isPullRequestActionPending: (projectId, number) =>
-      pendingActionKeys.has(pullRequestKey(projectId, number)),
+    isPullRequestActionPending: (projectId, pullId) =>
+      pendingActionKeys.has(pullRequestKey(projectId, pullId)),
     getPullRequestMetadataOptions: projectId => metadataOptionsByProjectId[projectId] ?? null,
     async loadPullRequestMetadataOptions(projectId) {
       await readOnce(

@@ -1,3 +1,4 @@
+import { type PullRequestId, readPullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { GitLinkedWorktree } from '@shared/contract/git.ts'
 import type {
   PullRequestCheckoutStatus,
@@ -12,6 +13,7 @@ import {
   type PullRequestCheckout,
   type PullRequestCheckoutSyncEntry,
 } from '@/model/pull-requests/checkouts/checkout-sync.ts'
+import { shortPullRequestReference } from '@/model/pull-requests/references.ts'
 import { findPullRequestSummary, unwrapPullRequestSummary } from '@/model/pull-requests/summaries.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'
@@ -22,13 +24,13 @@ import { useVelmora } from '../useVelmora.ts'
 export type CheckoutResult = PullRequestCheckoutSyncResult<GitLinkedWorktree>
 interface OfCheckout {
   projectId: string
-  number: number
+  pullId: PullRequestId
   checkout: Pick<PullRequestCheckout, 'path' | 'kind'>
   onError: (error: unknown) => void
 }
 export interface PullRequestCheckoutSync {
   /** Finds the folders in which the pull request is checked out. Resolves with null on failure; the error is only logged. */
-  readCheckouts: (projectId: string, number: number) => Promise<PullRequestCheckoutStatus | null>
+  readCheckouts: (projectId: string, pullId: PullRequestId) => Promise<PullRequestCheckoutStatus | null>
   /** Brings a checkout of the pull request up to date. Resolves with null on failure; `onError` gets the error. */
   updateCheckout: (
     of: OfCheckout & {
@@ -45,19 +47,19 @@ export interface PullRequestCheckoutSync {
     },
   ) => Promise<CheckoutResult | null>
   /** Returns the name of the pull request for use in sentences. */
-  describePullRequest: (projectId: string, number: number) => string
-  pullRequestAuthor: (projectId: string, number: number) => string | null
-  pullRequestHeadRef: (projectId: string, number: number) => string | null
+  describePullRequest: (projectId: string, pullId: PullRequestId) => string
+  pullRequestAuthor: (projectId: string, pullId: PullRequestId) => string | null
+  pullRequestHeadRef: (projectId: string, pullId: PullRequestId) => string | null
   /** Whether the pull request comes from another repository. Null if its details aren't loaded. */
-  pullRequestIsCrossRepository: (projectId: string, number: number) => boolean | null
+  pullRequestIsCrossRepository: (projectId: string, pullId: PullRequestId) => boolean | null
 }
 
 export function usePullRequestCheckoutSync(): PullRequestCheckoutSync {
   const store = useVelmora()
-  const summaryOf = (projectId: string, number: number) =>
-    unwrapPullRequestSummary(findPullRequestSummary(state, projectId, number))
-  const pullRequestAuthor = (projectId: string, number: number) =>
-    summaryOf(projectId, number)?.authorLogin ?? null
+  const summaryOf = (projectId: string, pullId: PullRequestId) =>
+    unwrapPullRequestSummary(findPullRequestSummary(state, projectId, pullId))
+  const pullRequestAuthor = (projectId: string, pullId: PullRequestId) =>
+    summaryOf(projectId, pullId)?.authorLogin ?? null
 
   async function change(
     { projectId, onError }: OfCheckout,
@@ -91,11 +93,11 @@ export function usePullRequestCheckoutSync(): PullRequestCheckoutSync {
   }
 
   return {
-    async readCheckouts(projectId, number) {
+    async readCheckouts(projectId, pullId) {
       const cwd = store.getProjectById(projectId)?.path
       if (!cwd || !hasBackend()) return null
       try {
-        return await invokeBackend('get_git_pull_request_sync_status', { cwd, number })
+        return await invokeBackend('get_git_pull_request_sync_status', { cwd, ...readPullRequestId(pullId) })
       } catch (error) {
         recordError(state, 'git', error, { silent: true })
         return null
@@ -103,28 +105,35 @@ export function usePullRequestCheckoutSync(): PullRequestCheckoutSync {
     },
     updateCheckout: of =>
       change(of, cwd => {
-        const { number, checkout, mode, localAhead } = of
+        const { pullId, checkout, mode, localAhead } = of
         const { path: checkoutPath, kind } = checkout
-        const payload = { cwd, number, checkoutPath, kind, mode, localAhead }
+        const payload = { cwd, ...readPullRequestId(pullId), checkoutPath, kind, mode, localAhead }
         return invokeBackend('sync_git_pull_request_checkout', payload)
       }),
     forcePushCheckout: of =>
       change(of, cwd => {
-        const { number, checkout, expectedHeadSha, localAhead } = of
-        const payload = { cwd, number, checkoutPath: checkout.path, expectedHeadSha, localAhead }
+        const { pullId, checkout, expectedHeadSha, localAhead } = of
+        const payload = {
+          cwd,
+          ...readPullRequestId(pullId),
+          checkoutPath: checkout.path,
+          expectedHeadSha,
+          localAhead,
+        }
         return invokeBackend('force_push_git_pull_request_checkout', payload)
       }),
-    describePullRequest(projectId, number) {
-      const author = pullRequestAuthor(projectId, number)
-      return author ? `Pull request #${number}, opened by ${author},` : `Pull request #${number}`
+    describePullRequest(projectId, pullId) {
+      const author = pullRequestAuthor(projectId, pullId)
+      const reference = shortPullRequestReference(pullId)
+      return author ? `Pull request ${reference}, opened by ${author},` : `Pull request ${reference}`
     },
     pullRequestAuthor,
-    pullRequestHeadRef: (projectId, number) =>
-      state.pullRequests.detailsByKey[pullRequestKey(projectId, number)]?.headRef ??
-      summaryOf(projectId, number)?.headRef ??
+    pullRequestHeadRef: (projectId, pullId) =>
+      state.pullRequests.detailsByKey[pullRequestKey(projectId, pullId)]?.headRef ??
+      summaryOf(projectId, pullId)?.headRef ??
       null,
-    pullRequestIsCrossRepository: (projectId, number) =>
-      state.pullRequests.detailsByKey[pullRequestKey(projectId, number)]?.isCrossRepository ?? null,
+    pullRequestIsCrossRepository: (projectId, pullId) =>
+      state.pullRequests.detailsByKey[pullRequestKey(projectId, pullId)]?.isCrossRepository ?? null,
   }
 }
 
@@ -133,23 +142,24 @@ const entries = reactive(new Map<string, PullRequestCheckoutSyncEntry>())
 onAppStateReset(state, () => entries.clear(), { detached: true })
 
 export interface PullRequestCheckoutSyncState {
-  get: (projectId: string, number: number) => PullRequestCheckoutSyncEntry | null
-  set: (projectId: string, number: number, patch: Partial<PullRequestCheckoutSyncEntry>) => void
+  get: (projectId: string, pullId: PullRequestId) => PullRequestCheckoutSyncEntry | null
+  set: (projectId: string, pullId: PullRequestId, patch: Partial<PullRequestCheckoutSyncEntry>) => void
   recordRead: (
     projectId: string,
-    number: number,
+    pullId: PullRequestId,
     status: { checkouts: PullRequestCheckout[]; headSha?: string | null },
   ) => void
   /** Call before a change. Results of earlier requests are then ignored. */
-  beginAuthoritativeSync: (projectId: string, number: number) => void
+  beginAuthoritativeSync: (projectId: string, pullId: PullRequestId) => void
   /** Hides the notice about a checkout until there is something new to report. */
-  dismiss: (projectId: string, number: number, path: string) => void
+  dismiss: (projectId: string, pullId: PullRequestId, path: string) => void
 }
 
 export function usePullRequestCheckoutSyncState(): PullRequestCheckoutSyncState {
-  const get = (projectId: string, number: number) => entries.get(pullRequestKey(projectId, number)) ?? null
-  function set(projectId: string, number: number, patch: Partial<PullRequestCheckoutSyncEntry>): void {
-    const key = pullRequestKey(projectId, number)
+  const get = (projectId: string, pullId: PullRequestId) =>
+    entries.get(pullRequestKey(projectId, pullId)) ?? null
+  function set(projectId: string, pullId: PullRequestId, patch: Partial<PullRequestCheckoutSyncEntry>): void {
+    const key = pullRequestKey(projectId, pullId)
     const next = { ...(entries.get(key) ?? emptyCheckoutSyncEntry()), ...patch }
     entries.delete(key)
     entries.set(key, next)
@@ -161,16 +171,16 @@ export function usePullRequestCheckoutSyncState(): PullRequestCheckoutSyncState 
   return {
     get,
     set,
-    recordRead: (projectId, number, { checkouts, headSha = null }) =>
-      set(projectId, number, { checkouts, headSha, statusReadAtMs: Date.now(), staleCheckoutPaths: [] }),
-    beginAuthoritativeSync: (projectId, number) =>
-      set(projectId, number, { syncGeneration: (get(projectId, number)?.syncGeneration ?? 0) + 1 }),
-    dismiss(projectId, number, path) {
-      const entry = get(projectId, number)
+    recordRead: (projectId, pullId, { checkouts, headSha = null }) =>
+      set(projectId, pullId, { checkouts, headSha, statusReadAtMs: Date.now(), staleCheckoutPaths: [] }),
+    beginAuthoritativeSync: (projectId, pullId) =>
+      set(projectId, pullId, { syncGeneration: (get(projectId, pullId)?.syncGeneration ?? 0) + 1 }),
+    dismiss(projectId, pullId, path) {
+      const entry = get(projectId, pullId)
       const checkout = entry?.checkouts.find(known => known.path === path)
       if (!entry || !checkout) return
       const dismissed = { ...entry.dismissed, [path]: checkoutNoticeFingerprint(checkout, entry.headSha) }
-      set(projectId, number, { dismissed })
+      set(projectId, pullId, { dismissed })
     },
   }
 }

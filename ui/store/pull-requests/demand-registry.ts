@@ -5,11 +5,12 @@ import {
   type PullRequestDataFamily,
   type PullRequestPaneDemand,
 } from '@shared/pull-requests/polling.ts'
+import { type PullRequestId, readPullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { hasBackend, invokeBackend, waitForBackendCapabilities } from '@/platform/backend-bridge.ts'
 
 interface PaneDemand {
   cwd: string
-  number: number
+  pullId: PullRequestId
   families: Map<PullRequestDataFamily, number>
 }
 interface ListDemand {
@@ -27,12 +28,14 @@ let isForced = false
 let running: Promise<void> | null = null
 let renewal: ReturnType<typeof setInterval> | undefined
 
-const keyOf = (cwd: string, what: number | string) => JSON.stringify([cwd, what])
+const keyOf = (cwd: string, what: string) => JSON.stringify([cwd, what])
 
-export function listPaneDemands(): PullRequestPaneDemand[] {
+export function listPaneDemands(): (Pick<PaneDemand, 'cwd' | 'pullId'> & {
+  families: PullRequestDataFamily[]
+})[] {
   return [...panes.values()]
-    .map(({ cwd, number, families }) => ({ cwd, number, families: [...families.keys()].toSorted() }))
-    .toSorted((a, b) => a.cwd.localeCompare(b.cwd) || a.number - b.number)
+    .map(({ cwd, pullId, families }) => ({ cwd, pullId, families: [...families.keys()].toSorted() }))
+    .toSorted((a, b) => a.cwd.localeCompare(b.cwd) || a.pullId.localeCompare(b.pullId))
 }
 export function listListDemands(): { cwd: string; filter: PullRequestFilter }[] {
   return [...lists.values()].map(({ cwd, filter }) => ({ cwd, filter }))
@@ -56,7 +59,10 @@ async function publishDemand(): Promise<void> {
     await waitForBackendCapabilities()
     if (!hasBackend()) return
     const demand = {
-      panes: listPaneDemands(),
+      panes: listPaneDemands().map(({ pullId, ...demand }): PullRequestPaneDemand => ({
+        ...demand,
+        ...readPullRequestId(pullId),
+      })),
       assignedCwds: [
         ...new Set(listListDemands().flatMap(({ cwd, filter }) => (filter === 'assigned' ? cwd : []))),
       ].toSorted(),
@@ -90,22 +96,22 @@ function demandChanged(): void {
 
 export function acquirePullRequestPaneDemand(
   cwd: string,
-  number: number,
+  pullId: PullRequestId,
   families: readonly PullRequestDataFamily[] = PULL_REQUEST_DATA_FAMILIES,
 ): void {
   if (!families.length) return
-  const key = keyOf(cwd, number)
-  const demand = panes.get(key) ?? { cwd, number, families: new Map() }
+  const key = keyOf(cwd, pullId)
+  const demand = panes.get(key) ?? { cwd, pullId, families: new Map() }
   panes.set(key, demand)
   for (const family of new Set(families)) demand.families.set(family, (demand.families.get(family) ?? 0) + 1)
   demandChanged()
 }
 export function releasePullRequestPaneDemand(
   cwd: string,
-  number: number,
+  pullId: PullRequestId,
   families: readonly PullRequestDataFamily[] = PULL_REQUEST_DATA_FAMILIES,
 ): void {
-  const key = keyOf(cwd, number)
+  const key = keyOf(cwd, pullId)
   const demand = panes.get(key)
   if (!demand) return
   for (const family of new Set(families)) {

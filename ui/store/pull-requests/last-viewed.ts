@@ -13,8 +13,8 @@ export function createLastViewed(
 ): Pick<PullRequestReadOperations, 'markPullRequestViewed' | 'markPullRequestsViewed'> {
   const markPullRequestsViewed: PullRequestReadOperations['markPullRequestsViewed'] = items => {
     const viewed = (state.explorer.pullRequestLastViewedAt ??= {})
-    for (const { projectId, number, updatedAt } of items) {
-      const key = pullRequestKey(projectId, number)
+    for (const { projectId, pullId, updatedAt } of items) {
+      const key = pullRequestKey(projectId, pullId)
       if (updatedAt > (viewed[key] ?? '')) viewed[key] = updatedAt
     }
     const times = Object.entries(viewed)
@@ -24,9 +24,9 @@ export function createLastViewed(
   }
   return {
     markPullRequestsViewed,
-    markPullRequestViewed(projectId, number) {
-      const updatedAt = unwrapPullRequestSummary(findPullRequestSummary(state, projectId, number))?.updatedAt
-      if (updatedAt) markPullRequestsViewed([{ projectId, number, updatedAt }])
+    markPullRequestViewed(projectId, pullId) {
+      const updatedAt = unwrapPullRequestSummary(findPullRequestSummary(state, projectId, pullId))?.updatedAt
+      if (updatedAt) markPullRequestsViewed([{ projectId, pullId, updatedAt }])
     },
   }
 }

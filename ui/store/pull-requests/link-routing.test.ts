@@ -1,3 +1,4 @@
+import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Velmora } from '../store-slices.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
@@ -62,11 +63,12 @@ test.each([
 test('concurrent checkouts of a pull request share one request', async () => {
   const { checkoutPullRequest, isCheckingOutPullRequest } = await import('./pull-request-envs.ts')
   backend.answers.checkout_pull_request = () => ({ branch: 'cards', headSha: 'a1' })
+  const pull = pullRequestId({ repoFullName: 'ann/shop', number: 7 })
   const release = backend.hold('checkout_pull_request')
-  const asked = [1, 2].map(() => checkoutPullRequest('id:/shop', 7))
-  expect(isCheckingOutPullRequest('id:/shop', 7)).toBe(true)
+  const asked = [1, 2].map(() => checkoutPullRequest('id:/shop', pull))
+  expect(isCheckingOutPullRequest('id:/shop', pull)).toBe(true)
   release()
   expect(await Promise.all(asked)).toEqual(['cards', 'cards'])
   expect(backend.countCalls('checkout_pull_request')).toBe(1)
-  expect(isCheckingOutPullRequest('id:/shop', 7)).toBe(false)
+  expect(isCheckingOutPullRequest('id:/shop', pull)).toBe(false)
 })

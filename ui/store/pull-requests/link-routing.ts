@@ -11,7 +11,7 @@ import type { PullRequestBinding } from '@shared/workspace/pane-binding-types.ts
 import type { AppState } from '@/model/app/app-state.ts'
 import { formatPullRequestTabLabel } from '@/model/pull-requests/formatters.ts'
 import { parsePullRequestUrl } from '@/model/pull-requests/pull-request-urls.ts'
-import { isSameRepository } from '@/model/pull-requests/references.ts'
+import { isSameRepository, projectPullRequestId } from '@/model/pull-requests/references.ts'
 import { findPullRequestSummary, unwrapPullRequestSummary } from '@/model/pull-requests/summaries.ts'
 import { state } from '../app/state.ts'
 import { openLink } from '../open-link.ts'
@@ -63,7 +63,9 @@ export function createProjectPullRequestBinding(
   const repo = forgeRepoByProjectId[projectId]
   const name = repoFullName ?? repo?.repoFullName
   if (!project || !name) return null
-  const title = unwrapPullRequestSummary(findPullRequestSummary(state, projectId, number))?.title
+  const title = unwrapPullRequestSummary(
+    findPullRequestSummary(state, projectId, projectPullRequestId(state, projectId, number, name)),
+  )?.title
   return createPullRequestBinding({
     ...(nonDefaultForgeFields(repo) as Partial<ForgeRef>),
     projectId,

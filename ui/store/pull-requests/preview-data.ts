@@ -1,3 +1,4 @@
+import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import { pullRequestKey } from '@/model/app/keys.ts'
 import { hasBackend } from '@/platform/backend-bridge.ts'
@@ -9,14 +10,15 @@ const requested = new Set<string>()
 
 export function ensureTinyPanePullRequestData({ binding }: Pick<LayoutLeaf, 'binding'>): void {
   if ((binding?.kind !== 'pullRequest' && binding?.kind !== 'pullRequestDiff') || !hasBackend()) return
-  const { number, projectId } = binding
-  const key = pullRequestKey(projectId, number)
+  const { projectId } = binding
+  const pullId = pullRequestId(binding)
+  const key = pullRequestKey(projectId, pullId)
   if (requested.has(key)) return
   requested.add(key)
   const store = usePullRequests()
   const { checksByKey, detailsByKey, reviewThreadsByKey, viewedFilesByKey } = state.pullRequests
-  if (!detailsByKey[key]) void store.loadPullRequest(projectId, number)
-  if (!checksByKey[key]) void store.loadPullRequestChecks(projectId, number)
-  if (!reviewThreadsByKey[key]) void store.loadPullRequestReviewThreads(projectId, number)
-  if (!viewedFilesByKey[key]) void store.loadPullRequestViewedFiles(projectId, number)
+  if (!detailsByKey[key]) void store.loadPullRequest(projectId, pullId)
+  if (!checksByKey[key]) void store.loadPullRequestChecks(projectId, pullId)
+  if (!reviewThreadsByKey[key]) void store.loadPullRequestReviewThreads(projectId, pullId)
+  if (!viewedFilesByKey[key]) void store.loadPullRequestViewedFiles(projectId, pullId)
 }

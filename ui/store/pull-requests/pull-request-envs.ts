@@ -1,9 +1,11 @@
+import { type PullRequestId, readPullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { worktreeEnvId } from '@shared/project-envs.ts'
 import { toFailure } from '@shared/errors.ts'
 import { pullRequestPlace } from '@shared/remote-places.ts'
 import { reactive } from 'vue'
 import { pullRequestKey } from '@/model/app/keys.ts'
 import { findPullRequestWorktree, isInProjectFolder } from '@/model/pull-requests/checkouts/find-worktree.ts'
+import { shortPullRequestReference } from '@/model/pull-requests/references.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'
 import { state } from '../app/state.ts'
@@ -20,22 +22,24 @@ interface CheckoutOptions {
   rethrow?: boolean
 }
 
-export function findPullRequestEnvId(projectId: string, number: number): string | null {
-  const found = findPullRequestWorktree(state, projectId, number)
+export function findPullRequestEnvId(projectId: string, pullId: PullRequestId): string | null {
+  const found = findPullRequestWorktree(state, projectId, pullId)
   return found ? worktreeEnvId(found.path) : null
 }
 
 /** Checkouts that are running. They may take long, so a second call for the same one waits for the first. */
 const running = reactive(new Map<string, Promise<unknown>>())
 const PLACES = ['folder', 'environment'] as const
-const keyOf = (place: (typeof PLACES)[number], projectId: string, number: number) =>
-  `${place}:${pullRequestKey(projectId, number)}`
-export const isCheckingOutPullRequest = (projectId: string, number: number): boolean =>
-  PLACES.some(place => running.has(keyOf(place, projectId, number)))
+const keyOf = (place: (typeof PLACES)[number], projectId: string, pullId: PullRequestId) =>
+  `${place}:${pullRequestKey(projectId, pullId)}`
+export const isCheckingOutPullRequest = (projectId: string, pullId: PullRequestId): boolean =>
+  PLACES.some(place => running.has(keyOf(place, projectId, pullId)))
 
 class Stopped extends Error {}
-async function atRemote<T>(projectId: string, number: number, send: () => Promise<T>): Promise<T> {
-  const wait = offerRemoteStop(projectId, `The checkout of #${number}`, cwd => pullRequestPlace(cwd, number))
+async function atRemote<T>(projectId: string, pullId: PullRequestId, send: () => Promise<T>): Promise<T> {
+  const wait = offerRemoteStop(projectId, `The checkout of ${shortPullRequestReference(pullId)}`, cwd =>
+    pullRequestPlace(cwd, pullId),
+  )
   try {
     return await send()
   } catch (error) {
@@ -77,25 +81,25 @@ async function attempt<T>(
 /** Checks out the pull request in the project's own folder. Refused if changes would be lost. Resolves to the branch. */
 export async function checkoutPullRequest(
   projectId: string,
-  number: number,
+  pullId: PullRequestId,
   options: CheckoutOptions = {},
 ): Promise<string | null> {
-  const done = await attempt(projectId, keyOf('folder', projectId, number), options, async cwd => {
+  const done = await attempt(projectId, keyOf('folder', projectId, pullId), options, async cwd => {
     const isSure =
-      isInProjectFolder(state, projectId, number) ||
+      isInProjectFolder(state, projectId, pullId) ||
       (await mayMoveCheckout(projectId, {
-        title: `Check out #${number}?`,
-        goesOn: `in the branch of #${number}`,
+        title: `Check out ${shortPullRequestReference(pullId)}?`,
+        goesOn: `in the branch of ${shortPullRequestReference(pullId)}`,
         confirmLabel: 'Check out',
       }))
     if (!isSure) throw new Stopped()
     const store = useVelmora()
     const before = store.getGitRepoSnapshot(projectId)?.summary.branch ?? null
-    const end = followCommand(cwd, `Checkout of #${number}`)
-    const pull = await atRemote(projectId, number, () =>
-      invokeBackend('checkout_pull_request', { cwd, number }),
+    const end = followCommand(cwd, `Checkout of ${shortPullRequestReference(pullId)}`)
+    const pull = await atRemote(projectId, pullId, () =>
+      invokeBackend('checkout_pull_request', { cwd, ...readPullRequestId(pullId) }),
     ).catch((error: unknown) => {
-      const again = { label: 'Try again', run: () => checkoutPullRequest(projectId, number) }
+      const again = { label: 'Try again', run: () => checkoutPullRequest(projectId, pullId) }
       end(error instanceof Stopped ? null : toFailure(error), [again])
       throw error
     })
@@ -109,17 +113,17 @@ export async function checkoutPullRequest(
 
 export async function ensurePullRequestEnv(
   projectId: string,
-  number: number,
+  pullId: PullRequestId,
   options: CheckoutOptions = {},
 ): Promise<string | null> {
   return (
-    findPullRequestEnvId(projectId, number) ??
-    (await attempt(projectId, keyOf('environment', projectId, number), options, async cwd => {
+    findPullRequestEnvId(projectId, pullId) ??
+    (await attempt(projectId, keyOf('environment', projectId, pullId), options, async cwd => {
       const { path } = await runWithWorktreeSpaceCheck(state, projectId, allowance =>
-        atRemote(projectId, number, () =>
+        atRemote(projectId, pullId, () =>
           invokeBackend('create_pull_request_worktree', {
             cwd,
-            number,
+            ...readPullRequestId(pullId),
             parentDir: state.settings.gitWorktreeParentDirectory || null,
             ...allowance,
           }),
@@ -132,14 +136,14 @@ export async function ensurePullRequestEnv(
 /** Checks out the pull request in its own worktree, and switches the active tab to that worktree. */
 export async function checkoutPullRequestEnv(
   projectId: string,
-  number: number,
+  pullId: PullRequestId,
   options: CheckoutOptions = {},
 ): Promise<string | null> {
   const store = useVelmora()
   // The checkout may take long, so the tab is remembered that was active at its start.
   const tabId = store.activeTab.value?.id
-  const known = findPullRequestEnvId(projectId, number)
+  const known = findPullRequestEnvId(projectId, pullId)
   if (known && tabId) showEnv(store, tabId, projectId, known)
-  const make = () => ensurePullRequestEnv(projectId, number, options)
+  const make = () => ensurePullRequestEnv(projectId, pullId, options)
   return known || !tabId ? await make() : await store.enterNewEnv(tabId, projectId, make)
 }

@@ -1,3 +1,4 @@
+import type { PullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { CommandResult } from '@shared/contract/index.ts'
 import type { GitFileTexts } from '@shared/contract/git-records.ts'
 import type { ForgeAvailability } from '@shared/pull-requests/availability.ts'
@@ -30,15 +31,15 @@ import type { BranchStatusOperations } from './branch-status.ts'
 import type { CommitChecksOperations } from './commit-checks.ts'
 import type { PullRequestCreateOperations } from './creation.ts'
 
-type Getter<T> = (projectId: string, number: number) => T | null
+type Getter<T> = (projectId: string, pullId: PullRequestId) => T | null
 /**
  * Sends a request and resolves to the value that is then stored. Never rejects: errors are logged, and the previous value stays.
  */
-type Loader<T> = (projectId: string, number: number, options?: LoadOptions) => Promise<T | null>
+type Loader<T> = (projectId: string, pullId: PullRequestId, options?: LoadOptions) => Promise<T | null>
 /** Changes a pull request at its forge. Rejects with a readable message, also if the project isn't on this device. */
 type Write<Extra extends unknown[] = [], Result = PullRequestDetail> = (
   projectId: string,
-  number: number,
+  pullId: PullRequestId,
   ...extra: Extra
 ) => Promise<Result>
 
@@ -63,7 +64,7 @@ export interface PullRequestReadOperations {
   getPullRequest: Getter<PullRequestDetail>
   loadPullRequest: Loader<PullRequestDetail>
   /** Loads a pull request that will probably be opened next, unless it is loaded already. */
-  bringPullRequest: (projectId: string, number: number) => void
+  bringPullRequest: (projectId: string, pullId: PullRequestId) => void
   getPullRequestTimeline: Getter<PullRequestTimelineData>
   loadPullRequestTimeline: Loader<PullRequestTimelineData>
   getPullRequestCommits: Getter<PullRequestCommit[]>
@@ -73,7 +74,7 @@ export interface PullRequestReadOperations {
   rerunPullRequestCheck: Write<[target: CheckRerunTarget], PullRequestChecks>
 
   /** Whether the forge can be reached for this pull request. Without a number, or if that is unknown, for the project. */
-  getPullRequestAvailability: (projectId: string, number?: number | null) => ForgeAvailability | null
+  getPullRequestAvailability: (projectId: string, pullId?: PullRequestId | null) => ForgeAvailability | null
   getPullRequestListAvailability: (projectId: string, filter: PullRequestFilter) => ForgeAvailability | null
   loadPullRequestAvailability: () => Promise<void>
   loadPullRequestPollStatus: () => Promise<void>
@@ -84,8 +85,8 @@ export interface PullRequestReadOperations {
   refreshPullRequests: (projectId: string, options?: { filters?: PullRequestFilter[] }) => Promise<void>
   reloadLoadedPullRequests: () => Promise<void>
 
-  markPullRequestViewed: (projectId: string, number: number) => void
-  markPullRequestsViewed: (items: { projectId: string; number: number; updatedAt: string }[]) => void
+  markPullRequestViewed: (projectId: string, pullId: PullRequestId) => void
+  markPullRequestsViewed: (items: { projectId: string; pullId: PullRequestId; updatedAt: string }[]) => void
   forgetPullRequestProject: (projectId: string) => void
 }
 
@@ -96,14 +97,14 @@ export interface PullRequestReviewReadOperations {
   /** Loads the complete texts of a changed file. They aren't cached. Resolves with null on failure. */
   loadPullRequestFileDiff: (
     projectId: string,
-    number: number,
+    pullId: PullRequestId,
     path: string,
     previousPath?: string | null,
   ) => Promise<GitFileTexts | null>
   /** Finds lines of an earlier commit in a later one, and returns their numbers there. Null if they can't be found. */
   findPullRequestLines: (
     projectId: string,
-    number: number,
+    pullId: PullRequestId,
     wanted: WantedLines,
   ) => Promise<FoundLine[] | null>
   getPullRequestReviewThreads: Getter<ReviewThreadsResult>
@@ -114,8 +115,8 @@ export interface PullRequestReviewReadOperations {
 
 export interface PullRequestActionReadOperations {
   getPullRequestActions: Getter<PullRequestActions>
-  loadPullRequestActions: (projectId: string, number: number) => Promise<PullRequestActions | null>
-  isPullRequestActionPending: (projectId: string, number: number) => boolean
+  loadPullRequestActions: (projectId: string, pullId: PullRequestId) => Promise<PullRequestActions | null>
+  isPullRequestActionPending: (projectId: string, pullId: PullRequestId) => boolean
   getPullRequestMetadataOptions: (projectId: string) => PullRequestMetadataOptions | null
   loadPullRequestMetadataOptions: (projectId: string) => Promise<PullRequestMetadataOptions | null>
 }
@@ -155,12 +156,12 @@ export interface PullRequestWriteOperations {
 export interface PullRequestDemandOperations {
   registerPullRequestPane: (
     projectId: string,
-    number: number,
+    pullId: PullRequestId,
     families?: readonly PullRequestDataFamily[],
   ) => void
   unregisterPullRequestPane: (
     projectId: string,
-    number: number,
+    pullId: PullRequestId,
     families?: readonly PullRequestDataFamily[],
   ) => void
   reregisterPullRequestPanes: () => Promise<void>

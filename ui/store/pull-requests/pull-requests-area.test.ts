@@ -1,7 +1,9 @@
+import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { PullRequestDetail, PullRequestSummary } from '@shared/pull-requests/records.ts'
 import { summarizeReactions } from '@shared/pull-requests/reactions.ts'
 import { conversationKey } from '@shared/pull-requests/unsent-comments.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { pullRequestKey } from '@/model/app/keys.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
 import type { Velmora } from '../store-slices.ts'
 import type { PullRequestsOperations } from './pull-request-operations.ts'
@@ -9,6 +11,8 @@ import type { PullRequestsOperations } from './pull-request-operations.ts'
 const shop = 'id:/shop'
 const copy = 'id:/copy'
 const origin = { forge: 'github', instance: 'github.com', repoFullName: 'ann/shop' } as const
+const name = { repoFullName: 'ann/shop', number: 7 }
+const pull = pullRequestId(name)
 const summary = (more: Partial<PullRequestSummary> = {}) =>
   ({
     number: 7,
@@ -59,7 +63,7 @@ const fail = () => {
 test('a change shows in all lists of two projects with the same repository, and merged pull requests disappear', async () => {
   for (const project of [shop, copy]) {
     await store.loadPullRequests(project, 'allOpen')
-    await store.loadPullRequest(project, 7)
+    await store.loadPullRequest(project, pull)
   }
   const shown = () => [shop, copy].map(project => store.getPullRequests(project, 'allOpen')!.pullRequests)
   const told = summary({ title: 'Pay by phone', unresolvedThreads: 4 })
@@ -69,15 +73,47 @@ test('a change shows in all lists of two projects with the same repository, and 
   backend.emit('git:pull-requests', list(3) as never)
   for (const [entry] of shown()) expect(entry!.unresolvedThreads).toBe(4)
   backend.emit('git:pull-request', detail(2, { summary: summary({ title: 'Too late' }) }))
-  expect(store.getPullRequest(copy, 7)!.summary.title).toBe('Pay by phone')
+  expect(store.getPullRequest(copy, pull)!.summary.title).toBe('Pay by phone')
   backend.emit('git:pull-request', detail(3, { summary: summary({ merged: true, state: 'closed' }) }))
   expect(shown()).toEqual([[], []])
 })
 
+test('pull requests of one number in a fork and its original are kept apart', async () => {
+  const original = pullRequestId({ repoFullName: 'acme/shop', number: 7 })
+  backend.answers.get_pull_request = ({ repoFullName }: { repoFullName: string }) =>
+    detail(1, { summary: summary({ repoFullName, title: `In ${repoFullName}` }) })
+  await Promise.all([store.loadPullRequest(shop, pull), store.loadPullRequest(shop, original)])
+  const titles = () => [pull, original].map(id => store.getPullRequest(shop, id)!.summary.title)
+  expect(titles()).toEqual(['In ann/shop', 'In acme/shop'])
+  backend.emit(
+    'git:pull-request',
+    detail(2, { summary: summary({ repoFullName: 'acme/shop', title: 'New' }) }),
+  )
+  expect(titles()).toEqual(['In ann/shop', 'New'])
+  backend.answers.comment_on_pull_request = () => detail(3)
+  await store.commentOnPullRequest(shop, pull, 'Mine')
+  expect(backend.calls.find(([command]) => command === 'comment_on_pull_request')![1]).toMatchObject(name)
+})
+
+test('unsent texts that were stored by number belong to the pull request that is shown', async () => {
+  const { useSharedDrafts } = await import('../workspace/drafts/shared-drafts.ts')
+  const { adoptNumberedDrafts } = await import('./numbered-drafts.ts')
+  const replies = [[1, 'Fine.']]
+  const put = (path: (string | number)[], value: unknown) =>
+    useSharedDrafts().set({ paneId: '', path, value, lifetime: {} })
+  put(['pull-request', shop, 7, 'review-input', 'replies'], replies)
+  put(['pull-request', shop, 8, 'review-input', 'replies'], replies)
+  await vi.waitFor(() => expect(page.state.paneDrafts).toHaveLength(2))
+  adoptNumberedDrafts(shop, pull)
+  await vi.waitFor(() =>
+    expect(new Set(page.state.paneDrafts.map(({ path }) => path[2]))).toEqual(new Set([8, pull])),
+  )
+})
+
 test('data of an outdated head is loaded again, and a forced request is not shared', async () => {
-  await store.loadPullRequest(shop, 7)
+  await store.loadPullRequest(shop, pull)
   const release = backend.hold('get_pull_request_timeline')
-  const loading = store.loadPullRequestTimeline(shop, 7)
+  const loading = store.loadPullRequestTimeline(shop, pull)
   await vi.waitFor(() => expect(backend.countCalls('get_pull_request_timeline')).toBe(1))
   backend.emit('git:pull-request', detail(2, { headSha: 'b2' }))
   backend.answers.get_pull_request_timeline = () => timeline(5)
@@ -85,8 +121,8 @@ test('data of an outdated head is loaded again, and a forced request is not shar
   expect(await loading).toMatchObject({ fetchedAtMs: 5 })
   expect(page.state.pullRequests.loadingTimelineKeys.size).toBe(0)
 
-  const first = store.loadPullRequest(shop, 7)
-  await Promise.all([first, store.loadPullRequest(shop, 7, { forceRefresh: true })])
+  const first = store.loadPullRequest(shop, pull)
+  await Promise.all([first, store.loadPullRequest(shop, pull, { forceRefresh: true })])
   const forced = backend.calls.flatMap(([name, payload]) =>
     name === 'get_pull_request' ? (payload as { forceRefresh: boolean }).forceRefresh : [],
   )
@@ -96,32 +132,32 @@ test('data of an outdated head is loaded again, and a forced request is not shar
 test("after a push, the checks of the former commit are gone, and the new commit's are loaded", async () => {
   let status = 'passing'
   backend.answers.get_pull_request_checks = () => ({ ...origin, number: 7, runs: [], status, fetchedAtMs: 1 })
-  store.registerPullRequestPane(shop, 7, ['detail', 'checks'])
-  await store.loadPullRequest(shop, 7)
-  await store.loadPullRequestChecks(shop, 7)
+  store.registerPullRequestPane(shop, pull, ['detail', 'checks'])
+  await store.loadPullRequest(shop, pull)
+  await store.loadPullRequestChecks(shop, pull)
   status = 'failing'
   backend.emit('git:pull-request', detail(2, { headSha: 'b2' }))
-  expect(store.getPullRequestChecks(shop, 7)).toBeNull()
-  await expect.poll(() => store.getPullRequestChecks(shop, 7)?.status).toBe('failing')
+  expect(store.getPullRequestChecks(shop, pull)).toBeNull()
+  await expect.poll(() => store.getPullRequestChecks(shop, pull)?.status).toBe('failing')
 })
 
 test('labels and reactions show at once, and are reverted if refused, unless there is newer data', async () => {
-  await store.loadPullRequest(shop, 7)
-  await store.loadPullRequestTimeline(shop, 7)
-  const labels = () => store.getPullRequest(shop, 7)!.summary.labels
+  await store.loadPullRequest(shop, pull)
+  await store.loadPullRequestTimeline(shop, pull)
+  const labels = () => store.getPullRequest(shop, pull)!.summary.labels
   Object.assign(backend.answers, { set_pull_request_labels: fail, toggle_pull_request_reaction: fail })
-  const writes = [['bug'], ['bug', 'ui']].map(names => store.setPullRequestLabels(shop, 7, names))
+  const writes = [['bug'], ['bug', 'ui']].map(names => store.setPullRequestLabels(shop, pull, names))
   expect(labels()).toEqual([
     { name: 'bug', color: '' },
     { name: 'ui', color: '' },
   ])
-  expect(store.isPullRequestActionPending(shop, 7)).toBe(true)
+  expect(store.isPullRequestActionPending(shop, pull)).toBe(true)
   for (const { status } of await Promise.allSettled(writes)) expect(status).toBe('rejected')
   await vi.waitFor(() => expect(labels()).toEqual([]))
-  expect(store.isPullRequestActionPending(shop, 7)).toBe(false)
+  expect(store.isPullRequestActionPending(shop, pull)).toBe(false)
 
-  const hearts = () => store.getPullRequestTimeline(shop, 7)!.bodyReactions!.heart
-  const reaction = store.togglePullRequestReaction(shop, 7, { kind: 'pullRequest', id: 7 }, 'heart')
+  const hearts = () => store.getPullRequestTimeline(shop, pull)!.bodyReactions!.heart
+  const reaction = store.togglePullRequestReaction(shop, pull, { kind: 'pullRequest', id: 7 }, 'heart')
   expect(hearts()).toBe(1)
   backend.emit('git:pull-request-timeline', timeline(9, summarizeReactions([['heart', 4]])))
   await expect(reaction).rejects.toThrow('The forge is down.')
@@ -134,8 +170,8 @@ test('an event is not replaced by the older reply of an earlier request', async 
   const releases = reads.map(name => backend.hold(name))
   const reading = [
     store.loadPullRequests(shop, 'allOpen'),
-    store.loadPullRequest(shop, 7),
-    store.loadPullRequestTimeline(shop, 7),
+    store.loadPullRequest(shop, pull),
+    store.loadPullRequestTimeline(shop, pull),
   ]
   await vi.waitFor(() => expect(reads.map(name => backend.countCalls(name))).toEqual([1, 1, 1]))
   backend.emit('git:pull-requests', { ...list(9), filter: 'allOpen' })
@@ -147,46 +183,46 @@ test('an event is not replaced by the older reply of an earlier request', async 
 
 test('after a change, actions are loaded again even if an earlier request is running', async () => {
   const release = backend.hold('get_pull_request_actions')
-  const before = store.loadPullRequestActions(shop, 7)
+  const before = store.loadPullRequestActions(shop, pull)
   backend.answers.close_pull_request = () => detail(4, { summary: summary({ state: 'closed' }) })
-  const closing = store.closePullRequest(shop, 7)
+  const closing = store.closePullRequest(shop, pull)
   await vi.waitFor(() => expect(backend.countCalls('close_pull_request')).toBe(1))
   backend.answers.get_pull_request_actions = () => ({ canMerge: false, canReopen: true })
   release()
   await Promise.all([before, closing])
-  expect(store.getPullRequestActions(shop, 7)).toMatchObject({ canReopen: true })
+  expect(store.getPullRequestActions(shop, pull)).toMatchObject({ canReopen: true })
 })
 
 test('own changes do not mark a pull request as updated, but comments by others do', async () => {
   const { isPullRequestUpdatedSinceViewed } = await import('@/model/pull-requests/summaries.ts')
-  await store.loadPullRequest(shop, 7)
-  store.markPullRequestViewed(shop, 7)
+  await store.loadPullRequest(shop, pull)
+  store.markPullRequestViewed(shop, pull)
   for (const [minute, commentsCount, isNews] of [
     [1, 1, false],
     [2, 3, true],
   ] as const) {
     const after = summary({ commentsCount, updatedAt: `2026-01-01T10:0${minute}:00Z` })
     backend.answers.comment_on_pull_request = () => detail(minute + 1, { summary: after })
-    await store.commentOnPullRequest(shop, 7, 'Well done.')
-    expect(isPullRequestUpdatedSinceViewed(page.state, `${shop}#7`, after)).toBe(isNews)
+    await store.commentOnPullRequest(shop, pull, 'Well done.')
+    expect(isPullRequestUpdatedSinceViewed(page.state, pullRequestKey(shop, pull), after)).toBe(isNews)
   }
 })
 
 test('a pull request and a list opened while the forge is offline load once it is available', async () => {
   backend.answers.get_pull_request = backend.answers.list_pull_requests = fail
-  store.registerPullRequestPane(shop, 7, ['commits'])
+  store.registerPullRequestPane(shop, pull, ['commits'])
   const { acquirePullRequestListDemand } = await import('./demand-registry.ts')
   acquirePullRequestListDemand('/shop', 'allOpen')
-  expect(await store.loadPullRequest(shop, 7)).toBeNull()
+  expect(await store.loadPullRequest(shop, pull)).toBeNull()
   expect(await store.loadPullRequests(shop, 'allOpen')).toBeNull()
-  const known = { forge: 'github', instance: 'github.com', projectId: shop, number: 7, message: '' } as const
+  const known = { forge: 'github', instance: 'github.com', projectId: shop, ...name, message: '' } as const
   const told = { ...known, org: null, actionUrl: null, retryAtMs: null }
   const tell = (kind: 'offline' | 'ok', fetchedAtMs: number) =>
     backend.emit('git:pull-request-availability', { ...told, kind, fetchedAtMs })
   tell('offline', 1)
   Object.assign(backend.answers, { get_pull_request: () => detail(1), list_pull_requests: () => list(1) })
   tell('ok', 2)
-  await expect.poll(() => store.getPullRequestCommits(shop, 7)).toHaveLength(1)
+  await expect.poll(() => store.getPullRequestCommits(shop, pull)).toHaveLength(1)
   expect(store.getPullRequests(shop, 'allOpen')!.pullRequests).toHaveLength(1)
 })
 
@@ -195,17 +231,17 @@ test('the demand of panes and lists is published once, and again to a restarted 
   const demands = () =>
     backend.calls.flatMap(([name, payload]) => (name === 'set_pull_request_demand' ? [payload] : []))
   await vi.waitFor(() => expect(demands()).toHaveLength(1))
-  store.registerPullRequestPane(shop, 7, ['detail', 'diff'])
-  store.registerPullRequestPane(shop, 7, ['detail', 'checks'])
+  store.registerPullRequestPane(shop, pull, ['detail', 'diff'])
+  store.registerPullRequestPane(shop, pull, ['detail', 'checks'])
   const release = acquirePullRequestListDemand('/copy', 'assigned')
-  const shown = { panes: [{ cwd: '/shop', number: 7, families: ['checks', 'detail', 'diff'] }] }
+  const shown = { panes: [{ cwd: '/shop', ...name, families: ['checks', 'detail', 'diff'] }] }
   await vi.waitFor(() => expect(demands().at(-1)).toEqual({ ...shown, assignedCwds: ['/copy'] }))
   release()
   release()
   backend.setProjects([])
   await page.refreshFromBackend()
-  store.unregisterPullRequestPane(shop, 7, ['detail', 'diff'])
-  const left = { panes: [{ cwd: '/shop', number: 7, families: ['checks', 'detail'] }], assignedCwds: [] }
+  store.unregisterPullRequestPane(shop, pull, ['detail', 'diff'])
+  const left = { panes: [{ cwd: '/shop', ...name, families: ['checks', 'detail'] }], assignedCwds: [] }
   await vi.waitFor(() => expect(demands().at(-1)).toEqual(left))
   const known = demands().length
   await store.reregisterPullRequestPanes()
@@ -214,9 +250,9 @@ test('the demand of panes and lists is published once, and again to a restarted 
 
 test('removing a project deletes its pull requests, and late replies do not restore them', async () => {
   for (const project of [shop, copy]) await store.loadPullRequests(project, 'allOpen')
-  store.markPullRequestViewed(shop, 7)
+  store.markPullRequestViewed(shop, pull)
   const release = backend.hold('get_pull_request')
-  const loading = store.loadPullRequest(shop, 7)
+  const loading = store.loadPullRequest(shop, pull)
   const { setConfirmationPresenter } = await import('../app/confirmation.ts')
   setConfirmationPresenter(async () => true)
   await page.removeProject(shop)
@@ -225,7 +261,7 @@ test('removing a project deletes its pull requests, and late replies do not rest
   expect(store.getPullRequests(shop, 'allOpen')).toBeNull()
   expect(store.getPullRequests(copy, 'allOpen')).not.toBeNull()
   expect(page.state.explorer.pullRequestLastViewedAt).toEqual({})
-  await expect(store.closePullRequest(shop, 7)).rejects.toThrow(
+  await expect(store.closePullRequest(shop, pull)).rejects.toThrow(
     'This project is not available on this device.',
   )
 })
@@ -233,18 +269,18 @@ test('removing a project deletes its pull requests, and late replies do not rest
 test('a file marked as viewed stays marked, even if an older reply lacks it', async () => {
   backend.answers.get_pull_request_viewed_files = () => ({ viewedPaths: ['a.ts'], fetchedAtMs: 1 })
   backend.answers.set_pull_request_file_viewed = () => null
-  const viewed = () => store.getPullRequestViewedFiles(shop, 7)?.viewedPaths
+  const viewed = () => store.getPullRequestViewedFiles(shop, pull)?.viewedPaths
   const read = backend.hold('get_pull_request_viewed_files')
-  const loading = store.loadPullRequestViewedFiles(shop, 7)
+  const loading = store.loadPullRequestViewedFiles(shop, pull)
   await vi.waitFor(() => expect(backend.countCalls('get_pull_request_viewed_files')).toBe(1))
-  await store.setPullRequestFileViewed(shop, 7, 'b.ts', true)
+  await store.setPullRequestFileViewed(shop, pull, 'b.ts', true)
   read()
   await loading
   expect(viewed()).toEqual(['a.ts', 'b.ts'])
 
   const sent = backend.hold('set_pull_request_file_viewed')
-  const marks = [true, false].map(isViewed => store.setPullRequestFileViewed(shop, 7, 'c.ts', isViewed))
-  await store.loadPullRequestViewedFiles(shop, 7, { forceRefresh: true })
+  const marks = [true, false].map(isViewed => store.setPullRequestFileViewed(shop, pull, 'c.ts', isViewed))
+  await store.loadPullRequestViewedFiles(shop, pull, { forceRefresh: true })
   expect(viewed()).toEqual(['a.ts'])
   expect(backend.countCalls('set_pull_request_file_viewed')).toBe(2)
   sent()
@@ -263,7 +299,7 @@ test('a repository that gets a remote later is matched with its forge', async ()
 test('posted comments are removed from their fields, also on a page that was reloaded meanwhile', async () => {
   const { useSharedDrafts } = await import('../workspace/drafts/shared-drafts.ts')
   const about = conversationKey(shop, 'ann/shop', 7)
-  const input = ['pull-request', shop, 7, 'review-input']
+  const input = ['pull-request', shop, pull, 'review-input']
   const anchor = { path: 'pay.ts', side: 'RIGHT', line: 3 }
   const fields = [
     { path: ['pull-request-conversation', about, 'body'], value: 'Fine.' },
@@ -291,7 +327,7 @@ test('posted comments are removed from their fields, also on a page that was rel
   ;(await import('./pull-requests-area.ts')).usePullRequests()
   await expect.poll(() => read()[0]).toBeUndefined()
   const tell = (text: string, ...spot: (string | number)[]) =>
-    backend.emit('git:pull-request-comment-draft', { key: JSON.stringify([shop, 7, ...spot]), text })
+    backend.emit('git:pull-request-comment-draft', { key: JSON.stringify([shop, pull, ...spot]), text })
   tell('', 1)
   tell('Elsewhere', 'pay.ts', 'RIGHT', 9)
   expect(read()).toEqual([undefined, [[2, 'Why?']], fields[2]!.value])

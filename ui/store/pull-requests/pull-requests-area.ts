@@ -62,15 +62,15 @@ export function createPullRequestsArea(
       ...createCommitChecks(context),
       ...branches.operations,
       forgetPullRequestProject,
-      registerPullRequestPane(projectId, number, families) {
+      registerPullRequestPane(projectId, pullId, families) {
         const cwd = store.getProjectById(projectId)?.path
         if (!cwd) return
-        shownAt.set(pullRequestKey(projectId, number), cwd)
-        acquirePullRequestPaneDemand(cwd, number, families)
+        shownAt.set(pullRequestKey(projectId, pullId), cwd)
+        acquirePullRequestPaneDemand(cwd, pullId, families)
       },
-      unregisterPullRequestPane(projectId, number, families) {
-        const cwd = shownAt.get(pullRequestKey(projectId, number))
-        if (cwd) releasePullRequestPaneDemand(cwd, number, families)
+      unregisterPullRequestPane(projectId, pullId, families) {
+        const cwd = shownAt.get(pullRequestKey(projectId, pullId))
+        if (cwd) releasePullRequestPaneDemand(cwd, pullId, families)
       },
       reregisterPullRequestPanes,
     },

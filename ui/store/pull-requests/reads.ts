@@ -1,3 +1,4 @@
+import { type PullRequestId, readPullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
@@ -59,13 +60,13 @@ export function createPullRequestReads(context: PullRequestStoreContext): PullRe
   const { state } = context
   const { pullRequests } = state
 
-  async function loadPullRequest(projectId: string, number: number, { forceRefresh = false } = {}) {
-    const key = pullRequestKey(projectId, number)
+  async function loadPullRequest(projectId: string, pullId: PullRequestId, { forceRefresh = false } = {}) {
+    const key = pullRequestKey(projectId, pullId)
     if (context.getPath(projectId))
       await whileLoading(pullRequests.loadingDetailKeys, key, () =>
-        context.read<PullRequestDetail | null>(projectId, 'detail', [number], {
+        context.read<PullRequestDetail | null>(projectId, 'detail', [pullId], {
           forceRefresh,
-          read: cwd => invokeBackend('get_pull_request', { cwd, number, forceRefresh }),
+          read: cwd => invokeBackend('get_pull_request', { cwd, ...readPullRequestId(pullId), forceRefresh }),
           publish: detail => detail && context.keepDetail(key, detail),
         }),
       ).catch(error => console.error('[pull-requests] detail lookup failed', error))
@@ -78,8 +79,8 @@ export function createPullRequestReads(context: PullRequestStoreContext): PullRe
    */
   function createPartLoader<N extends PartCommand, T extends object>(part: Part<N, T>) {
     const { command, cache, loading } = part
-    return async (projectId: string, number: number, { forceRefresh = false }: LoadOptions = {}) => {
-      const key = pullRequestKey(projectId, number)
+    return async (projectId: string, pullId: PullRequestId, { forceRefresh = false }: LoadOptions = {}) => {
+      const key = pullRequestKey(projectId, pullId)
       const getHead = () => pullRequests.detailsByKey[key]?.headSha ?? null
       async function readOnce(): Promise<boolean> {
         const head = getHead()
@@ -91,11 +92,15 @@ export function createPullRequestReads(context: PullRequestStoreContext): PullRe
         await context.read<{ value: CommandResult<N> } | { error: unknown }>(
           projectId,
           command,
-          [number, head],
+          [pullId, head],
           {
             forceRefresh,
             read: cwd =>
-              invokeBackend(command, { cwd, number, forceRefresh } as CommandPayload<N> & object).then(
+              invokeBackend(command, {
+                cwd,
+                ...readPullRequestId(pullId),
+                forceRefresh,
+              } as CommandPayload<N> & object).then(
                 value => ({ value }),
                 (error: unknown) => ({ error }),
               ),
@@ -156,16 +161,16 @@ export function createPullRequestReads(context: PullRequestStoreContext): PullRe
         ).catch(error => console.error('[pull-requests] list lookup failed', error))
       return pullRequests.listsByKey[key] ?? null
     },
-    getPullRequest: (projectId, number) =>
-      pullRequests.detailsByKey[pullRequestKey(projectId, number)] ?? null,
+    getPullRequest: (projectId, pullId) =>
+      pullRequests.detailsByKey[pullRequestKey(projectId, pullId)] ?? null,
     loadPullRequest,
-    bringPullRequest(projectId, number) {
-      if (pullRequests.detailsByKey[pullRequestKey(projectId, number)]) return
-      void loadPullRequest(projectId, number)
-      void loadPullRequestDiff(projectId, number)
+    bringPullRequest(projectId, pullId) {
+      if (pullRequests.detailsByKey[pullRequestKey(projectId, pullId)]) return
+      void loadPullRequest(projectId, pullId)
+      void loadPullRequestDiff(projectId, pullId)
     },
 
-    getPullRequestTimeline: (projectId, number) => timelinesByKey[pullRequestKey(projectId, number)] ?? null,
+    getPullRequestTimeline: (projectId, pullId) => timelinesByKey[pullRequestKey(projectId, pullId)] ?? null,
     loadPullRequestTimeline: createPartLoader({
       command: 'get_pull_request_timeline',
       cache: timelinesByKey,
@@ -173,7 +178,7 @@ export function createPullRequestReads(context: PullRequestStoreContext): PullRe
       keep: (key, timeline) => keepNewer(timelinesByKey, key, timeline),
       failure: '[pull-requests] get_pull_request_timeline failed',
     }),
-    getPullRequestCommits: (projectId, number) => commitsByKey[pullRequestKey(projectId, number)] ?? null,
+    getPullRequestCommits: (projectId, pullId) => commitsByKey[pullRequestKey(projectId, pullId)] ?? null,
     loadPullRequestCommits: createPartLoader({
       command: 'get_pull_request_commits',
       cache: commitsByKey,
@@ -181,7 +186,7 @@ export function createPullRequestReads(context: PullRequestStoreContext): PullRe
       keep: (key, commits) => (commitsByKey[key] = markRaw(commits)),
       failure: '[pull-requests] get_pull_request_commits failed',
     }),
-    getPullRequestChecks: (projectId, number) => checksByKey[pullRequestKey(projectId, number)] ?? null,
+    getPullRequestChecks: (projectId, pullId) => checksByKey[pullRequestKey(projectId, pullId)] ?? null,
     loadPullRequestChecks: createPartLoader({
       command: 'get_pull_request_checks',
       cache: checksByKey,
@@ -189,11 +194,15 @@ export function createPullRequestReads(context: PullRequestStoreContext): PullRe
       keep: (key, checks) => keepNewer(checksByKey, key, checks),
       failure: '[pull-requests] get_pull_request_checks failed',
     }),
-    async rerunPullRequestCheck(projectId, number, target) {
+    async rerunPullRequestCheck(projectId, pullId, target) {
       const cwd = context.requirePath(projectId)
-      const checks = await invokeBackend('rerun_pull_request_check', { cwd, number, target })
+      const checks = await invokeBackend('rerun_pull_request_check', {
+        cwd,
+        ...readPullRequestId(pullId),
+        target,
+      })
       if (!checks) return checks
-      const key = pullRequestKey(projectId, number)
+      const key = pullRequestKey(projectId, pullId)
       checksByKey[key] = markRaw(checks)
       // The same checks are also shown beside the commit in lists.
       const ofCommit = projectScopedKey(projectId, pullRequests.detailsByKey[key]?.headSha ?? '')
@@ -202,27 +211,36 @@ export function createPullRequestReads(context: PullRequestStoreContext): PullRe
       return checks
     },
 
-    getPullRequestDiff: (projectId, number) => diffsByKey[pullRequestKey(projectId, number)] ?? null,
-    getPullRequestDiffError: (projectId, number) =>
-      diffErrorsByKey[pullRequestKey(projectId, number)] ?? null,
+    getPullRequestDiff: (projectId, pullId) => diffsByKey[pullRequestKey(projectId, pullId)] ?? null,
+    getPullRequestDiffError: (projectId, pullId) =>
+      diffErrorsByKey[pullRequestKey(projectId, pullId)] ?? null,
     loadPullRequestDiff,
-    async loadPullRequestFileDiff(projectId, number, path, previousPath = null) {
+    async loadPullRequestFileDiff(projectId, pullId, path, previousPath = null) {
       const cwd = context.getPath(projectId)
       if (!cwd) return null
       try {
-        return await invokeBackend('get_pull_request_file_diff', { cwd, number, path, previousPath })
+        return await invokeBackend('get_pull_request_file_diff', {
+          cwd,
+          ...readPullRequestId(pullId),
+          path,
+          previousPath,
+        })
       } catch (error) {
         console.error('[pull-requests] file diff lookup failed', error)
         return null
       }
     },
-    async findPullRequestLines(projectId, number, wanted) {
+    async findPullRequestLines(projectId, pullId, wanted) {
       const cwd = context.getPath(projectId)
       if (!cwd) return null
-      return await invokeBackend('find_pull_request_lines', { cwd, number, ...wanted }).catch(() => null)
+      return await invokeBackend('find_pull_request_lines', {
+        cwd,
+        ...readPullRequestId(pullId),
+        ...wanted,
+      }).catch(() => null)
     },
-    getPullRequestReviewThreads: (projectId, number) =>
-      reviewThreadsByKey[pullRequestKey(projectId, number)] ?? null,
+    getPullRequestReviewThreads: (projectId, pullId) =>
+      reviewThreadsByKey[pullRequestKey(projectId, pullId)] ?? null,
     loadPullRequestReviewThreads: createPartLoader({
       command: 'get_pull_request_review_threads',
       cache: reviewThreadsByKey,

@@ -1,3 +1,4 @@
+import type { PullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
 import { listUnsentComments } from '@shared/pull-requests/unsent-comments.ts'
 import type { AppState } from '@/model/app/app-state.ts'
@@ -8,7 +9,7 @@ import { hasRemoteControlPermission } from '../mobile/remote-permissions.ts'
 import { useSharedDrafts } from '../workspace/drafts/shared-drafts.ts'
 import type { DraftPath } from '../workspace/drafts/workspace-drafts.ts'
 
-type Key = [projectId: string, number: number | string, ...spot: ForgeItemId[]]
+type Key = [projectId: string, pullId: PullRequestId | string, ...spot: ForgeItemId[]]
 
 /**
  * Shares unsent comments on pull requests between devices. A comment that was begun on the phone can be finished on the computer.
@@ -17,10 +18,11 @@ export function createSharedComments(state: AppState): SharedTexts {
   const drafts = useSharedDrafts()
   const all = () => listUnsentComments(state.paneDrafts)
   function locate(key: string): { path: DraftPath; spot: ForgeItemId[] } {
-    const [projectId, number, ...spot] = JSON.parse(key) as Key
-    if (typeof number === 'string') return { path: ['pull-request-conversation', key, 'body'], spot: [] }
+    const [projectId, about, ...spot] = JSON.parse(key) as Key
+    // A comment in the conversation names only the repository here.
+    if (!/#\d+$/.test(about)) return { path: ['pull-request-conversation', key, 'body'], spot: [] }
     const field = spot.length > 1 ? 'composer' : 'replies'
-    return { path: ['pull-request', projectId, number, 'review-input', field], spot }
+    return { path: ['pull-request', projectId, about, 'review-input', field], spot }
   }
   function read(key: string): string {
     const draft = drafts.get('', locate(key).path)

@@ -1,3 +1,4 @@
+import { type PullRequestId, pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { PullRequestDataFamily } from '@shared/pull-requests/polling.ts'
 import type { PullRequestFilter } from '@shared/pull-requests/filters.ts'
 import type { EventPayload } from '@shared/contract/index.ts'
@@ -8,6 +9,7 @@ import {
   keepPullRequestDetail,
   keepPullRequestList,
   projectsOfRepo,
+  pullRequestKeys,
 } from '@/model/pull-requests/cache-updates.ts'
 import { keepNewer } from '@/model/pull-requests/keep-newer.ts'
 import { refreshPullRequestTabLabels } from '@/model/pull-requests/tab-labels.ts'
@@ -47,38 +49,35 @@ export function createPullRequestUpdates(
   let pollRequests = 0
 
   function applyDetail(detail: EventPayload<'git:pull-request'>): void {
-    const { htmlUrl, number } = detail.summary
-    const kept = Object.entries(detailsByKey).filter(([, { summary }]) => summary.htmlUrl === htmlUrl)
-    const { repoFullName } = detail.summary
-    const read = projectsOfRepo(state, { ...detail, repoFullName })
-      .map(id => pullRequestKey(id, number))
-      .filter(key => pullRequests.loadingDetailKeys.has(key))
-    for (const key of new Set([...kept.map(([key]) => key), ...read]))
-      keepPullRequestDetail(state, key, detail)
+    const { number, repoFullName } = detail.summary
+    const pullId = pullRequestId({ ...detail, repoFullName, number })
+    const keys = pullRequestKeys(pullId, detailsByKey, pullRequests.loadingDetailKeys)
+    const heads = new Map(keys.map(key => [key, detailsByKey[key]?.headSha]))
+    for (const key of keys) keepPullRequestDetail(state, key, detail)
     refreshPullRequestTabLabels(state, detail)
-    const heads = new Map(kept.map(([key, { headSha }]) => [key, headSha]))
     for (const demand of listPaneDemands()) {
-      if (demand.number !== number) continue
+      if (demand.pullId !== pullId) continue
       for (const { id } of projectsAt(demand.cwd)) {
-        const key = pullRequestKey(id, number)
+        const key = pullRequestKey(id, pullId)
         const head = heads.get(key)
         if (!head) continue
         if (demand.families.includes('actions') && pullRequests.actionsByKey[key])
-          void store.reloadPullRequestActions(id, number)
+          void store.reloadPullRequestActions(id, pullId)
         if (head === detail.headSha) continue
-        if (demand.families.includes('commits')) void store.loadPullRequestCommits(id, number)
-        if (demand.families.includes('checks')) void store.loadPullRequestChecks(id, number)
+        if (demand.families.includes('commits')) void store.loadPullRequestCommits(id, pullId)
+        if (demand.families.includes('checks')) void store.loadPullRequestChecks(id, pullId)
       }
     }
   }
 
   function applyAvailability(availability: EventPayload<'git:pull-request-availability'>): void {
-    const { filter, number, projectId } = availability
-    const key = number
-      ? pullRequestKey(projectId, number)
-      : filter
-        ? projectScopedKey(projectId, filter)
-        : projectId
+    const { filter, number, projectId, repoFullName } = availability
+    const key =
+      number && repoFullName
+        ? pullRequestKey(projectId, pullRequestId({ ...availability, repoFullName, number }))
+        : filter
+          ? projectScopedKey(projectId, filter)
+          : projectId
     keepNewer(availabilityByKey, key, availability)
     if (availability.kind === 'ok') loadMissing(projectId)
   }
@@ -90,39 +89,42 @@ export function createPullRequestUpdates(
       if (cwd === path && !listsByKey[key] && !pullRequests.loadingListKeys.has(key))
         void store.loadPullRequests(projectId, filter)
     }
-    for (const { cwd, number } of listPaneDemands()) {
-      const key = pullRequestKey(projectId, number)
+    for (const { cwd, pullId } of listPaneDemands()) {
+      const key = pullRequestKey(projectId, pullId)
       if (cwd === path && !detailsByKey[key] && !pullRequests.loadingDetailKeys.has(key))
-        void loadPane(projectId, cwd, number)
+        void loadPane(projectId, cwd, pullId)
     }
   }
 
-  const loaders: Record<PullRequestDataFamily, (projectId: string, number: number) => Promise<unknown>> = {
+  const loaders: Record<
+    PullRequestDataFamily,
+    (projectId: string, pullId: PullRequestId) => Promise<unknown>
+  > = {
     // Details are always loaded before the other parts, so there is nothing left to do.
     detail: () => Promise.resolve(),
     timeline: store.loadPullRequestTimeline,
     commits: store.loadPullRequestCommits,
     checks: store.loadPullRequestChecks,
     reviewThreads: store.loadPullRequestReviewThreads,
-    diff: (projectId, number) =>
+    diff: (projectId, pullId) =>
       Promise.all([
-        store.loadPullRequestDiff(projectId, number),
-        store.loadPullRequestViewedFiles(projectId, number),
+        store.loadPullRequestDiff(projectId, pullId),
+        store.loadPullRequestViewedFiles(projectId, pullId),
       ]),
     actions: store.loadPullRequestActions,
   }
 
-  async function loadPane(id: string, cwd: string, number: number): Promise<void> {
-    if (!(await store.loadPullRequest(id, number))) return
+  async function loadPane(id: string, cwd: string, pullId: PullRequestId): Promise<void> {
+    if (!(await store.loadPullRequest(id, pullId))) return
     // Looked up again, because the pane may have been closed meanwhile, or show another of its tabs.
-    const demand = listPaneDemands().find(pane => pane.cwd === cwd && pane.number === number)
-    await Promise.allSettled((demand?.families ?? []).map(family => loaders[family](id, number)))
+    const demand = listPaneDemands().find(pane => pane.cwd === cwd && pane.pullId === pullId)
+    await Promise.allSettled((demand?.families ?? []).map(family => loaders[family](id, pullId)))
   }
 
   return {
     operations: {
-      getPullRequestAvailability: (projectId, number) =>
-        (number ? availabilityByKey[pullRequestKey(projectId, number)] : null) ??
+      getPullRequestAvailability: (projectId, pullId) =>
+        (pullId ? availabilityByKey[pullRequestKey(projectId, pullId)] : null) ??
         availabilityByKey[projectId] ??
         null,
       getPullRequestListAvailability: (projectId, filter) =>
@@ -161,8 +163,8 @@ export function createPullRequestUpdates(
         const lists = listListDemands().flatMap(({ cwd, filter }) =>
           projectsAt(cwd).map(({ id }) => store.loadPullRequests(id, filter)),
         )
-        const panes = listPaneDemands().flatMap(({ cwd, number }) =>
-          projectsAt(cwd).map(({ id }) => loadPane(id, cwd, number)),
+        const panes = listPaneDemands().flatMap(({ cwd, pullId }) =>
+          projectsAt(cwd).map(({ id }) => loadPane(id, cwd, pullId)),
         )
         await Promise.allSettled([...lists, ...panes])
       },

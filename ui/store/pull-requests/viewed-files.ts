@@ -1,3 +1,4 @@
+import { readPullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { markRaw } from 'vue'
 import { pullRequestKey } from '@/model/app/keys.ts'
 import { moveToEnd } from '@/model/pull-requests/cache-updates.ts'
@@ -48,16 +49,20 @@ export function createPullRequestViewedFiles({
     if (!own.size) marks.delete(key)
   }
   return {
-    getPullRequestViewedFiles: (projectId, number) =>
-      viewedFilesByKey[pullRequestKey(projectId, number)] ?? null,
-    async loadPullRequestViewedFiles(projectId, number, { forceRefresh = false } = {}) {
+    getPullRequestViewedFiles: (projectId, pullId) =>
+      viewedFilesByKey[pullRequestKey(projectId, pullId)] ?? null,
+    async loadPullRequestViewedFiles(projectId, pullId, { forceRefresh = false } = {}) {
       const cwd = getPath(projectId)
-      const key = pullRequestKey(projectId, number)
+      const key = pullRequestKey(projectId, pullId)
       if (!cwd) return viewedFilesByKey[key] ?? null
       const isLatest = createStaleResultGuard(state)
       const read = async () => {
         try {
-          const viewed = await invokeBackend('get_pull_request_viewed_files', { cwd, number, forceRefresh })
+          const viewed = await invokeBackend('get_pull_request_viewed_files', {
+            cwd,
+            ...readPullRequestId(pullId),
+            forceRefresh,
+          })
           if (!viewed || !isLatest() || getPath(projectId) !== cwd || flights.get(key) !== flight) return
           viewedFilesByKey[key] = markRaw(viewed)
           for (const [path, { viewed: isViewed }] of marks.get(key) ?? []) mark(key, path, isViewed)
@@ -76,9 +81,9 @@ export function createPullRequestViewedFiles({
       await flight
       return viewedFilesByKey[key] ?? null
     },
-    async setPullRequestFileViewed(projectId, number, path, viewed) {
+    async setPullRequestFileViewed(projectId, pullId, path, viewed) {
       const cwd = requirePath(projectId)
-      const key = pullRequestKey(projectId, number)
+      const key = pullRequestKey(projectId, pullId)
       mark(key, path, viewed)
       const own = marks.get(key) ?? new Map<string, Mark>()
       marks.set(key, own)
@@ -86,7 +91,12 @@ export function createPullRequestViewedFiles({
       const earlier = own.get(path)?.sending
       const send = async () => {
         await earlier?.catch(() => {})
-        await invokeBackend('set_pull_request_file_viewed', { cwd, number, path, viewed })
+        await invokeBackend('set_pull_request_file_viewed', {
+          cwd,
+          ...readPullRequestId(pullId),
+          path,
+          viewed,
+        })
       }
       const sent: Mark = { viewed, sending: send() }
       own.set(path, sent)

@@ -1,3 +1,8 @@
+import {
+  type PullRequestId,
+  type PullRequestName,
+  readPullRequestId,
+} from '@shared/pull-requests/pull-request-id.ts'
 import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
 import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
 import { pullRequestKey } from '@/model/app/keys.ts'
@@ -21,9 +26,8 @@ import type {
 } from './pull-request-operations.ts'
 import type { PullRequestStoreContext } from './store-context.ts'
 
-interface OfPullRequest {
+interface OfPullRequest extends PullRequestName {
   cwd: string
-  number: number
 }
 /** The names of those commands that return the changed pull request. */
 type DetailCommand = {
@@ -48,20 +52,20 @@ export function createPullRequestWrites(
 
   async function change<T>(
     projectId: string,
-    number: number,
+    pullId: PullRequestId,
     send: (of: OfPullRequest) => Promise<T>,
     detailOf: (reply: T) => PullRequestDetail | null,
     ownComments = 0,
   ): Promise<T> {
     const cwd = requirePath(projectId)
-    const key = pullRequestKey(projectId, number)
-    const before = findNewestPullRequestSummary(state, projectId, number)
+    const key = pullRequestKey(projectId, pullId)
+    const before = findNewestPullRequestSummary(state, projectId, pullId)
     const isSeen =
       before !== null &&
       !!state.explorer.pullRequestLastViewedAt?.[key] &&
       !isPullRequestUpdatedSinceViewed(state, key, before)
     return whileLoading(pendingActionKeys, key, async () => {
-      const reply = await send({ cwd, number })
+      const reply = await send({ cwd, ...readPullRequestId(pullId) })
       const detail = detailOf(reply)
       if (detail) {
         keepDetail(key, detail)
@@ -70,127 +74,151 @@ export function createPullRequestWrites(
         // The pull request was up to date for the user, so it stays so after the user's own change, even if its pane was closed
         // meanwhile.
         if (isSeen && comments <= ownComments)
-          store.markPullRequestsViewed([{ projectId, number, updatedAt }])
+          store.markPullRequestsViewed([{ projectId, pullId, updatedAt }])
       }
-      await store.reloadPullRequestActions(projectId, number)
+      await store.reloadPullRequestActions(projectId, pullId)
       return reply
     })
   }
-  const write = <N extends DetailCommand>(command: N, projectId: string, number: number, extra: Extra<N>) =>
+  const write = <N extends DetailCommand>(
+    command: N,
+    projectId: string,
+    pullId: PullRequestId,
+    extra: Extra<N>,
+  ) =>
     change<PullRequestDetail>(
       projectId,
-      number,
+      pullId,
       of => invokeBackend(command, { ...of, ...extra } as never) as Promise<PullRequestDetail>,
       detail => detail,
     )
-  const plain = (command: Parameters<typeof write>[0]) => (projectId: string, number: number) =>
-    write(command, projectId, number, {})
+  const plain = (command: Parameters<typeof write>[0]) => (projectId: string, pullId: PullRequestId) =>
+    write(command, projectId, pullId, {})
 
   /** Changes labels, assignees or reviewers. The change is shown immediately, and reverted if the forge refuses it. */
   async function writeMetadata(
     projectId: string,
-    number: number,
+    pullId: PullRequestId,
     update: (detail: PullRequestDetail) => PullRequestDetail,
     send: () => Promise<PullRequestDetail>,
   ): Promise<PullRequestDetail> {
     requirePath(projectId)
-    const undo = patchPullRequestDetail(state, projectId, number, update)
+    const undo = patchPullRequestDetail(state, projectId, pullId, update)
     try {
       return await send()
     } catch (error) {
       undo()
       // If two changes are refused, undoing the second one would bring back the first. Loading the pull request again corrects
       // that.
-      void store.loadPullRequest(projectId, number)
+      void store.loadPullRequest(projectId, pullId)
       throw error
     }
   }
 
   return {
-    mergePullRequest: (projectId, number, request) =>
+    mergePullRequest: (projectId, pullId, request) =>
       change(
         projectId,
-        number,
+        pullId,
         of => invokeBackend('merge_pull_request', { ...of, request }),
         reply => reply.pullRequest,
       ),
-    enablePullRequestAutoMerge: (projectId, number, request) =>
-      write('enable_pull_request_auto_merge', projectId, number, { request }),
+    enablePullRequestAutoMerge: (projectId, pullId, request) =>
+      write('enable_pull_request_auto_merge', projectId, pullId, { request }),
     disablePullRequestAutoMerge: plain('disable_pull_request_auto_merge'),
     markPullRequestReady: plain('set_pull_request_ready'),
     convertPullRequestToDraft: plain('convert_pull_request_to_draft'),
     closePullRequest: plain('close_pull_request'),
     reopenPullRequest: plain('reopen_pull_request'),
-    updatePullRequest: (projectId, number, edit) => write('update_pull_request', projectId, number, { edit }),
-    setPullRequestLabels: (projectId, number, labels) =>
+    updatePullRequest: (projectId, pullId, edit) => write('update_pull_request', projectId, pullId, { edit }),
+    setPullRequestLabels: (projectId, pullId, labels) =>
       writeMetadata(
         projectId,
-        number,
+        pullId,
         detail => ({
           ...detail,
           summary: applyPullRequestLabels(detail.summary, labels, metadataOptionsByProjectId[projectId]),
         }),
-        () => write('set_pull_request_labels', projectId, number, { labels }),
+        () => write('set_pull_request_labels', projectId, pullId, { labels }),
       ),
-    setPullRequestAssignees: (projectId, number, assignees) =>
+    setPullRequestAssignees: (projectId, pullId, assignees) =>
       writeMetadata(
         projectId,
-        number,
+        pullId,
         detail => ({ ...detail, assignees: [...assignees] }),
-        () => write('set_pull_request_assignees', projectId, number, { assignees }),
+        () => write('set_pull_request_assignees', projectId, pullId, { assignees }),
       ),
-    setPullRequestReviewers: (projectId, number, reviewers) =>
+    setPullRequestReviewers: (projectId, pullId, reviewers) =>
       writeMetadata(
         projectId,
-        number,
+        pullId,
         detail => ({ ...detail, requestedReviewers: [...reviewers] }),
-        () => write('set_pull_request_reviewers', projectId, number, { reviewers }),
+        () => write('set_pull_request_reviewers', projectId, pullId, { reviewers }),
       ),
-    commentOnPullRequest: (projectId, number, body) =>
+    commentOnPullRequest: (projectId, pullId, body) =>
       change<PullRequestDetail>(
         projectId,
-        number,
+        pullId,
         of => invokeBackend('comment_on_pull_request', { ...of, body }),
         detail => detail,
         1,
       ),
-    updatePullRequestComment: (projectId, number, target, body) =>
-      write('update_pull_request_comment', projectId, number, { target, body }),
-    deletePullRequestComment: (projectId, number, target) =>
-      write('delete_pull_request_comment', projectId, number, { target }),
+    updatePullRequestComment: (projectId, pullId, target, body) =>
+      write('update_pull_request_comment', projectId, pullId, { target, body }),
+    deletePullRequestComment: (projectId, pullId, target) =>
+      write('delete_pull_request_comment', projectId, pullId, { target }),
 
-    async togglePullRequestReaction(projectId, number, target, content, { added = true } = {}) {
+    async togglePullRequestReaction(projectId, pullId, target, content, { added = true } = {}) {
       const cwd = requirePath(projectId)
-      const undo = toggleReactionOptimistically(state, projectId, number, target, content, added)
-      return whileLoading(pendingActionKeys, pullRequestKey(projectId, number), async () => {
+      const undo = toggleReactionOptimistically(state, projectId, pullId, target, content, added)
+      return whileLoading(pendingActionKeys, pullRequestKey(projectId, pullId), async () => {
         try {
-          const payload = { cwd, number, target, content }
+          const payload = { cwd, ...readPullRequestId(pullId), target, content }
           const reply = await invokeBackend('toggle_pull_request_reaction', payload)
-          applyReactionSummary(state, projectId, number, reply)
+          applyReactionSummary(state, projectId, pullId, reply)
           return reply
         } catch (error) {
           undo()
-          if (target.kind === 'reviewComment') void store.loadPullRequestReviewThreads(projectId, number)
-          else void store.loadPullRequestTimeline(projectId, number)
+          if (target.kind === 'reviewComment') void store.loadPullRequestReviewThreads(projectId, pullId)
+          else void store.loadPullRequestTimeline(projectId, pullId)
           throw error
         }
       })
     },
 
-    async submitPullRequestReview(projectId, number, submission) {
-      await invokeBackend('submit_pull_request_review', { cwd: requirePath(projectId), number, submission })
+    async submitPullRequestReview(projectId, pullId, submission) {
+      await invokeBackend('submit_pull_request_review', {
+        cwd: requirePath(projectId),
+        ...readPullRequestId(pullId),
+        submission,
+      })
     },
-    async createPullRequestReviewComment(projectId, number, commitId, comment) {
+    async createPullRequestReviewComment(projectId, pullId, commitId, comment) {
       const cwd = requirePath(projectId)
-      await invokeBackend('create_pull_request_review_comment', { cwd, number, commitId, comment })
+      await invokeBackend('create_pull_request_review_comment', {
+        cwd,
+        ...readPullRequestId(pullId),
+        commitId,
+        comment,
+      })
     },
-    async replyToPullRequestReviewThread(projectId, number, inReplyTo, body) {
+    async replyToPullRequestReviewThread(projectId, pullId, inReplyTo, body) {
       const cwd = requirePath(projectId)
-      await invokeBackend('reply_to_pull_request_review_thread', { cwd, number, inReplyTo, body })
+      await invokeBackend('reply_to_pull_request_review_thread', {
+        cwd,
+        ...readPullRequestId(pullId),
+        inReplyTo,
+        body,
+      })
     },
-    async setPullRequestReviewThreadResolved(projectId, number, threadNodeId, resolved) {
+    async setPullRequestReviewThreadResolved(projectId, pullId, threadNodeId, resolved) {
       const cwd = requirePath(projectId)
-      await invokeBackend('set_pull_request_review_thread_resolved', { cwd, number, threadNodeId, resolved })
+      await invokeBackend('set_pull_request_review_thread_resolved', {
+        cwd,
+        ...readPullRequestId(pullId),
+        threadNodeId,
+        resolved,
+      })
     },
   }
 }

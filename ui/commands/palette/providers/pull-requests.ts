@@ -21,15 +21,19 @@ const WITH_ACTIONS = 100
 const CHECK_OUT = 'check checkout'
 
 const loadEnvs = () => import('@/store/pull-requests/pull-request-envs.ts')
-async function open({ project, pullRequest }: KnownPullRequest, store: Velmora, tab?: 'changes') {
+async function open(
+  { project, pullRequest, repoFullName }: KnownPullRequest,
+  store: Velmora,
+  tab?: 'changes',
+) {
   const { createProjectPullRequestBinding } = await import('@/store/pull-requests/link-routing.ts')
-  const binding = createProjectPullRequestBinding(project.id, pullRequest.number)
+  const binding = createProjectPullRequestBinding(project.id, pullRequest.number, repoFullName)
   if (binding) await store.openPullRequestPaneInDedicatedTab(binding, tab && { tab })
 }
 const act =
-  (name: keyof PullRequestDialogs, { project, pullRequest }: KnownPullRequest) =>
+  (name: keyof PullRequestDialogs, { project, pullId }: KnownPullRequest) =>
   async () =>
-    (await getPaletteDialogs()?.loadPullRequestDialogs())?.[name](project.id, pullRequest.number)
+    (await getPaletteDialogs()?.loadPullRequestDialogs())?.[name](project.id, pullId)
 
 /** Returns what the forge calls a pull request, and words by which pull requests are found. */
 function wordsOf({ state }: Velmora, { id, path }: KnownPullRequest['project']) {
@@ -75,7 +79,7 @@ export function buildPanePullRequestItems({ store, target }: PaneTargetPaletteCo
       },
       async onSelect() {
         const { createProjectPullRequestBinding } = await import('@/store/pull-requests/link-routing.ts')
-        const binding = createProjectPullRequestBinding(project.id, number)
+        const binding = createProjectPullRequestBinding(project.id, number, repoFullName)
         const paneId = binding && (await store.addBindingToPaneTarget(target, binding))
         if (paneId && tab) store.setPullRequestPaneTab(paneId, tab)
       },
@@ -162,9 +166,8 @@ export function buildPullRequestItems({ store }: PaletteSource): CommandPaletteI
   )
   const recent = known.slice(0, WITH_ACTIONS)
   const checkouts = recent.flatMap(one => {
-    const { project, pullRequest } = one
-    const { number } = pullRequest
-    const hasEnv = findPullRequestWorktree(state, project.id, number) !== null
+    const { project, pullId } = one
+    const hasEnv = findPullRequestWorktree(state, project.id, pullId) !== null
     const envLabel = hasEnv
       ? `Switch to environment for ${refOf(one)}`
       : `Check out ${refOf(one)} in new environment`
@@ -174,7 +177,7 @@ export function buildPullRequestItems({ store }: PaletteSource): CommandPaletteI
         : [
             itemOf(one, '-checkout', `Check out ${refOf(one)}`, 'git-branch', 'checkout branch', {
               onlyFor: CHECK_OUT,
-              onSelect: async () => (await loadEnvs()).checkoutPullRequest(project.id, number),
+              onSelect: async () => (await loadEnvs()).checkoutPullRequest(project.id, pullId),
             }),
           ]),
       itemOf(
@@ -185,7 +188,7 @@ export function buildPullRequestItems({ store }: PaletteSource): CommandPaletteI
         'checkout worktree environment env',
         {
           onlyFor: hasEnv ? undefined : `${CHECK_OUT} environment worktree`,
-          onSelect: async () => (await loadEnvs()).checkoutPullRequestEnv(project.id, number),
+          onSelect: async () => (await loadEnvs()).checkoutPullRequestEnv(project.id, pullId),
         },
       ),
       itemOf(one, '-diff', `Review ${refOf(one)}`, 'file-diff', 'diff files changed review', {

@@ -1,6 +1,5 @@
 import { computed, shallowRef } from 'vue'
 import type { DropdownMenuItem } from '@nuxt/ui'
-import type { PullRequestSummary } from '@shared/pull-requests/records.ts'
 import type { PullRequestBinding } from '@shared/workspace/pane-binding-types.ts'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
 import {
@@ -50,36 +49,34 @@ export function usePullRequestRowActions(): PullRequestRowActions {
   const kbdsOf = useShortcutKbds()
 
   const bindingOf = ({ projectId, pullRequest }: PullRequestNode) =>
-    createProjectPullRequestBinding(projectId, pullRequest.number)
+    createProjectPullRequestBinding(projectId, pullRequest.number, pullRequest.repoFullName)
   function open(node: PullRequestNode, tab?: 'changes'): void {
     const binding = bindingOf(node)
     // Load the data now, while the pane is still being rendered.
-    bringPullRequest(node.projectId, numberOf(node))
+    bringPullRequest(node.projectId, node.pullId)
     if (binding) void store.openPullRequestPaneInDedicatedTab(binding, tab && { tab })
   }
   const openChanges = (node: PullRequestNode) => open(node, 'changes')
-  const numberOf = ({ pullRequest }: { pullRequest: PullRequestSummary }) => pullRequest.number
-  const isCheckedOut = (node: PullRequestNode) =>
-    findPullRequestEnvId(node.projectId, numberOf(node)) !== null
-  const checkoutHere = (node: PullRequestNode) => checkoutPullRequest(node.projectId, numberOf(node))
-  const checkoutEnv = (node: PullRequestNode) => checkoutPullRequestEnv(node.projectId, numberOf(node))
-  const isUnread = ({ projectId, pullRequest }: PullRequestNode) =>
-    isPullRequestUpdatedSinceViewed(state, pullRequestKey(projectId, pullRequest.number), pullRequest)
+  const isCheckedOut = (node: PullRequestNode) => findPullRequestEnvId(node.projectId, node.pullId) !== null
+  const checkoutHere = (node: PullRequestNode) => checkoutPullRequest(node.projectId, node.pullId)
+  const checkoutEnv = (node: PullRequestNode) => checkoutPullRequestEnv(node.projectId, node.pullId)
+  const isUnread = ({ projectId, pullId, pullRequest }: PullRequestNode) =>
+    isPullRequestUpdatedSinceViewed(state, pullRequestKey(projectId, pullId), pullRequest)
   const rowsOf = (node: PullRequestTreeNode): PullRequestNode[] =>
     node.kind === 'pullRequest' ? [node] : (node.children ?? []).flatMap(rowsOf)
   const markRead = (rows: readonly PullRequestNode[]) =>
     markPullRequestsViewed(
-      rows.map(({ projectId, pullRequest: { number, updatedAt } }) => ({ projectId, number, updatedAt })),
+      rows.map(({ projectId, pullId, pullRequest: { updatedAt } }) => ({ projectId, pullId, updatedAt })),
     )
 
   const opened = shallowRef<PullRequestNode | null>(null)
   const target = computed((): PullRequestMenuTarget | null => {
     const node = opened.value
     if (!node) return null
-    const { headRef, htmlUrl, number } = node.pullRequest
+    const { headRef, htmlUrl } = node.pullRequest
     return {
       projectId: node.projectId,
-      number,
+      pullId: node.pullId,
       title: node.label,
       htmlUrl,
       headRef,

@@ -1,3 +1,4 @@
+import { type PullRequestId, pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { DropdownMenuItem } from '@nuxt/ui'
 import { forgeDisplayName } from '@shared/forge-refs.ts'
 import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
@@ -44,7 +45,15 @@ export function usePullRequestToolbar(source: {
       const bound = binding()
       if (!bound) return null
       const { cwd, number, projectId, repoFullName } = bound
-      return { cwd, number, projectId, repoFullName, tabId: scope.tabId, paneId: scope.paneId }
+      return {
+        pullId: pullRequestId(bound),
+        cwd,
+        number,
+        projectId,
+        repoFullName,
+        tabId: scope.tabId,
+        paneId: scope.paneId,
+      }
     },
     pullRequest,
     files: () => files.value,
@@ -55,13 +64,13 @@ export function usePullRequestToolbar(source: {
     ensureData: data.ensureLoaded,
   })
   const { checkedOut } = ai
-  const onBinding = (act: (projectId: string, number: number) => unknown) => () => {
+  const onBinding = (act: (projectId: string, pullId: PullRequestId) => unknown) => () => {
     const bound = binding()
-    if (bound) void act(bound.projectId, bound.number)
+    if (bound) void act(bound.projectId, pullRequestId(bound))
     return bound !== null
   }
-  const checkOut = onBinding((projectId, number) => checkoutPullRequest(projectId, number))
-  const checkOutEnv = onBinding((projectId, number) => checkoutPullRequestEnv(projectId, number))
+  const checkOut = onBinding((projectId, pullId) => checkoutPullRequest(projectId, pullId))
+  const checkOutEnv = onBinding((projectId, pullId) => checkoutPullRequestEnv(projectId, pullId))
   const refreshBound = onBinding(refresh)
 
   const item = (label: string, icon: string, command: string | null, run: () => unknown) => ({

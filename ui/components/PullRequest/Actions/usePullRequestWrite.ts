@@ -1,3 +1,4 @@
+import type { PullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { DropdownMenuItem } from '@nuxt/ui'
 import type {
   PullRequestActions,
@@ -40,20 +41,20 @@ export interface PullRequestWrite {
 
 export function usePullRequestWrite(source: {
   projectId: () => string | null
-  number: () => number | null
+  pullId: () => PullRequestId | null
   commits?: () => readonly PullRequestCommit[] | null
   shortcutChips?: () => boolean
 }): PullRequestWrite {
-  const { commits, number, projectId, shortcutChips } = source
+  const { commits, pullId, projectId, shortcutChips } = source
   const store = usePullRequests()
   const flows = usePullRequestActions()
   const kbdsOf = useShortcutKbds()
 
-  const of = <T>(act: (projectId: string, number: number) => T): T | null => {
-    const [project, pull] = [projectId(), number()]
+  const of = <T>(act: (projectId: string, pullId: PullRequestId) => T): T | null => {
+    const [project, pull] = [projectId(), pullId()]
     return project && pull !== null ? act(project, pull) : null
   }
-  const on = (act: (projectId: string, number: number) => Done) => async () => (await of(act)) ?? false
+  const on = (act: (projectId: string, pullId: PullRequestId) => Done) => async () => (await of(act)) ?? false
   const actions = computed(() => of(store.getPullRequestActions))
   const pending = computed(() => of(store.isPullRequestActionPending) ?? false)
   const metadataOptions = computed(() => of(project => store.getPullRequestMetadataOptions(project)))

@@ -1,3 +1,4 @@
+import type { PullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { ForgeAvailability } from '@shared/pull-requests/availability.ts'
 import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
 import type {
@@ -34,18 +35,18 @@ export interface PullRequestDiffData {
 
 export function usePullRequestDiffData(source: {
   projectId: () => string | null
-  number: () => number | null
+  pullId: () => PullRequestId | null
   enabled: () => boolean
 }): PullRequestDiffData {
-  const { enabled, number, projectId } = source
+  const { enabled, pullId, projectId } = source
   const store = usePullRequests()
   const { state } = useVelmora()
-  const place = computed<[projectId: string, number: number] | null>(() => {
-    const [project, pull] = [projectId(), number()]
+  const place = computed<[projectId: string, pullId: PullRequestId] | null>(() => {
+    const [project, pull] = [projectId(), pullId()]
     return project && pull !== null ? [project, pull] : null
   })
   const key = computed(() => place.value && pullRequestKey(...place.value))
-  const read = <T>(get: (projectId: string, number: number) => T | null) =>
+  const read = <T>(get: (projectId: string, pullId: PullRequestId) => T | null) =>
     computed(() => (place.value ? get(...place.value) : null))
 
   const pullRequest = read(store.getPullRequest)
@@ -92,7 +93,7 @@ export function usePullRequestDiffData(source: {
   )
   const { runRefresh } = usePullRequestRefreshWithSync({
     projectId,
-    number,
+    pullId,
     availability: () => availability.value,
     enabled,
   })

@@ -1,3 +1,4 @@
+import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { forgeDisplayName, type ForgeFields } from '@shared/forge-refs.ts'
 import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
@@ -42,15 +43,15 @@ export function usePullRequestReviewState(source: {
     return bound?.kind === 'pullRequest' || bound?.kind === 'pullRequestDiff' ? bound : null
   })
   const projectId = () => binding.value?.projectId ?? null
-  const number = () => binding.value?.number ?? null
+  const pullId = () => binding.value && pullRequestId(binding.value)
   const origin = usePullRequestBindingForgeOrigin(() => binding.value)
   const forgeName = computed(() => forgeDisplayName(origin.value))
   const { can } = useForgeCapabilities(projectId)
 
-  const data = usePullRequestDiffData({ projectId, number, enabled: () => enabled.value })
+  const data = usePullRequestDiffData({ projectId, pullId, enabled: () => enabled.value })
   usePullRequestPaneDemand({
     projectId,
-    number,
+    pullId,
     active: () => enabled.value,
     families: ['detail', 'reviewThreads', 'diff'],
   })
@@ -67,7 +68,7 @@ export function usePullRequestReviewState(source: {
     review: usePullRequestReview({
       pane,
       projectId,
-      number,
+      pullId,
       headSha,
       diffRoot: () => diffRoot.value,
       forgeName: () => forgeName.value,
@@ -80,7 +81,7 @@ export function usePullRequestReviewState(source: {
       keepsMarks: () => can('threads.viewedFiles'),
       remote: () => (can('threads.viewedFiles') ? data.viewedFiles.value : null),
       projectId,
-      number,
+      pullId,
       onSyncError: description =>
         useToastQueue().add({
           // Use one toast for all files, because marking a whole folder may fail for many at once.

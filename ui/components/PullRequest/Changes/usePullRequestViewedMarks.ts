@@ -1,3 +1,4 @@
+import type { PullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import type { PullRequestViewedFiles } from '@shared/pull-requests/reviews.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
@@ -25,10 +26,10 @@ export function usePullRequestViewedMarks(source: {
   /** The marks that the forge has stored; null if they aren't loaded yet or the forge stores none. */
   remote: () => PullRequestViewedFiles | null
   projectId: () => string | null
-  number: () => number | null
+  pullId: () => PullRequestId | null
   onSyncError: (text: string) => void
 }): PullRequestViewedMarks {
-  const { files, headSha, keepsMarks, number, onSyncError, pane, projectId, remote } = source
+  const { files, headSha, keepsMarks, pullId, onSyncError, pane, projectId, remote } = source
   const { setPullRequestViewedFiles } = useVelmora()
   const { setPullRequestFileViewed } = usePullRequests()
 
@@ -58,7 +59,7 @@ export function usePullRequestViewedMarks(source: {
       const isViewed = !paths.delete(path)
       if (isViewed) paths.add(path)
       setPullRequestViewedFiles(pane().id, { headSha: head, paths: [...paths] })
-      const [project, pull] = [projectId(), number()]
+      const [project, pull] = [projectId(), pullId()]
       if (keepsMarks() && project && pull !== null)
         setPullRequestFileViewed(project, pull, path, isViewed).catch((error: unknown) =>
           onSyncError(toErrorMessage(error)),

@@ -1,3 +1,4 @@
+import type { PullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { PullRequestCheckout } from '@/model/pull-requests/checkouts/checkout-sync.ts'
 import {
   checkoutIdentity,
@@ -18,14 +19,14 @@ interface Moved {
 
 /** Fast-forwards a checkout to its pull request, unless local changes or commits prevent it. */
 export function usePullRequestCheckoutFastForward(): {
-  fastForward: (projectId: string, number: number, checkout: PullRequestCheckout) => Promise<Moved>
+  fastForward: (projectId: string, pullId: PullRequestId, checkout: PullRequestCheckout) => Promise<Moved>
 } {
   const client = usePullRequestCheckoutSync()
   const { tell } = useCheckoutToasts()
 
   async function move(
     projectId: string,
-    number: number,
+    pullId: PullRequestId,
     checkout: PullRequestCheckout,
   ): Promise<PullRequestCheckout | Moved> {
     if (!checkout.remoteAhead) return checkout
@@ -33,15 +34,15 @@ export function usePullRequestCheckoutFastForward(): {
       return withFastForwardNotAttempted(checkout)
     const result = await client.updateCheckout({
       projectId,
-      number,
+      pullId,
       checkout: checkoutIdentity(checkout),
       mode: 'fastForward',
       onError: error => recordError(state, 'git', error, { silent: true }),
     })
     if (!result) {
-      const headRef = client.pullRequestHeadRef(projectId, number)
+      const headRef = client.pullRequestHeadRef(projectId, pullId)
       const isElsewhere =
-        client.pullRequestIsCrossRepository(projectId, number) === false &&
+        client.pullRequestIsCrossRepository(projectId, pullId) === false &&
         !!headRef &&
         headRef !== checkout.branch
       return { ...checkout, fastForward: isElsewhere ? 'refused' : 'failed' }
@@ -74,8 +75,8 @@ export function usePullRequestCheckoutFastForward(): {
     }
   }
   return {
-    async fastForward(projectId, number, checkout) {
-      const moved = await move(projectId, number, checkout)
+    async fastForward(projectId, pullId, checkout) {
+      const moved = await move(projectId, pullId, checkout)
       return 'recounted' in moved ? moved : { checkout: moved, recounted: false }
     },
   }

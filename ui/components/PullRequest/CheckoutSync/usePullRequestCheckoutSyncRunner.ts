@@ -1,3 +1,4 @@
+import type { PullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { PullRequestCheckout } from '@/model/pull-requests/checkouts/checkout-sync.ts'
 import {
   CHECKOUT_STATUS_REUSE_MS,
@@ -18,12 +19,12 @@ export const CHECKOUT_SYNC_ACTION = 'pullRequestCheckoutSync'
 
 export interface PullRequestCheckoutSyncRunner {
   /** When a pull request is opened, reads the state of its local checkouts without changing them. */
-  syncOnOpen: (projectId: string, number: number) => Promise<void>
+  syncOnOpen: (projectId: string, pullId: PullRequestId) => Promise<void>
   /** When the person refreshes, fast-forwards the checkouts that have no local changes or commits. */
-  syncOnRefresh: (projectId: string, number: number) => Promise<void>
+  syncOnRefresh: (projectId: string, pullId: PullRequestId) => Promise<void>
   resolveDivergence: (
     projectId: string,
-    number: number,
+    pullId: PullRequestId,
     checkout: PullRequestCheckout,
   ) => Promise<DivergenceChoice | null>
 }
@@ -38,42 +39,42 @@ export function usePullRequestCheckoutSyncRunner(): PullRequestCheckoutSyncRunne
   /** Runs `work` and marks the checkouts as syncing meanwhile. Returns false if another sync is running. */
   const whileSyncing = (
     projectId: string,
-    number: number,
+    pullId: PullRequestId,
     syncingPath: string | null,
     work: () => Promise<unknown>,
   ) =>
-    flow.guard(CHECKOUT_SYNC_ACTION, projectId, number, async () => {
-      sync.set(projectId, number, { syncing: true, syncingPath })
+    flow.guard(CHECKOUT_SYNC_ACTION, projectId, pullId, async () => {
+      sync.set(projectId, pullId, { syncing: true, syncingPath })
       try {
         await work()
         return true
       } finally {
-        sync.set(projectId, number, { syncing: false, syncingPath: null })
+        sync.set(projectId, pullId, { syncing: false, syncingPath: null })
       }
     })
 
   return {
-    async syncOnOpen(projectId, number) {
-      const entry = sync.get(projectId, number)
+    async syncOnOpen(projectId, pullId) {
+      const entry = sync.get(projectId, pullId)
       if (!hasBackend() || !entry?.checkouts.length) return
       const { statusReadAtMs, syncGeneration } = entry
       if (statusReadAtMs !== null && Date.now() - statusReadAtMs < CHECKOUT_STATUS_REUSE_MS) return
-      await flow.guard(`${CHECKOUT_SYNC_ACTION}OnOpen`, projectId, number, async () => {
-        const status = await client.readCheckouts(projectId, number)
-        if (!status || sync.get(projectId, number)?.syncGeneration !== syncGeneration) return false
+      await flow.guard(`${CHECKOUT_SYNC_ACTION}OnOpen`, projectId, pullId, async () => {
+        const status = await client.readCheckouts(projectId, pullId)
+        if (!status || sync.get(projectId, pullId)?.syncGeneration !== syncGeneration) return false
         const checkouts = status.checkouts.map(withFastForwardNotAttempted)
-        sync.recordRead(projectId, number, { ...status, checkouts })
+        sync.recordRead(projectId, pullId, { ...status, checkouts })
         return true
       })
     },
-    async syncOnRefresh(projectId, number) {
+    async syncOnRefresh(projectId, pullId) {
       if (!hasBackend()) return
-      sync.beginAuthoritativeSync(projectId, number)
-      await whileSyncing(projectId, number, null, async () => {
-        const status = await client.readCheckouts(projectId, number)
+      sync.beginAuthoritativeSync(projectId, pullId)
+      await whileSyncing(projectId, pullId, null, async () => {
+        const status = await client.readCheckouts(projectId, pullId)
         if (!status) {
-          const known = sync.get(projectId, number)?.checkouts ?? []
-          sync.set(projectId, number, {
+          const known = sync.get(projectId, pullId)?.checkouts ?? []
+          sync.set(projectId, pullId, {
             checkouts: known.map(checkout => ({ ...checkout, fastForward: 'failed' })),
           })
           return
@@ -81,18 +82,18 @@ export function usePullRequestCheckoutSyncRunner(): PullRequestCheckoutSyncRunne
         const checkouts: PullRequestCheckout[] = []
         let isRecounted = false
         for (const found of status.checkouts) {
-          const { checkout, recounted } = await fastForward(projectId, number, found)
+          const { checkout, recounted } = await fastForward(projectId, pullId, found)
           checkouts.push(checkout)
           isRecounted ||= recounted
         }
-        sync.recordRead(projectId, number, { checkouts, headSha: isRecounted ? null : status.headSha })
+        sync.recordRead(projectId, pullId, { checkouts, headSha: isRecounted ? null : status.headSha })
       })
     },
-    async resolveDivergence(projectId, number, checkout) {
-      sync.beginAuthoritativeSync(projectId, number)
+    async resolveDivergence(projectId, pullId, checkout) {
+      sync.beginAuthoritativeSync(projectId, pullId)
       let choice: DivergenceChoice | null = null
-      await whileSyncing(projectId, number, checkout.path, async () => {
-        choice = await resolve(projectId, number, checkout)
+      await whileSyncing(projectId, pullId, checkout.path, async () => {
+        choice = await resolve(projectId, pullId, checkout)
       })
       return choice
     },

@@ -1,3 +1,4 @@
+import type { PullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { PullRequestCheckout } from '@/model/pull-requests/checkouts/checkout-sync.ts'
 import {
   checkoutIdentity,
@@ -21,7 +22,7 @@ export function usePullRequestDivergenceResolution(flow: Pick<PullRequestActionF
   /** Resolves a diverged checkout as the person chooses. Returns null if nothing was changed, after a toast with the reason. */
   resolve: (
     projectId: string,
-    number: number,
+    pullId: PullRequestId,
     checkout: PullRequestCheckout,
   ) => Promise<DivergenceChoice | null>
 } {
@@ -37,32 +38,32 @@ export function usePullRequestDivergenceResolution(flow: Pick<PullRequestActionF
    */
   function settle(
     projectId: string,
-    number: number,
+    pullId: PullRequestId,
     path: string,
     { localAhead, remoteAhead = 0 }: { localAhead: number; remoteAhead?: number },
     forcePush?: { headSha: string | null },
   ): void {
-    const known = sync.get(projectId, number)?.checkouts ?? []
+    const known = sync.get(projectId, pullId)?.checkouts ?? []
     const checkouts = known.map((checkout): PullRequestCheckout => {
       if (checkout.path !== path) return forcePush ? { ...checkout, headReplaced: true } : checkout
       const { fastForward: _, headReplaced: __, ...rest } = checkout
       return { ...rest, localAhead, remoteAhead }
     })
     const others = checkouts.flatMap(checkout => (checkout.path === path ? [] : checkout.path))
-    sync.set(projectId, number, {
+    sync.set(projectId, pullId, {
       checkouts,
       ...(forcePush && { headSha: forcePush.headSha, statusReadAtMs: null, staleCheckoutPaths: others }),
     })
   }
 
   return {
-    async resolve(projectId, number, shown) {
-      const choice = await chooseAndConfirm(projectId, number, shown)
+    async resolve(projectId, pullId, shown) {
+      const choice = await chooseAndConfirm(projectId, pullId, shown)
       if (!choice) return null
       const { checkout, kind } = choice
       const { localAhead, path } = checkout
       const location = describeCheckoutLocation(checkout)
-      const of = { projectId, number, checkout: checkoutIdentity(checkout), onError }
+      const of = { projectId, pullId, checkout: checkoutIdentity(checkout), onError }
       if (kind === 'forcePush') {
         const { expectedHeadSha } = choice
         const result = await client.forcePushCheckout({ ...of, expectedHeadSha, localAhead })
@@ -75,7 +76,7 @@ export function usePullRequestDivergenceResolution(flow: Pick<PullRequestActionF
             replacedHint(result.previousSha),
           ],
         })
-        settle(projectId, number, path, { localAhead: 0 }, { headSha: forcePushedHeadSha(result) })
+        settle(projectId, pullId, path, { localAhead: 0 }, { headSha: forcePushedHeadSha(result) })
         return kind
       }
 
@@ -83,7 +84,7 @@ export function usePullRequestDivergenceResolution(flow: Pick<PullRequestActionF
       if (!result) return null
       const { outcome, previousSha } = result
       if (outcome.kind === 'notFastForward') {
-        settle(projectId, number, path, outcome)
+        settle(projectId, pullId, path, outcome)
         return flow.refuse(countChangedMessage(checkout, localAhead, outcome.localAhead)) || null
       }
       if (outcome.kind === 'reset') {
@@ -92,7 +93,7 @@ export function usePullRequestDivergenceResolution(flow: Pick<PullRequestActionF
           color: 'success',
           text: [`Discarded ${formatCommitCount(outcome.discarded)} in ${location}.`, undoHint(previousSha)],
         })
-        settle(projectId, number, path, { localAhead: 0 })
+        settle(projectId, pullId, path, { localAhead: 0 })
         return kind
       }
       if (outcome.kind === 'updated') {
@@ -105,7 +106,7 @@ export function usePullRequestDivergenceResolution(flow: Pick<PullRequestActionF
             undoHint(previousSha),
           ],
         })
-        settle(projectId, number, path, { localAhead })
+        settle(projectId, pullId, path, { localAhead })
         return kind
       }
       flow.refuse(

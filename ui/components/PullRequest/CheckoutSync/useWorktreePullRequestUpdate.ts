@@ -1,3 +1,5 @@
+import { projectPullRequestId } from '@/model/pull-requests/references.ts'
+import type { PullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { PullRequestSyncMode, PullRequestSyncOutcome } from '@shared/pull-requests/checkouts.ts'
 import type { PullRequestCheckout } from '@/model/pull-requests/checkouts/checkout-sync.ts'
 import { formatCommitCount, undoHint } from '@/model/pull-requests/checkouts/checkout-sync-texts.ts'
@@ -20,8 +22,13 @@ export function useWorktreePullRequestUpdate(): {
   const { guard } = createPullRequestActionFlow(useToastQueue())
   const { tell, tellFailure } = useCheckoutToasts()
 
-  function settle(projectId: string, number: number, path: string, outcome: PullRequestSyncOutcome): void {
-    const entry = sync.get(projectId, number)
+  function settle(
+    projectId: string,
+    pullId: PullRequestId,
+    path: string,
+    outcome: PullRequestSyncOutcome,
+  ): void {
+    const entry = sync.get(projectId, pullId)
     const known = entry?.checkouts.find(checkout => checkout.path === path)
     if (!entry || !known || outcome.kind === 'reset') return
     const { fastForward: _, ...rest } = known
@@ -36,7 +43,7 @@ export function useWorktreePullRequestUpdate(): {
               fastForward: 'refused',
             }
           : { ...rest, dirty: false, remoteAhead: 0 }
-    sync.set(projectId, number, {
+    sync.set(projectId, pullId, {
       checkouts: entry.checkouts.map(checkout => (checkout === known ? next : checkout)),
       statusReadAtMs: null,
       ...(outcome.kind === 'notFastForward' && { headSha: null }),
@@ -46,18 +53,19 @@ export function useWorktreePullRequestUpdate(): {
   return {
     async updateFromPullRequest(projectId, worktreePath) {
       const worktree = state.git.linkedWorktrees[projectId]?.find(({ path }) => path === worktreePath)
-      const number = worktree?.pullRequest
-      if (!number) return false
+      if (!worktree?.pullRequest) return false
+      const { pullRequest, pullRequestRepo } = worktree
+      const pullId = projectPullRequestId(state, projectId, pullRequest, pullRequestRepo)
 
       async function move(mode: PullRequestSyncMode) {
         const result = await client.updateCheckout({
           projectId,
-          number: number!,
+          pullId,
           checkout: { path: worktreePath, kind: 'environment' },
           mode,
           onError: tellFailure('i-lucide-triangle-alert'),
         })
-        if (result) settle(projectId, number!, worktreePath, result.outcome)
+        if (result) settle(projectId, pullId, worktreePath, result.outcome)
         return result
       }
       /** Reports an outcome in a toast if the person needn't choose anything. Returns null for other outcomes. */
@@ -79,7 +87,7 @@ export function useWorktreePullRequestUpdate(): {
         return kind === 'upToDate' || (kind === 'dirty' ? false : null)
       }
 
-      return await guard(CHECKOUT_SYNC_ACTION, projectId, number, async () => {
+      return await guard(CHECKOUT_SYNC_ACTION, projectId, pullId, async () => {
         const moved = await move('fastForward')
         if (!moved) return false
         const plain = tellPlain(moved.outcome)
@@ -100,7 +108,7 @@ export function useWorktreePullRequestUpdate(): {
         const remote = formatCommitCount(moved.outcome.remoteAhead)
         const confirmed = await askConfirmation({
           title: 'Rebase onto the pull request head?',
-          description: `${client.describePullRequest(projectId, number)} has ${remote} this environment does not. Rebasing replays your ${local} on top of them, which rewrites this branch.`,
+          description: `${client.describePullRequest(projectId, pullId)} has ${remote} this environment does not. Rebasing replays your ${local} on top of them, which rewrites this branch.`,
           confirmLabel: 'Rebase',
           confirmColor: 'warning',
         })

@@ -1,3 +1,4 @@
+import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { isDefaultForgeRef } from '@shared/forge-refs.ts'
 import type { PullRequestTimelineItem } from '@shared/pull-requests/records.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
@@ -49,13 +50,13 @@ export function usePullRequestConversation(source: {
     return bound?.kind === 'pullRequest' || bound?.kind === 'pullRequestDiff' ? bound : null
   })
   const projectId = () => binding.value?.projectId ?? null
-  const number = () => binding.value?.number ?? null
+  const pullId = () => binding.value && pullRequestId(binding.value)
   const origin = usePullRequestBindingForgeOrigin(() => binding.value)
 
-  const data = usePullRequestConversationData({ projectId, number, active })
+  const data = usePullRequestConversationData({ projectId, pullId, active })
   const write = usePullRequestWrite({
     projectId,
-    number,
+    pullId,
     commits: () => data.commits.value,
     shortcutChips: () => true,
   })
@@ -79,7 +80,7 @@ export function usePullRequestConversation(source: {
       refresh: data.refresh,
       focusComposer,
     }),
-    comments: usePullRequestCommentActions({ projectId, number }),
+    comments: usePullRequestCommentActions({ projectId, pullId }),
     availabilityCopy: usePullRequestAvailabilityCopy({
       availability: () => data.availability.value,
       binding: () => binding.value,

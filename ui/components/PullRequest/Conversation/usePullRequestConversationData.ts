@@ -1,3 +1,4 @@
+import type { PullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { forgeDisplayName } from '@shared/forge-refs.ts'
 import type { ForgeAvailability } from '@shared/pull-requests/availability.ts'
 import type { CheckRerunTarget, PullRequestChecks } from '@shared/pull-requests/checks.ts'
@@ -33,15 +34,15 @@ export interface PullRequestConversationData {
 
 export function usePullRequestConversationData(source: {
   projectId: () => string | null
-  number: () => number | null
+  pullId: () => PullRequestId | null
   active?: () => boolean
 }): PullRequestConversationData {
-  const { number, projectId } = source
+  const { pullId, projectId } = source
   const store = usePullRequests()
   const active = usePaneDataVisibility(source.active)
   const origin = useProjectForgeOrigin(projectId)
-  const of = <T>(read: (projectId: string, number: number) => T): T | null => {
-    const [project, pull] = [projectId(), number()]
+  const of = <T>(read: (projectId: string, pullId: PullRequestId) => T): T | null => {
+    const [project, pull] = [projectId(), pullId()]
     return project && pull !== null ? read(project, pull) : null
   }
   const key = computed(() => of(pullRequestKey))
@@ -50,7 +51,7 @@ export function usePullRequestConversationData(source: {
 
   usePullRequestPaneDemand({
     projectId,
-    number,
+    pullId,
     active: () => active.value,
     families: ['detail', 'checks', 'timeline', 'commits', 'actions'],
   })
@@ -88,7 +89,7 @@ export function usePullRequestConversationData(source: {
 
   const { runRefresh } = usePullRequestRefreshWithSync({
     projectId,
-    number,
+    pullId,
     availability: () => availability.value,
     enabled: () => active.value,
   })

@@ -1,3 +1,4 @@
+import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
 import { defineComponent, h, nextTick } from 'vue'
@@ -103,7 +104,9 @@ test('if the branch already has a pull request, the new title and description be
   })
   expect(await submit()).toBe(true)
   expect(fields.title).toBe('')
-  expect(unsentText('edit', 'id:/shop', 7).read()).toEqual({
+  expect(
+    unsentText('edit', 'id:/shop', pullRequestId({ repoFullName: 'ann/shop', number: 7 })).read(),
+  ).toEqual({
     title: 'Sell figs',
     // The new text is added to the existing description, so that saving doesn't replace what the person hasn't seen.
     body: 'People ask for them.\n\nFigs.',

@@ -1,3 +1,4 @@
+import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { forgeDisplayName, isDefaultForgeRef } from '@shared/forge-refs.ts'
 import { branchPlace } from '@shared/remote-places.ts'
@@ -275,12 +276,13 @@ export function usePullRequestCreateForm() {
       store.closePullRequestCreate()
     }
     const { number, title } = created.pullRequest.summary
+    const pullId = pullRequestId({ ...created.pullRequest, ...created.pullRequest.summary })
     // If the pull request exists already, its title and description stay. The new texts are offered as an unsaved edit.
     const hasEdit = created.alreadyExisted && Object.keys(written).length > 0
     if (hasEdit) {
       const over = created.pullRequest.body ?? ''
       if (written.body && over && written.body !== over) written.body += `\n\n${over}`
-      unsentText<WrittenEdit>('edit', projectId, number).keep({ ...written, over })
+      unsentText<WrittenEdit>('edit', projectId, pullId).keep({ ...written, over })
     }
     const open = async () => {
       await app.openPullRequestPaneInDedicatedTab({
@@ -290,7 +292,7 @@ export function usePullRequestCreateForm() {
         number,
         label: `PR #${number} · ${replaceEmojiShortcodes(title)}`,
       })
-      if (hasEdit) void editPullRequest(projectId, number, [])
+      if (hasEdit) void editPullRequest(projectId, pullId, [])
     }
     tell(
       created.alreadyExisted ? `Pull request #${number} already exists` : `Opened pull request #${number}`,

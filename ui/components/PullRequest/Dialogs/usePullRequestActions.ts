@@ -1,3 +1,4 @@
+import type { PullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { useOverlay } from '@nuxt/ui/composables'
 import { forgeDisplayName } from '@shared/forge-refs.ts'
 import { pluralizeCount } from '@shared/count-text.ts'
@@ -5,7 +6,7 @@ import { worktreePathOfEnvId } from '@shared/project-envs.ts'
 import type { PullRequestCommit } from '@shared/pull-requests/records.ts'
 import { findPullRequestWorktree } from '@/model/pull-requests/checkouts/find-worktree.ts'
 import { formatPullRequestNoun } from '@/model/pull-requests/formatters.ts'
-import { formatPullRequestNumber } from '@/model/pull-requests/references.ts'
+import { shortPullRequestReference } from '@/model/pull-requests/references.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import type { Toast } from '@/platform/toast-queue.ts'
 import { askConfirmation, pickConfirmationProps } from '@/store/app/confirmation.ts'
@@ -23,7 +24,7 @@ import { unsentText, type WrittenEdit, type WrittenMerge } from './unsent-texts.
 /** Runs an action, and returns whether it succeeded. A toast reports failures. */
 type Act<Extra extends unknown[] = []> = (
   projectId: string,
-  number: number,
+  pullId: PullRequestId,
   ...extra: Extra
 ) => Promise<boolean>
 type Commits = readonly PullRequestCommit[] | null
@@ -56,14 +57,14 @@ export function usePullRequestActions(): PullRequestActionCalls {
     refuse(
       `This ${nounOf(projectId)} could not be read from ${projectForgeLabel(projectId)}, so nothing was changed.`,
     )
-  const getOrLoad = async (projectId: string, number: number) =>
-    store.getPullRequest(projectId, number) ?? (await store.loadPullRequest(projectId, number))
+  const getOrLoad = async (projectId: string, pullId: PullRequestId) =>
+    store.getPullRequest(projectId, pullId) ?? (await store.loadPullRequest(projectId, pullId))
 
   /** Warns about local commits of the pull request that weren't pushed, since the merge wouldn't contain them. */
-  async function describeUnpushed(projectId: string, number: number): Promise<string | null> {
+  async function describeUnpushed(projectId: string, pullId: PullRequestId): Promise<string | null> {
     const branch =
-      findPullRequestWorktree(app.state, projectId, number)?.branch ??
-      store.getPullRequest(projectId, number)?.headRef
+      findPullRequestWorktree(app.state, projectId, pullId)?.branch ??
+      store.getPullRequest(projectId, pullId)?.headRef
     // Read the branches again, because the cached list may not include the last commit.
     const branches = await app.listGitBranches(app.getProjectById(projectId)?.path ?? '')
     const local = branches.find(({ kind, shortName }) => kind === 'local' && shortName === branch)
@@ -73,13 +74,13 @@ export function usePullRequestActions(): PullRequestActionCalls {
   }
   async function prepareMerge(
     projectId: string,
-    number: number,
+    pullId: PullRequestId,
     intent: 'merge' | 'autoMerge',
     knownCommits: Commits = null,
   ) {
     const [actions, pullRequest] = await Promise.all([
-      store.loadPullRequestActions(projectId, number),
-      getOrLoad(projectId, number),
+      store.loadPullRequestActions(projectId, pullId),
+      getOrLoad(projectId, pullId),
     ])
     if (!actions || !pullRequest) return refuseUnreadable(projectId)
     const noun = nounOf(projectId)
@@ -96,23 +97,23 @@ export function usePullRequestActions(): PullRequestActionCalls {
       return refuse(`This ${noun} cannot be queued for auto-merge right now.`)
     const commits =
       knownCommits ??
-      store.getPullRequestCommits(projectId, number) ??
-      (await store.loadPullRequestCommits(projectId, number))
+      store.getPullRequestCommits(projectId, pullId) ??
+      (await store.loadPullRequestCommits(projectId, pullId))
     const dialog = overlay.create(PullRequestMergeDialog, { destroyOnClose: true })
-    const unsent = unsentText<WrittenMerge>('merge', projectId, number)
+    const unsent = unsentText<WrittenMerge>('merge', projectId, pullId)
     const choice = await dialog.open({
       pullRequest,
       commits,
       methods: actions.mergeMethods,
       actions,
       // The merged branch's worktree is offered for deletion. A merge that waits for its conditions may still need it.
-      envId: intent === 'merge' && !actions.mergesLater ? findPullRequestEnvId(projectId, number) : null,
+      envId: intent === 'merge' && !actions.mergesLater ? findPullRequestEnvId(projectId, pullId) : null,
       intent,
       written: unsent.read(),
       onKeep: unsent.keep,
       async confirmAction() {
         const question = pickConfirmationProps(actions.mergeConfirmation)
-        const description = [await describeUnpushed(projectId, number), question.description]
+        const description = [await describeUnpushed(projectId, pullId), question.description]
           .filter(Boolean)
           .join(' ')
         return (await askConfirmation({ ...question, description })) === true
@@ -122,11 +123,15 @@ export function usePullRequestActions(): PullRequestActionCalls {
   }
 
   /** Reports success in a toast: in a list of pull requests nothing else shows it, and the forge may be slow. */
-  function tellDone(projectId: string, number: number, what: string, actions?: Toast['actions']): void {
-    const pull = store.getPullRequest(projectId, number)
+  function tellDone(
+    projectId: string,
+    pullId: PullRequestId,
+    what: string,
+    actions?: Toast['actions'],
+  ): void {
     toasts.add({
-      title: `${what} ${formatPullRequestNumber(pull ?? {}, number)}`,
-      description: pull?.summary.title,
+      title: `${what} ${shortPullRequestReference(pullId)}`,
+      description: store.getPullRequest(projectId, pullId)?.summary.title,
       icon: 'i-lucide-git-pull-request',
       color: 'success',
       ...(actions && { actions }),
@@ -136,32 +141,35 @@ export function usePullRequestActions(): PullRequestActionCalls {
   const plain =
     <Extra extends unknown[]>(
       action: string,
-      write: (projectId: string, number: number, ...extra: Extra) => Promise<unknown>,
+      write: (projectId: string, pullId: PullRequestId, ...extra: Extra) => Promise<unknown>,
     ): Act<Extra> =>
-    (projectId, number, ...extra) =>
-      guard(action, projectId, number, () =>
-        run(action, projectId, number, () => write(projectId, number, ...extra)),
+    (projectId, pullId, ...extra) =>
+      guard(action, projectId, pullId, () =>
+        run(action, projectId, pullId, () => write(projectId, pullId, ...extra)),
       )
 
   /** Runs an action even while an earlier one is running. The backend applies these changes one after another. */
   const inTurn =
-    (action: string, write: (projectId: string, number: number, names: string[]) => Promise<unknown>) =>
-    (projectId: string, number: number, names: string[]) =>
-      run(action, projectId, number, () => write(projectId, number, names))
+    (
+      action: string,
+      write: (projectId: string, pullId: PullRequestId, names: string[]) => Promise<unknown>,
+    ) =>
+    (projectId: string, pullId: PullRequestId, names: string[]) =>
+      run(action, projectId, pullId, () => write(projectId, pullId, names))
 
-  const reopen = plain('reopen', async (projectId, number) => {
-    await store.reopenPullRequest(projectId, number)
-    tellDone(projectId, number, 'Reopened')
+  const reopen = plain('reopen', async (projectId, pullId) => {
+    await store.reopenPullRequest(projectId, pullId)
+    tellDone(projectId, pullId, 'Reopened')
   })
 
   return {
-    merge: (projectId, number, commits) =>
-      guard('merge', projectId, number, async () => {
-        const choice = await prepareMerge(projectId, number, 'merge', commits)
+    merge: (projectId, pullId, commits) =>
+      guard('merge', projectId, pullId, async () => {
+        const choice = await prepareMerge(projectId, pullId, 'merge', commits)
         if (!choice) return false
         let reply: Awaited<ReturnType<PullRequestWriteOperations['mergePullRequest']>> | undefined
-        const isDone = await run('merge', projectId, number, async () => {
-          reply = await store.mergePullRequest(projectId, number, choice.request)
+        const isDone = await run('merge', projectId, pullId, async () => {
+          reply = await store.mergePullRequest(projectId, pullId, choice.request)
           choice.forget()
         })
         if (reply?.headBranchDeleteError)
@@ -171,53 +179,53 @@ export function usePullRequestActions(): PullRequestActionCalls {
             color: 'warning',
           })
         else if (reply)
-          tellDone(projectId, number, reply.pullRequest.summary.merged ? 'Merged' : 'In the merge queue:')
+          tellDone(projectId, pullId, reply.pullRequest.summary.merged ? 'Merged' : 'In the merge queue:')
         if (reply?.pullRequest.summary.merged && choice.deleteLocalEnv) {
-          const path = worktreePathOfEnvId(findPullRequestEnvId(projectId, number))
+          const path = worktreePathOfEnvId(findPullRequestEnvId(projectId, pullId))
           if (path)
-            await run('deleteEnvironment', projectId, number, () => app.deleteGitWorktree(projectId, path))
+            await run('deleteEnvironment', projectId, pullId, () => app.deleteGitWorktree(projectId, path))
         }
         return isDone
       }),
-    enableAutoMerge: (projectId, number, commits) =>
-      guard('autoMerge', projectId, number, async () => {
-        const choice = await prepareMerge(projectId, number, 'autoMerge', commits)
+    enableAutoMerge: (projectId, pullId, commits) =>
+      guard('autoMerge', projectId, pullId, async () => {
+        const choice = await prepareMerge(projectId, pullId, 'autoMerge', commits)
         if (!choice) return false
-        return run('autoMerge', projectId, number, async () => {
-          await store.enablePullRequestAutoMerge(projectId, number, choice.request)
+        return run('autoMerge', projectId, pullId, async () => {
+          await store.enablePullRequestAutoMerge(projectId, pullId, choice.request)
           choice.forget()
-          tellDone(projectId, number, 'Auto-merge enabled for')
+          tellDone(projectId, pullId, 'Auto-merge enabled for')
         })
       }),
     disableAutoMerge: plain('disableAutoMerge', store.disablePullRequestAutoMerge),
     markReady: plain('ready', store.markPullRequestReady),
     convertToDraft: plain('convertToDraft', store.convertPullRequestToDraft),
-    close: (projectId, number) =>
-      guard('close', projectId, number, async () => {
-        const actions = await store.loadPullRequestActions(projectId, number)
+    close: (projectId, pullId) =>
+      guard('close', projectId, pullId, async () => {
+        const actions = await store.loadPullRequestActions(projectId, pullId)
         if (!actions) return refuseUnreadable(projectId)
         if (!actions.canClose)
           return refuse(`This ${nounOf(projectId)} is not open, so there is nothing to close.`)
         if ((await askConfirmation(pickConfirmationProps(actions.closeConfirmation))) !== true) return false
-        return run('close', projectId, number, async () => {
-          await store.closePullRequest(projectId, number)
+        return run('close', projectId, pullId, async () => {
+          await store.closePullRequest(projectId, pullId)
           // A closed pull request disappears from the lists of open ones, so the toast offers to reopen it.
-          tellDone(projectId, number, 'Closed', [
+          tellDone(projectId, pullId, 'Closed', [
             {
               label: 'Reopen',
               color: 'neutral',
               variant: 'outline',
-              onClick: () => void reopen(projectId, number),
+              onClick: () => void reopen(projectId, pullId),
             },
           ])
         })
       }),
     reopen,
-    edit: (projectId, number, branches) =>
-      guard('edit', projectId, number, async () => {
-        const pullRequest = await getOrLoad(projectId, number)
+    edit: (projectId, pullId, branches) =>
+      guard('edit', projectId, pullId, async () => {
+        const pullRequest = await getOrLoad(projectId, pullId)
         if (!pullRequest) return refuseUnreadable(projectId)
-        const unsent = unsentText<WrittenEdit>('edit', projectId, number)
+        const unsent = unsentText<WrittenEdit>('edit', projectId, pullId)
         const dialog = overlay.create(PullRequestEditDialog, { destroyOnClose: true })
         const edit = await dialog.open({
           pullRequest,
@@ -225,12 +233,12 @@ export function usePullRequestActions(): PullRequestActionCalls {
           written: unsent.read(),
           onKeep: unsent.keep,
           async readBody() {
-            const now = await store.loadPullRequest(projectId, number, { forceRefresh: true })
+            const now = await store.loadPullRequest(projectId, pullId, { forceRefresh: true })
             return now && (now.body ?? '')
           },
           async saveAction(changes) {
-            const isSaved = await run('edit', projectId, number, () =>
-              store.updatePullRequest(projectId, number, changes),
+            const isSaved = await run('edit', projectId, pullId, () =>
+              store.updatePullRequest(projectId, pullId, changes),
             )
             // Remove the stored text here, because the dialog may have been closed meanwhile.
             if (isSaved) unsent.keep(null)
@@ -242,10 +250,10 @@ export function usePullRequestActions(): PullRequestActionCalls {
     setLabels: inTurn('labels', store.setPullRequestLabels),
     setAssignees: inTurn('assignees', store.setPullRequestAssignees),
     setReviewers: inTurn('reviewers', store.setPullRequestReviewers),
-    postComment: async (projectId, number, body) =>
+    postComment: async (projectId, pullId, body) =>
       !!body.trim() &&
-      guard('comment', projectId, number, () =>
-        run('comment', projectId, number, () => store.commentOnPullRequest(projectId, number, body)),
+      guard('comment', projectId, pullId, () =>
+        run('comment', projectId, pullId, () => store.commentOnPullRequest(projectId, pullId, body)),
       ),
   }
 }

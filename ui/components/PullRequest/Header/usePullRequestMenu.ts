@@ -1,7 +1,10 @@
+import type { PullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { DropdownMenuItem } from '@nuxt/ui'
 import { forgeDisplayName } from '@shared/forge-refs.ts'
 import { computed, type ComputedRef, shallowRef } from 'vue'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
+import { pullRequestKey } from '@/model/app/keys.ts'
+import { shortPullRequestReference } from '@/model/pull-requests/references.ts'
 import { copyText } from '@/platform/clipboard.ts'
 import { state } from '@/store/app/state.ts'
 import { useProjectForgeOrigin } from '@/store/forges/forge-repos.ts'
@@ -12,7 +15,7 @@ import { copyLinkToastTexts } from '../usePullRequestForgeLink.ts'
 
 export interface PullRequestMenuTarget {
   projectId: string
-  number: number
+  pullId: PullRequestId
   title: string
   htmlUrl: string | null
   checkedOut: boolean
@@ -44,11 +47,11 @@ export function usePullRequestMenu(
   const origin = useProjectForgeOrigin(() => target()?.projectId)
   const write = usePullRequestWrite({
     projectId: () => target()?.projectId ?? null,
-    number: () => target()?.number ?? null,
+    pullId: () => target()?.pullId ?? null,
     shortcutChips: shortcuts,
   })
   const opened = shallowRef<string | null>(null)
-  const keyOf = (one: PullRequestMenuTarget | null) => one && `${one.projectId}#${one.number}`
+  const keyOf = (one: PullRequestMenuTarget | null) => one && pullRequestKey(one.projectId, one.pullId)
 
   const keysOf = (paneCommand: string | null, rowCommand: string | null): string[] => {
     const ofPane = shortcuts() && paneCommand ? kbdsOf(paneCommand) : []
@@ -64,7 +67,7 @@ export function usePullRequestMenu(
   const items = computed((): DropdownMenuItem[][] => {
     const one = target()
     if (!one) return []
-    const { checkedOut, headRef, htmlUrl, number, title, unread } = one
+    const { checkedOut, headRef, htmlUrl, pullId, title, unread } = one
     const wasOpened = opened.value === keyOf(one)
     const main = wasOpened ? write.primaryAction.value : null
     const mayChange = hasRemoteControlPermission(state.settings, 'allowGitMutations')
@@ -132,7 +135,7 @@ export function usePullRequestMenu(
               },
             ]
           : []),
-        copyItem('Copy title', `#${number} ${title}`, 'Title'),
+        copyItem('Copy title', `${shortPullRequestReference(pullId)} ${title}`, 'Title'),
         ...(headRef ? [copyItem('Copy branch name', headRef, 'Branch name')] : []),
         {
           label: `Open on ${forgeDisplayName(origin.value)}`,

@@ -1,8 +1,10 @@
+import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { mount } from '@vue/test-utils'
 import { expect, test } from 'vitest'
 import { defineComponent } from 'vue'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
+const pull = pullRequestId({ repoFullName: 'ann/shop', number: 7 })
 const backend = new FakeBackend()
 backend.addProject('/shop')
 backend.answers.watch_git_worktree = backend.answers.unwatch_git_worktree = () => null
@@ -24,12 +26,12 @@ test('a diverged checkout can be resolved as soon as its changes are committed',
     trackedDirty: true,
     push: 'upstream',
   } as const
-  usePullRequestCheckoutSyncState().recordRead('id:/shop', 7, { checkouts: [checkout], headSha: 'a' })
+  usePullRequestCheckoutSyncState().recordRead('id:/shop', pull, { checkouts: [checkout], headSha: 'a' })
   let sync!: ReturnType<typeof usePullRequestPaneSync>
   const Pane = defineComponent(() => {
     sync = usePullRequestPaneSync({
       projectId: () => 'id:/shop',
-      number: () => 7,
+      pullId: () => pull,
       activeTab: () => 'comments',
       reloadOf: () => undefined,
       paneElement: () => null,

@@ -1,3 +1,4 @@
+import type { PullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { type ComputedRef, nextTick, watch } from 'vue'
 import type { PullRequestCheckout } from '@/model/pull-requests/checkouts/checkout-sync.ts'
@@ -10,7 +11,7 @@ import { type PullRequestSyncNoticeItem, usePullRequestSyncNotices } from './use
 
 export function usePullRequestPaneSync(source: {
   projectId: () => string | null
-  number: () => number | null
+  pullId: () => PullRequestId | null
   activeTab: () => PullRequestPaneTab
   /** Returns the function that reloads a tab, or undefined if this tab wasn't opened yet. */
   reloadOf: (tab: PullRequestPaneTab) => (() => Promise<unknown>) | undefined
@@ -22,14 +23,14 @@ export function usePullRequestPaneSync(source: {
   resolveSync: (checkout: PullRequestCheckout) => Promise<boolean>
   dismissSync: (path: string) => void
 } {
-  const { activeTab, focusActiveTab, number, paneElement, projectId, reloadOf } = source
-  const { announcement, notices } = usePullRequestSyncNotices({ projectId, number })
+  const { activeTab, focusActiveTab, pullId, paneElement, projectId, reloadOf } = source
+  const { announcement, notices } = usePullRequestSyncNotices({ projectId, pullId })
   const state = usePullRequestCheckoutSyncState()
   const { resolveDivergence, syncOnOpen } = usePullRequestCheckoutSyncRunner()
 
   /** After a commit or stash, reads the state of the checkouts again. "Resolve" may have become possible. */
   function lookAgain({ refsChanged }: GitWorktreeChangedNotice): void {
-    const [project, pull] = [projectId(), number()]
+    const [project, pull] = [projectId(), pullId()]
     if (refsChanged === false || !project || pull === null) return
     state.set(project, pull, { statusReadAtMs: null })
     void syncOnOpen(project, pull)
@@ -72,7 +73,7 @@ export function usePullRequestPaneSync(source: {
     notices,
     announcement,
     async resolveSync(checkout) {
-      const [project, pull] = [projectId(), number()]
+      const [project, pull] = [projectId(), pullId()]
       if (!project || pull === null) return false
       try {
         const choice = await resolveDivergence(project, pull, checkout)
@@ -88,7 +89,7 @@ export function usePullRequestPaneSync(source: {
       }
     },
     dismissSync(path) {
-      const [project, pull] = [projectId(), number()]
+      const [project, pull] = [projectId(), pullId()]
       if (project && pull !== null) state.dismiss(project, pull, path)
       void restoreFocus()
     },

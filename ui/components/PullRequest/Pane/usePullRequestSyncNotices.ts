@@ -1,3 +1,4 @@
+import type { PullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { computed, type ComputedRef } from 'vue'
 import {
   buildCheckoutNotice,
@@ -18,16 +19,16 @@ export interface PullRequestSyncNoticeItem {
 
 export function usePullRequestSyncNotices(source: {
   projectId: () => string | null
-  number: () => number | null
+  pullId: () => PullRequestId | null
 }): { notices: ComputedRef<PullRequestSyncNoticeItem[]>; announcement: ComputedRef<string> } {
   const sync = usePullRequestCheckoutSyncState()
   const { pullRequestAuthor } = usePullRequestCheckoutSync()
   const notices = computed((): PullRequestSyncNoticeItem[] => {
-    const [projectId, number] = [source.projectId(), source.number()]
-    const entry = projectId && number !== null ? sync.get(projectId, number) : null
+    const [projectId, pullId] = [source.projectId(), source.pullId()]
+    const entry = projectId && pullId ? sync.get(projectId, pullId) : null
     if (!entry) return []
     const { checkouts, dismissed, headSha, staleCheckoutPaths, syncing, syncingPath } = entry
-    const authorLogin = pullRequestAuthor(projectId!, number!)
+    const authorLogin = pullRequestAuthor(projectId!, pullId!)
     return checkouts.flatMap(checkout => {
       const { path } = checkout
       const copy = buildCheckoutNotice({ checkout, authorLogin })

@@ -1,3 +1,4 @@
+import type { PullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { PaneContext } from '@shared/ai/prompt-records.ts'
 import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
 import type { ReviewThread } from '@shared/pull-requests/reviews.ts'
@@ -16,6 +17,7 @@ const EXCERPT_FILES = 5
 export interface PullRequestAiSource {
   /** The pull request; null if the pane shows none. */
   place: () => {
+    pullId: PullRequestId
     repoFullName: string
     number: number
     projectId: string
@@ -48,7 +50,7 @@ export function usePullRequestAiContexts(source: PullRequestAiSource): PullReque
   ): PaneContext | null {
     const at = place()
     if (!at) return null
-    const { number, repoFullName, ...origin } = at
+    const { number, pullId: _, repoFullName, ...origin } = at
     return createPaneContext(
       text,
       { kind: 'pullRequest', repoFullName, number, ...part, threadId: part.threadId ?? null },

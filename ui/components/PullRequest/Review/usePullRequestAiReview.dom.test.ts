@@ -1,3 +1,4 @@
+import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
 import { mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
@@ -28,6 +29,7 @@ test("the checkout is confirmed while the changes are still loading, and a secon
   const View = defineComponent(() => {
     review = usePullRequestAiReview({
       place: () => ({
+        pullId: pullRequestId({ repoFullName: 'ann/shop', number: 7 }),
         repoFullName: 'ann/shop',
         number: 7,
         projectId: 'p',

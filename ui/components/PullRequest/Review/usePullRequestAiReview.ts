@@ -56,19 +56,19 @@ export function usePullRequestAiReview(
   )
   function findFolder(): string | null {
     const at = place()
-    return at && worktreePathOfEnvId(findPullRequestEnvId(at.projectId, at.number))
+    return at && worktreePathOfEnvId(findPullRequestEnvId(at.projectId, at.pullId))
   }
   /** Returns the project's folder if it has the pull request's branch. Git allows no second checkout of it. */
   function findProjectCheckout(): string | null {
     const at = place()
-    const isCheckedOut = at && isInProjectFolder(store.state, at.projectId, at.number)
+    const isCheckedOut = at && isInProjectFolder(store.state, at.projectId, at.pullId)
     return (isCheckedOut && store.getProjectById(at.projectId)?.path) || null
   }
   async function checkOut(): Promise<string | null> {
     const at = place()
     if (!at) return null
     try {
-      const envId = await ensurePullRequestEnv(at.projectId, at.number, { rethrow: true })
+      const envId = await ensurePullRequestEnv(at.projectId, at.pullId, { rethrow: true })
       const tab = store.activeTab.value
       // The new thread opens in this tab, so the tab must show the worktree of the pull request.
       if (tab && envId) store.setActiveEnv(tab.id, at.projectId, envId, { keepPanes: true })
@@ -76,7 +76,7 @@ export function usePullRequestAiReview(
     } catch (error) {
       // Git refuses if the project's folder has the branch already, maybe under another name. Use this folder then.
       const isTaken = reasonOf(error) === 'checkedOut'
-      const known = isTaken && (await readCheckouts(at.projectId, at.number))
+      const known = isTaken && (await readCheckouts(at.projectId, at.pullId))
       const there = known && known.checkouts.find(({ kind }) => kind === 'project')
       if (!there) recordError(store.state, 'git', error)
       return there ? there.path : null
@@ -103,7 +103,7 @@ export function usePullRequestAiReview(
   /** Loading the data may take long. If the person presses the button again meanwhile, nothing is opened twice. */
   async function openOnce(action: string, open: (at: Place) => Promise<void>): Promise<void> {
     const at = place()
-    if (at) await flow.guard(action, at.projectId, at.number, () => attempt(store.state, () => open(at)))
+    if (at) await flow.guard(action, at.projectId, at.pullId, () => attempt(store.state, () => open(at)))
   }
   async function reviewWithAi({ diffOnly = false } = {}): Promise<void> {
     await openOnce('reviewWithAi', async at => {

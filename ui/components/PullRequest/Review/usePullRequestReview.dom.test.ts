@@ -1,3 +1,4 @@
+import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { ReviewThread, WantedLines } from '@shared/pull-requests/reviews.ts'
 import { createBoundLeaf } from '@shared/workspace/layout-tree.ts'
 import { enableAutoUnmount, mount } from '@vue/test-utils'
@@ -52,7 +53,7 @@ function open(paneId = pane.id) {
     review = usePullRequestReview({
       pane: () => findPaneNode(state, paneId)?.leaf ?? pane,
       projectId: () => 'p',
-      number: () => number.value,
+      pullId: () => pullRequestId({ repoFullName: 'ann/shop', number: number.value }),
       headSha: () => headSha.value,
       diffRoot: () => null,
       forgeName: () => 'GitHub',
@@ -93,7 +94,11 @@ test('text written while a review is being sent is kept for the next one', async
   expect(await sending).toBe(true)
   expect(drafts.value.map(({ body }) => body)).toEqual(['two'])
   expect(reviewBody.value).toBe('And one more')
-  expect(requests[0]!.sent).toMatchObject(['p', 1, { event: 'approve', body: 'Fine', commitId: 'a1' }])
+  expect(requests[0]!.sent).toMatchObject([
+    'p',
+    'ann/shop#1',
+    { event: 'approve', body: 'Fine', commitId: 'a1' },
+  ])
 
   addToReview(comment(1, 'one'))
   void submitReview('comment', '')
@@ -115,7 +120,7 @@ test('the first approval is refused if new commits came while the diff was open'
   expect(await approve()).toBe(false)
   expect(actions.submitError.value).toContain('New commits')
   void approve()
-  expect(requests[1]!.sent).toMatchObject(['p', 1, { commitId: 'c3' }])
+  expect(requests[1]!.sent).toMatchObject(['p', 'ann/shop#1', { commitId: 'c3' }])
 })
 
 test.each(['new', 'old'] as const)('an unfinished comment on the %s side moves with its line', async side => {
@@ -126,7 +131,7 @@ test.each(['new', 'old'] as const)('an unfinished comment on the %s side moves w
   headSha.value = 'b2'
   // The line isn't found yet, so the comment still belongs to the former commit.
   void actions.addSingleComment(comment(3, 'Why'))
-  expect(requests[0]!.sent).toMatchObject(['p', 1, 'a1', { line: 3 }])
+  expect(requests[0]!.sent).toMatchObject(['p', 'ann/shop#1', 'a1', { line: 3 }])
   await requests[0]!.answer('New commits')
   await vi.waitFor(() => expect(actions.anchor.value?.line).toBe(8))
   expect(actions.composerBody.value).toBe('Why')
@@ -196,7 +201,7 @@ test('a review isn’t sent until comments of an older commit are discarded or c
   expect(actions.submitError.value).toBeNull()
   void submitReview('approve', '')
   await requests[0]!.answer()
-  expect(requests[0]!.sent).toMatchObject(['p', 1, { comments: [{ body: 'one' }] }])
+  expect(requests[0]!.sent).toMatchObject(['p', 'ann/shop#1', { comments: [{ body: 'one' }] }])
 })
 
 test('pending comments move with their lines, except those whose lines were changed', async () => {
@@ -247,7 +252,7 @@ test('a pane that shows another pull request keeps the comments of both apart', 
   void submitReview('comment', '')
   number.value = 1
   await requests[0]!.answer()
-  expect(requests[0]!.sent).toMatchObject(['p', 2, { comments: [{ body: 'for the second' }] }])
+  expect(requests[0]!.sent).toMatchObject(['p', 'ann/shop#2', { comments: [{ body: 'for the second' }] }])
   expect(drafts.value.map(({ body }) => body)).toEqual(['for the first'])
   number.value = 2
   expect(drafts.value).toEqual([])

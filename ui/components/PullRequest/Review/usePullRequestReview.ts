@@ -1,3 +1,4 @@
+import { pullRequestNumber } from '@shared/pull-requests/pull-request-id.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { ReviewLineComment } from '@shared/pull-requests/reviews.ts'
 import { pullRequestKey } from '@/model/app/keys.ts'
@@ -39,14 +40,17 @@ export function usePullRequestReview(
     isLoaded: () => boolean
   },
 ): PullRequestReview {
-  const { headSha, isLoaded, number, pane, projectId } = source
+  const { headSha, isLoaded, pullId, pane, projectId } = source
   const { state: app } = useVelmora()
   const actions = usePullRequestReviewInput({
     ...source,
     captureAdd: () => pending.captureAdd(),
     captureDrop: draft => pending.captureDrop(draft),
   })
-  const subject = () => pullRequestKey(projectId() ?? '', number() ?? 0)
+  const subject = () => {
+    const id = pullId()
+    return id ? pullRequestKey(projectId() ?? '', id) : ''
+  }
   const pending = usePendingReviewDrafts({ pane, headSha, pullRequest: subject })
   useFollowedDrafts({
     pending,
@@ -62,9 +66,17 @@ export function usePullRequestReview(
     input: actions,
     ready: () => headSha() !== null,
     takeUnreadCommits: useUnreadCommits({ subject, headSha, isLoaded }),
-    reference: () =>
-      formatPullRequestRef(getProjectForgeCapabilities(app, projectId() ?? ''), null, number() ?? 0),
-    summaryPath: () => ['pull-request-review-summary', projectId(), number()],
+    reference() {
+      const id = pullId()
+      return id
+        ? formatPullRequestRef(
+            getProjectForgeCapabilities(app, projectId() ?? ''),
+            null,
+            pullRequestNumber(id),
+          )
+        : ''
+    },
+    summaryPath: () => ['pull-request-review-summary', projectId(), pullId()],
   })
   const { reviewBody, submit, submitVerdict, captureReviewBodyRestore, captureReviewBodyUpdate } = submission
   provideUploadTargets({

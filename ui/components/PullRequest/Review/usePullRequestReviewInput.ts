@@ -1,3 +1,4 @@
+import type { PullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
 import type { ReviewLineComment, ReviewSubmission, ReviewVerdict } from '@shared/pull-requests/reviews.ts'
 import {
@@ -51,7 +52,7 @@ export type Caret = readonly [start: number, end: number]
 
 export interface ReviewInputSource {
   projectId: () => string | null
-  number: () => number | null
+  pullId: () => PullRequestId | null
   headSha: () => string | null
   diffRoot: () => HTMLElement | null
   forgeName: () => string
@@ -118,12 +119,12 @@ function withMember(ids: ReadonlySet<ForgeItemId>, id: ForgeItemId, isIn: boolea
 }
 
 export function usePullRequestReviewInput(source: ReviewInputSource): PullRequestReviewInput {
-  const { projectId, number, headSha, diffRoot, forgeName } = source
+  const { projectId, pullId, headSha, diffRoot, forgeName } = source
   const store = usePullRequests()
   const showUndoToast = createUndoToastManager(useVelmora().state, useToastQueue)
   const path =
     (...parts: (string | null)[]) =>
-    () => ['pull-request', projectId(), number(), ...parts]
+    () => ['pull-request', projectId(), pullId(), ...parts]
 
   const composer = useWorkspaceDraft(path('review-input', 'composer'), () => EMPTY_COMPOSER)
   const replies = useWorkspaceDraft(path('review-input', 'replies'), () => NO_REPLIES)
@@ -139,7 +140,8 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
   const followLines: FollowLines = async (at, from, to) => {
     const { line, path, side, startLine } = at
     const wanted = { path, side, from, to, lines: [line, startLine ?? line] }
-    const found = await store.findPullRequestLines(projectId() ?? '', number() ?? 0, wanted)
+    const [project, pull] = place() ?? []
+    const found = project && pull ? await store.findPullRequestLines(project, pull, wanted) : null
     const [last, first] = found ?? []
     if (!last || !first) return null
     const isTorn = last.line - first.line !== line - (startLine ?? line)
@@ -169,7 +171,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
   /** Increases when the pane shows another pull request, so that late answers for the former one change nothing here. */
   let generation = 0
   watch(
-    () => [projectId(), number()].join('#'),
+    () => [projectId(), pullId()].join('#'),
     () => {
       generation++
       anchorError.value = composerError.value = submitError.value = null
@@ -184,19 +186,19 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
   /** Sends a request and reports a failure: in the field, or in a toast if the pane no longer shows this pull request. */
   function send(
     action: string,
-    [projectId, number]: [projectId: string, number: number],
+    [projectId, pullId]: [projectId: string, pullId: PullRequestId],
     request: () => Promise<unknown>,
     /** Shows an error in the field. Returns false if the person wouldn't see it there. */
     tell: (message: string) => unknown,
   ): Promise<boolean> {
     const begun = generation
-    return flow.run(action, projectId, number, request, error => {
+    return flow.run(action, projectId, pullId, request, error => {
       if (begun !== generation) return false
       return tell(forgeRequestErrorText(error, forgeName())) !== false && isVisible.value
     })
   }
-  function place(): [projectId: string, number: number] | null {
-    const [project, pull] = [projectId(), number()]
+  function place(): [projectId: string, pullId: PullRequestId] | null {
+    const [project, pull] = [projectId(), pullId()]
     return project && pull !== null ? [project, pull] : null
   }
 

@@ -1,3 +1,4 @@
+import type { PullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { CommentTarget } from '@shared/pull-requests/reactions.ts'
 import { computed, type ComputedRef, getCurrentInstance, inject, type InjectionKey, provide } from 'vue'
 import type { DraftPath } from '@/store/workspace/drafts/workspace-drafts.ts'
@@ -6,9 +7,9 @@ const KEY: InjectionKey<() => DraftPath> = Symbol('pull-request-draft-identity')
 
 export function providePullRequestDraftIdentity(
   projectId: () => string | null,
-  number: () => number | null,
+  pullId: () => PullRequestId | null,
 ): () => DraftPath {
-  const identity = () => ['pull-request', projectId(), number()]
+  const identity = () => ['pull-request', projectId(), pullId()]
   if (getCurrentInstance()) provide(KEY, identity)
   return identity
 }

@@ -1,3 +1,4 @@
+import type { PullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { CommentTarget, ReactionContent, ReactionTarget } from '@shared/pull-requests/reactions.ts'
 import { computed, type ComputedRef, type WritableComputedRef } from 'vue'
 import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
@@ -24,12 +25,12 @@ const isSameComment = (a: CommentTarget | null, b: CommentTarget) => a?.kind ===
 
 export function usePullRequestCommentActions(source: {
   projectId: () => string | null
-  number: () => number | null
+  pullId: () => PullRequestId | null
 }): PullRequestCommentActions {
-  const { projectId, number } = source
+  const { projectId, pullId } = source
   const store = usePullRequests()
   const { guard, run } = createPullRequestActionFlow(useToastQueue())
-  const identity = providePullRequestDraftIdentity(projectId, number)
+  const identity = providePullRequestDraftIdentity(projectId, pullId)
   const edited = useWorkspaceDraft<CommentTarget | null>(
     () => [...identity(), 'editing'],
     () => null,
@@ -43,10 +44,10 @@ export function usePullRequestCommentActions(source: {
   async function act(
     key: string,
     name: string,
-    work: (projectId: string, number: number) => Promise<unknown>,
+    work: (projectId: string, pullId: PullRequestId) => Promise<unknown>,
     isWanted: () => Promise<boolean> = () => Promise.resolve(true),
   ): Promise<boolean> {
-    const [project, pull] = [projectId(), number()]
+    const [project, pull] = [projectId(), pullId()]
     if (!project || pull === null) return false
     return await guard(key, project, pull, async () =>
       (await isWanted()) ? await run(name, project, pull, () => work(project, pull)) : false,
@@ -57,7 +58,7 @@ export function usePullRequestCommentActions(source: {
   return {
     editing,
     pending: computed(() => {
-      const [project, pull] = [projectId(), number()]
+      const [project, pull] = [projectId(), pullId()]
       return !!project && pull !== null && store.isPullRequestActionPending(project, pull)
     }),
     startEdit: target => (editing.value = { ...target }),

@@ -1,8 +1,10 @@
+import type { PullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitLinkedWorktree } from '@shared/contract/git.ts'
 import type { PullRequestCheckoutSyncResult } from '@shared/pull-requests/checkouts.ts'
 import type { PullRequestCheckout } from './checkout-sync.ts'
 import { capitalizeFirst } from '../formatters.ts'
+import { shortPullRequestReference } from '../references.ts'
 
 /** How long the status of a checkout is used before it is read again. */
 export const CHECKOUT_STATUS_REUSE_MS = 10_000
@@ -22,8 +24,8 @@ export function describeCheckoutLocation(checkout: Location): string {
   const place = describeCheckoutPlace(checkout)
   return checkout.branch ? `${place} on ${checkout.branch}` : place
 }
-export const describePullRequestHead = (number: number, author: string | null): string =>
-  `the head of pull request #${number}${author ? `, opened by ${author}` : ''}`
+export const describePullRequestHead = (pullId: PullRequestId, author: string | null): string =>
+  `the head of pull request ${shortPullRequestReference(pullId)}${author ? `, opened by ${author}` : ''}`
 
 /** A sentence about how many commits only the checkout has, and how many only the pull request. */
 export function describeDivergence(
@@ -65,11 +67,15 @@ export function forcePushedHeadSha({
   )
 }
 
-export function resetConfirmation(checkout: PullRequestCheckout, number: number, author: string | null) {
+export function resetConfirmation(
+  checkout: PullRequestCheckout,
+  pullId: PullRequestId,
+  author: string | null,
+) {
   const count = formatCommitCount(checkout.localAhead)
   return {
     title: `Discard ${count}?`,
-    description: `Resetting ${describeCheckoutLocation(checkout)} onto ${describePullRequestHead(number, author)}. This throws away ${count} made there. They stay recoverable through the reflog, and nothing else does.`,
+    description: `Resetting ${describeCheckoutLocation(checkout)} onto ${describePullRequestHead(pullId, author)}. This throws away ${count} made there. They stay recoverable through the reflog, and nothing else does.`,
     confirmLabel: 'Reset',
     confirmColor: checkout.kind === 'project' ? 'error' : 'warning',
   } as const

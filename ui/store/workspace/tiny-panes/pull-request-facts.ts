@@ -1,5 +1,6 @@
 import { pluralizeCount } from '@shared/count-text.ts'
 import { PULL_REQUEST_FILTERS } from '@shared/pull-requests/filters.ts'
+import { type PullRequestId, pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { PullRequestSummary } from '@shared/pull-requests/records.ts'
 import type { PullRequestBinding, PullRequestDiffBinding } from '@shared/workspace/pane-binding-types.ts'
 import type { AppState } from '@/model/app/app-state.ts'
@@ -7,7 +8,11 @@ import { replaceEmojiShortcodes } from '@/model/app/emoji/emoji-short-codes.ts'
 import { projectScopedKey, pullRequestKey } from '@/model/app/keys.ts'
 import { markdownToExcerpt } from '@/model/app/texts/safe-markdown.ts'
 import { REVIEW_COMMENTS, sanitizeReviewDrafts } from '@/model/pull-requests/review/review-drafts.ts'
-import { findPullRequestSummary, unwrapPullRequestSummary } from '@/model/pull-requests/summaries.ts'
+import {
+  findInList,
+  findPullRequestSummary,
+  unwrapPullRequestSummary,
+} from '@/model/pull-requests/summaries.ts'
 import {
   type BadgeTone,
   getChecksBadge,
@@ -26,10 +31,13 @@ type PullRequestPane = PullRequestBinding | PullRequestDiffBinding
 type State = Pick<AppState, 'paneDrafts' | 'pullRequests'>
 
 /** Finds the pull request in the loaded lists. The entry there has details such as the checks. */
-function findInLists({ pullRequests }: State, projectId: string, number: number): PullRequestSummary | null {
+function findInLists(
+  { pullRequests }: State,
+  projectId: string,
+  pullId: PullRequestId,
+): PullRequestSummary | null {
   for (const filter of PULL_REQUEST_FILTERS) {
-    const list = pullRequests.listsByKey[projectScopedKey(projectId, filter)]
-    const found = list?.pullRequests.find(one => one.number === number)
+    const found = findInList(pullRequests.listsByKey[projectScopedKey(projectId, filter)], pullId)
     if (found) return found
   }
   return null
@@ -48,16 +56,15 @@ function badgeToPill(badge: ToneBadge | null): TinyPanePillSpec[] {
   return [{ text: badge.label, state: state ?? 'pending' }]
 }
 
-export function buildPullRequestTinyPaneFacts(
-  state: State,
-  { number, projectId, repoFullName }: PullRequestPane,
-): TinyPaneFacts {
+export function buildPullRequestTinyPaneFacts(state: State, pane: PullRequestPane): TinyPaneFacts {
+  const { projectId, repoFullName } = pane
+  const pullId = pullRequestId(pane)
   const { checksByKey, detailsByKey, diffsByKey, loadingDetailKeys, reviewThreadsByKey, viewedFilesByKey } =
     state.pullRequests
-  const key = pullRequestKey(projectId, number)
+  const key = pullRequestKey(projectId, pullId)
   const detail = detailsByKey[key]
-  const summary = unwrapPullRequestSummary(findPullRequestSummary(state, projectId, number))
-  const listed = findInLists(state, projectId, number)
+  const summary = unwrapPullRequestSummary(findPullRequestSummary(state, projectId, pullId))
+  const listed = findInLists(state, projectId, pullId)
   const badge = summary && getPullRequestStateBadge(summary)
 
   const threads = reviewThreadsByKey[key]
