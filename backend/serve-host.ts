@@ -6,6 +6,7 @@ import { type Client, OWN_WINDOW } from './clients.ts'
 import { type Ask, type Backend, type Handler, type Handlers, openBackend, type Service } from './service.ts'
 import { changeForOthers } from './workspace/change-for-others.ts'
 import { explainFailure, isDamage } from './storage/explain-failure.ts'
+import { adoptRealPlaces } from './storage/real-places.ts'
 
 /** How long the backend may take to end. After three seconds, the host kills it. */
 const END_MS = 2500
@@ -60,10 +61,22 @@ export function serveHost(createAreas: (backend: Backend, ask: Ask) => Service[]
     return await result
   }
 
+  /** Runs before the services are created, because they read stored paths. */
+  let adopting: Promise<void> | undefined
+  async function adopt(): Promise<void> {
+    try {
+      await adoptRealPlaces(backend.database)
+    } catch (error) {
+      if (isDamage(error)) await backend.repair()
+      // On a full disk, this is tried again at the next start.
+      else console.error('[backend] stored paths stay as they were:', error)
+    }
+  }
   const answer: Ask = async (name, payload, from) => {
     if (name === 'health_check') return { result: { ok: true, appVersion: APP_VERSION } }
     try {
       await backend.repairing
+      await (adopting ??= adopt())
       const handler = findHandler(name)
       if (!handler) return { error: `Unknown command: ${name}` }
       const result = (await run(handler, payload, from)) ?? null

@@ -1,0 +1,64 @@
+import { existsSync } from 'node:fs'
+import { inRealFolder, toRealPath } from '@system/places.ts'
+import { isAnswering, noteAnswering } from '../answering-folders.ts'
+import type { Database } from './database.ts'
+
+const [KIND, ID] = ['real-places', 'left'] as const
+/** Columns with paths. What people's automations and extensions store is left as it is. */
+const COLUMNS: readonly (readonly [table: string, column: string, which?: string])[] = [
+  ...(['id', 'body'] as const).map(
+    column => ['doc', column, "kind NOT GLOB 'extension*' AND kind NOT GLOB 'automation-[vr]*'"] as const,
+  ),
+  ['ai_thread', 'fields'],
+  ['ai_patch', 'ops'],
+  ['ai_summary', 'body'],
+  ['task', 'body'],
+  ['task_part', 'body'],
+  ['terminal_command', 'cwd'],
+  ['ai_usage', 'projectRoot'],
+]
+
+const escapePattern = (text: string) => text.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&')
+const asJson = (path: string) => JSON.stringify(path).slice(1, -1)
+/** Returns a function that renames folders in a path, in an id that contains one, and wherever a text in JSON begins with one. */
+export function renameFolders(moves: ReadonlyMap<string, string>): (text: string | null) => string | null {
+  const names = new Map([...moves].flatMap(([from, to]) => [[asJson(from), asJson(to)] as const, [from, to]]))
+  const longestFirst = [...names.keys()].toSorted((one, other) => other.length - one.length)
+  const known = new RegExp(`(?<=^|[":])(?:${longestFirst.map(escapePattern).join('|')})(?=[/\\\\"]|$)`, 'g')
+  return text => text && text.replace(known, name => names.get(name)!)
+}
+
+/**
+ * Earlier versions stored projects and worktrees as they were named, also through links. Their records get the real paths, by which
+ * everything is compared now. That is done once for each project, as soon as its folder can be reached: later, another branch may
+ * have a link there that leads elsewhere.
+ */
+export async function adoptRealPlaces(database: Database): Promise<void> {
+  const { documents, sql } = database
+  const left = documents.get<string[]>(KIND, ID)
+  if (left?.length === 0) return
+  const read = (query: string) => sql.prepare(query).pluck().all() as string[]
+  const projects =
+    left ?? read("SELECT body ->> '$.path' FROM doc WHERE kind IN ('project', 'removed-project')")
+  const worktrees = left ? [] : read("SELECT id FROM doc WHERE kind IN ('worktree', 'gone-worktrees')")
+  const places = [...projects, ...worktrees]
+  await noteAnswering(places)
+  const found = new Set(projects.filter(path => isAnswering(path) && existsSync(path)))
+  const moves = new Map<string, string>()
+  for (const path of found) moves.set(path, toRealPath(path))
+  for (const path of worktrees) if (isAnswering(path)) moves.set(path, inRealFolder(path))
+  for (const [from, to] of moves) if (from === to) moves.delete(from)
+  if (moves.size) sql.function('in_real_places', { deterministic: true }, renameFolders(moves))
+  database.transaction(() => {
+    for (const [table, column, which = 'true'] of moves.size ? COLUMNS : [])
+      sql.exec(
+        `UPDATE OR IGNORE ${table} SET ${column} = in_real_places(${column})
+         WHERE ${which} AND ${column} IS NOT in_real_places(${column})`,
+      )
+    documents.put(
+      KIND,
+      ID,
+      projects.filter(path => !found.has(path)),
+    )
+  })
+}
