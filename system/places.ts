@@ -1,6 +1,6 @@
 import { lstatSync, readlinkSync, realpathSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { basename, dirname, join, resolve } from 'node:path'
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 
 /** The folder in which programs store their data, each in a subfolder. */
 export function applicationData(): string {
@@ -14,28 +14,28 @@ const MAX_LINKS = 40
 const areSpelledAlike = (one: string, other: string) =>
   one.normalize().toLowerCase() === other.normalize().toLowerCase()
 
+function follow(path: string, links: number): string {
+  try {
+    const real = realpathSync(path)
+    // On Windows, `native` replaces the letter of a network drive. Many programs can't start in the folder that it returns.
+    const spelled = realpathSync.native(real)
+    return areSpelledAlike(real, spelled) ? spelled : real
+  } catch {
+    const parent = dirname(path)
+    if (parent === path) return path
+    const folder = follow(parent, links)
+    const file = join(folder, basename(path))
+    const isLink = links < MAX_LINKS && lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink()
+    return isLink ? follow(resolve(folder, readlinkSync(file)), links + 1) : file
+  }
+}
 /**
  * Returns the one path by which a file or folder is stored and compared: absolute, without links, and spelled as its disk spells
  * it, also where that ignores case or Unicode forms. Git, too, answers with such paths. A file needn't exist yet: its path is the
  * one at which writing would create it. In the backend's main process, wait for `whenAnswering` first, because a lost network disk
  * would block it.
  */
-export function toRealPath(path: string, links = 0): string {
-  const given = resolve(path)
-  try {
-    const real = realpathSync(given)
-    // On Windows, `native` replaces the letter of a network drive. Many programs can't start in the folder that it returns.
-    const spelled = realpathSync.native(real)
-    return areSpelledAlike(real, spelled) ? spelled : real
-  } catch {
-    const parent = dirname(given)
-    if (parent === given) return given
-    const folder = toRealPath(parent, links)
-    const file = join(folder, basename(given))
-    const isLink = links < MAX_LINKS && lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink()
-    return isLink ? toRealPath(resolve(folder, readlinkSync(file)), links + 1) : file
-  }
-}
+export const toRealPath = (path: string): string => follow(resolve(path), 0)
 
 /** Works like `toRealPath`, but the file or folder itself keeps its name if it is a link. So what is done to it is done to the link. */
 export function inRealFolder(path: string): string {
@@ -53,3 +53,8 @@ export function isSamePlace(one: string, other: string): boolean {
 
 /** The person's home folder, as a real path. */
 export const homeFolder = (): string => toRealPath(homedir())
+/** Names a real path as the person's shells do, if their home folder is behind a link. They write `~` only for such paths. */
+export function nameInShells(path: string): string {
+  const way = relative(homeFolder(), path)
+  return way.split(sep)[0] === '..' || isAbsolute(way) ? path : join(homedir(), way)
+}

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import { homedir } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { AgentToolPolicy } from '@shared/agents/agent-definition.ts'
 import { type AgentConfigOption, type AvailableCommand, listSelectOptions } from '@shared/ai/agent-options.ts'
 import type { AttachmentPayload } from '@shared/ai/prompt-records.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { AiSessionSettingsUpdate, AiSessionSpec } from '@shared/ai/session-spec.ts'
+import { homeFolder } from '@system/places.ts'
 import { describeAgentFailure } from '../agents/agent-failure.ts'
 import { AgentSession } from '../agents/agent-session.ts'
 import type { TurnEnd } from '../agents/agent-turns.ts'
@@ -33,7 +33,7 @@ const NO_TOOLS: AgentToolPolicy = {
   mcp: {},
   agents: {},
 }
-const hasNoTools = ({ cwd, purpose }: AiSessionSpec) => purpose === 'ephemeral' && cwd === homedir()
+const hasNoTools = ({ cwd, purpose }: AiSessionSpec) => purpose === 'ephemeral' && cwd === homeFolder()
 
 type Delta = { kind: 'text-delta' | 'reasoning-delta'; text: string }
 

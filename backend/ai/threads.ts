@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs'
-import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
 import { setImmediate as nextRound } from 'node:timers/promises'
 import { baseAgentId } from '@shared/agent-ids.ts'
@@ -17,6 +16,7 @@ import type { UnsentPrompt } from '@shared/contract/ai.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { isPathInside } from '@shared/paths.ts'
 import { rebasePath } from '@shared/project-envs.ts'
+import { homeFolder } from '@system/places.ts'
 import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
 import { findAccount } from '../agents/find-account.ts'
 import { resolveAgent } from '../agents/resolve-agent.ts'
@@ -340,7 +340,7 @@ export class Threads {
   async prepareFolder(spec: PlaceRequest, allowLowDisk = false): Promise<ThreadPlace> {
     const { link, target = 'local', threadId } = spec
     // A thread without a project works in the person's home folder.
-    const cwd = spec.cwd || homedir()
+    const cwd = spec.cwd || homeFolder()
     await whenStaying(cwd)
     await noteAnswering([cwd])
     const { documents } = this.backend.database

@@ -1,7 +1,7 @@
 import { access } from 'node:fs/promises'
-import { homedir } from 'node:os'
 import { resolve } from 'node:path'
 import { packProjects } from '@shared/workspace/packed-projects.ts'
+import { homeFolder } from '@system/places.ts'
 import { OWN_WINDOW } from '../clients.ts'
 import type { Backend, Service } from '../service.ts'
 import { automationForPage, readAppData } from '../workspace/app-data.ts'
@@ -56,7 +56,7 @@ export function createAppService(backend: Backend): Service {
       },
       save_ui_state: createUiStateSaves(backend),
       take_storage_notices: () => storageNotices.splice(0),
-      get_home_directory: () => homedir(),
+      get_home_directory: homeFolder,
       async check_paths_exist({ cwd, paths }) {
         const found = await Promise.all(paths.map(path => exists(resolve(cwd, expandHome(path)))))
         return paths.filter((_, index) => found[index])

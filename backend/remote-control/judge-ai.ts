@@ -1,9 +1,9 @@
-import { homedir } from 'node:os'
 import { listSelectOptions } from '@shared/ai/agent-options.ts'
 import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
 import type { AiSessionPurpose } from '@shared/ai/session-records.ts'
 import type { AiSessionSettingsUpdate, AiSessionSpec } from '@shared/ai/session-spec.ts'
 import { isFullAccessModeValue } from '@shared/ai-modes.ts'
+import { homeFolder } from '@system/places.ts'
 import type { ThreadRecord } from '../ai/thread-record.ts'
 import { isOfAssistant, LEAST_RIGHTS, letsGoOn, mayDoMore } from '../ai/thread-rights.ts'
 import type { Invoke } from '../automations/run-context.ts'
@@ -54,7 +54,7 @@ export function createAiJudges(
    * Without a project, that is the home folder.
    */
   const readsMore = async ({ cwd, purpose }: Pick<AiSessionSpec, 'cwd' | 'purpose'>) =>
-    !ofPurpose(purpose).length && !(await places.isOpen(cwd || homedir()))
+    !ofPurpose(purpose).length && !(await places.isOpen(cwd || homeFolder()))
   /** A thread that is to work in a new worktree creates it with its next prompt, and git may run hooks of the project then. */
   async function placing({ cwd, projectRootPath, target }: Partial<AiSessionSpec>): Promise<Needed> {
     if (target === 'newWorktree' && (projectRootPath ?? cwd) === cwd)

@@ -4,6 +4,7 @@ import { createRequire } from 'node:module'
 import type { IPty } from '@lydell/node-pty'
 import { listProcesses, type Process, readProcess } from '@system/processes.ts'
 import { beginTerminalRun, createRunMark, endProcesses, listHeld, sendSignal } from '@system/runs.ts'
+import { nameInShells } from '@system/places.ts'
 
 export interface PseudoTerminalOptions {
   file: string
@@ -83,9 +84,10 @@ export class PseudoTerminal {
   private silentTries = 0
 
   constructor(private readonly options: PseudoTerminalOptions) {
-    const { cwd, cols, rows, isScript } = options
+    const { cols, rows, isScript } = options
     const { file, args, verbatim } = isScript ? beginTerminalRun(options) : options
     const env = { ...options.env, ...(isScript && createRunMark('script').env) }
+    const cwd = nameInShells(options.cwd)
     const named = { name: 'xterm-256color', cols, rows, cwd, env, encoding: null }
     this.pty = loadPtys().spawn(file, verbatim ? args.join(' ') : args, named) as Pty
     this.pid = this.pty.pid

@@ -40,7 +40,7 @@ function openShell(name: string) {
   const home = mkdtempSync(join(tmpdir(), 'orvo shell-'))
   writeFileSync(join(home, '.bashrc'), "PROMPT_COMMAND='true'; PS0=\n")
   writeFileSync(join(home, '.zshrc'), 'precmd() { true }\n')
-  const env = { HOME: home, SHELL: findProgram(name)!, PATH: process.env.PATH! }
+  const env = { HOME: home, SHELL: findProgram(name)!, PATH: process.env.PATH!, LANG: 'C.UTF-8' }
   const shell = prepareShell(home, env)
   const told: string[] = []
   let output = ''

@@ -16,6 +16,7 @@ import {
   LOST_WORK,
 } from '@shared/terminals/terminal-status.ts'
 import { endLeftOvers } from '@system/runs.ts'
+import { toRealPath } from '@system/places.ts'
 import { findBranch } from '../git/branch-of-folder.ts'
 import { ownTurn } from '../own-turn.ts'
 import { hasOpenLine } from './blocks/printed-text.ts'
@@ -375,7 +376,8 @@ export class TerminalSession {
       this.isAtPrompt = true
       this.promptOutput = ''
       this.emitLater('prompt-start')
-      this.liveCwd = unescapeMarkText(/OrvoCwd=([^;]*)/.exec(rest)?.[1] ?? '') || this.liveCwd
+      const folder = unescapeMarkText(/OrvoCwd=([^;]*)/.exec(rest)?.[1] ?? '')
+      if (folder) this.liveCwd = toRealPath(folder)
     } else if (letter === 'C') {
       this.isAtPrompt = false
       this.promptOutput = null

@@ -1,8 +1,9 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { encodePromptSubmission } from '@shared/terminals/blocks/prompt-submission.ts'
 import { ENDED_WITH_APP } from '@shared/terminals/terminal-status.ts'
+import { toRealPath } from '@system/places.ts'
 import { findProgram } from '@system/programs.ts'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { PaneBinding, ShellBinding } from '@shared/workspace/pane-binding-types.ts'
@@ -17,7 +18,7 @@ let handlers: Required<Handlers>
 let backend: RunningBackend
 let service: ReturnType<typeof createTerminalsService>
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'terminals-'))
+  folder = toRealPath(mkdtempSync(join(tmpdir(), 'terminals-')))
   vi.stubEnv('ORVO_DATA', folder)
   vi.stubEnv('SHELL', '/bin/bash')
   // Uses an empty home folder, because the start-up files of whoever runs the tests may take longer than a test.
@@ -408,6 +409,23 @@ test('the next shell starts in the last folder of the previous one, or in the pr
   rmSync(inside, { recursive: true })
   await handlers.restart_terminal_panes({ paneIds: ['a'] })
   expect(await cwd()).toBe(folder)
+})
+
+test('a shell writes ~ for a home folder behind a link', async () => {
+  const home = join(folder, 'home')
+  mkdirSync(join(folder, 'disk', 'shop'), { recursive: true })
+  symlinkSync('disk', home)
+  vi.stubEnv('HOME', home)
+  writeFileSync(join(home, '.bashrc'), "PS1='at \\w '\n")
+  await attach('a', { ...shell(), cwd: join(folder, 'disk', 'shop') })
+  const printed = async () => {
+    const { seedBase64 } = await handlers.read_terminal_log({ key: 'shell:project:p' })
+    return String(Buffer.from(seedBase64, 'base64'))
+  }
+  await expect.poll(printed, { timeout: 5000 }).toContain('at ~/shop')
+  expect(await handlers.list_terminal_pane_states(null)).toMatchObject([
+    { liveCwd: join(folder, 'disk', 'shop') },
+  ])
 })
 
 test('a paired device does not resize a terminal that the desktop window shows', async () => {

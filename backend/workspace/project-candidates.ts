@@ -3,6 +3,7 @@ import { readdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
 import type { OnboardingCandidate, ProjectCandidateTooling } from '@shared/contract/workspace.ts'
+import { toRealPath } from '@system/places.ts'
 import { type Client, OWN_WINDOW } from '../clients.ts'
 import { readPlainFile } from '../read-plain-file.ts'
 import type { Backend, Handlers } from '../service.ts'
@@ -93,8 +94,9 @@ export function createProjectCandidates(backend: Backend): Handlers {
     }
   }
   return {
-    async discover_project_candidates({ roots = [homedir()] }, from = OWN_WINDOW) {
+    async discover_project_candidates({ roots: named = [homedir()] }, from = OWN_WINDOW) {
       const scanId = randomUUID()
+      const roots = named.map(root => toRealPath(root))
       const added = new Set(listProjects(backend.database.documents).map(({ path }) => path))
       const paths = [...new Set((await Promise.all(roots.map(findRepositories))).flat())]
       const candidates = await inBatches(paths, path => describe(path, added))
