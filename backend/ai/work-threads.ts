@@ -7,6 +7,7 @@ import type { AutomationChain } from '@shared/automations/chain.ts'
 import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import { isPathInside } from '@shared/paths.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { inRealFolder } from '@system/places.ts'
 import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
 import type { Database } from '../storage/database.ts'
 import { readPart } from '../workspace/app-data.ts'
@@ -314,7 +315,9 @@ export class WorkThreads implements AgentWork {
   }
   changedFiles(threadId: string): string[] {
     const turns = this.threads.find(threadId)?.record.view.turns ?? []
-    return [...new Set(turns.flatMap(turn => turn.fileChanges?.fileList.map(({ path }) => path) ?? []))]
+    const files = new Set(turns.flatMap(turn => turn.fileChanges?.fileList.map(({ path }) => path) ?? []))
+    // Earlier versions kept the paths as the agent wrote them, also through links.
+    return [...new Set([...files].map(inRealFolder))]
   }
   findSharedFiles(...request: Parameters<AgentWork['findSharedFiles']>): Promise<string[]> {
     return findSharedFiles(this.database(), ...request)

@@ -11,6 +11,7 @@ const COLUMNS: readonly (readonly [table: string, column: string, which?: string
   ),
   ['ai_thread', 'fields'],
   ['ai_patch', 'ops'],
+  ['ai_file', 'path'],
   ['ai_summary', 'body'],
   ['task', 'body'],
   ['task_part', 'body'],

@@ -5,6 +5,7 @@ import { promisify } from 'node:util'
 import { gunzip, gzipSync } from 'node:zlib'
 import type { ChangedFile, TurnFileChanges } from '@shared/ai/session-records.ts'
 import { sumFileChanges } from '@shared/ai/turn-file-changes.ts'
+import { inRealFolder } from '@system/places.ts'
 import { type ToolFiles, WRITE_PREFIX } from '../../agents/agent-files.ts'
 import { resolveInside } from '../../agents/resolve-inside.ts'
 import type { Database } from '../../storage/database.ts'
@@ -267,7 +268,7 @@ export class TurnFiles {
 
   /** Returns the full old and new text of a changed file. Null if the file was changed again after the turn. */
   async readTexts(turnId: string, path: string): Promise<Pick<ChangedFile, 'oldText' | 'newText'> | null> {
-    const row = this.list(turnId).find(known => known.path === path)
+    const row = this.list(turnId).find(known => known.path === inRealFolder(path))
     const found = row?.was === undefined ? undefined : readFileState(path)
     if (!found || found.isLarge || found.digest !== row?.after) return null
     const texts = changedTexts(await this.load(turnId, path), found.bytes)
