@@ -104,9 +104,11 @@ const REFUSED_PUSH = /^error: failed to push some refs/m
  */
 function explainRefusedPush(output: string): string {
   const said = output
+    // Git names the remote above its list of what was refused.
+    .replace(/^To .+\n(?= ! \[)/gm, '')
     .split('\n')
     .map(line => line.replace(/^remote: ?/, '').trimEnd())
-    .filter(line => line && !REFUSED_PUSH.test(line) && !/^(To \S+$|hint: )/.test(line))
+    .filter(line => line && !REFUSED_PUSH.test(line) && !line.startsWith('hint: '))
     .map(line => line.replace(/^ ! \[.*\((.+)\)$/, '$1').replace(/^(fatal|error): /, ''))
   return said.slice(-25).join('\n') || 'The push was refused without a reason.'
 }
@@ -151,7 +153,7 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
   if (error.code === 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER')
     return new GitError('Git has more to say than can be shown.', 'tooMuchOutput')
   if (error.killed) return new GitError('Git took too long and was stopped. Try again.')
-  const lock = /Unable to create '([^'\n]*\.lock)': File exists/.exec(output)?.[1]
+  const lock = /Unable to create '(.+\.lock)': File exists/.exec(output)?.[1]
   if (lock) return lockedError(lock, output)
   if (error.code === WRONG_USAGE)
     return new GitError('This needs a newer Git: install version 2.38 or later.', 'tooOld', output)
