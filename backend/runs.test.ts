@@ -29,7 +29,9 @@ const LEFT: Record<string, [command: string, isTheirs: boolean]> = {
   'server that is waited for': ['sleep 60 & echo $! >"$1"; wait', false],
   'deaf server': [`sh -c 'trap "" TERM; echo $$ >"$1"; while :; do sleep 0.1; done' sh "$1" &`, false],
 }
-const fileOf = (name: string) => join(folder, name.replaceAll(' ', '-'))
+/** The commands name this file by a relative path, because some don't quote it. */
+const nameOf = (name: string) => name.replaceAll(' ', '-')
+const fileOf = (name: string) => join(folder, nameOf(name))
 async function whatSurvives(end: () => Promise<void>) {
   const names = Object.keys(LEFT)
   await vi.waitUntil(
@@ -52,7 +54,7 @@ test.runIf(process.platform === 'linux')(
   async () => {
     // Like an agent does it, each command gets a session of its own.
     const work = `
-      for (const [command, file] of ${JSON.stringify(Object.keys(LEFT).map(name => [LEFT[name]![0], fileOf(name)]))})
+      for (const [command, file] of ${JSON.stringify(Object.keys(LEFT).map(name => [LEFT[name]![0], nameOf(name)]))})
         require('node:child_process').spawn('sh', ['-c', command, 'sh', file], { stdio: 'ignore', detached: true })
       setInterval(() => {}, 1000)`
     const launch = { id: '', name: '', program: process.execPath, args: ['-e', work], env: {}, startMs: 0 }
@@ -84,7 +86,7 @@ test.runIf(process.platform === 'linux').each([
   ['ends by itself', 'until [ -e end ]; do sleep 0.05; done'],
 ])("when a script %s, what it has left behind ends, but not the person's programs", async (_, last) => {
   const commands = Object.keys(LEFT).map(
-    name => `sh -c '${LEFT[name]![0].replaceAll("'", `'\\''`)}' sh ${fileOf(name)} &`,
+    name => `sh -c '${LEFT[name]![0].replaceAll("'", `'\\''`)}' sh ${nameOf(name)} &`,
   )
   const { exit, terminal } = runInTerminal(`${commands.join('\n')}\n${last}`)
   const end = async () => {

@@ -2,14 +2,16 @@ import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { toRealPath } from '@system/places.ts'
 import { newTargetMode, sharedCargoTarget } from './cargo-target.ts'
 
 test('all checkouts of a Rust project build into the folder that the person chose', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'orvo-test-'))
+  const folder = toRealPath(mkdtempSync(join(tmpdir(), 'orvo-test-')))
   const make = (name: string) => mkdirSync(join(folder, name), { recursive: true })
-  for (const name of ['engine/.git', 'engine/crate', 'trees/fix', 'shop/.git']) make(name)
+  for (const name of ['engine/.git/worktrees/fix', 'engine/crate', 'trees/fix', 'shop/.git']) make(name)
   writeFileSync(join(folder, 'engine', 'Cargo.toml'), '')
   writeFileSync(join(folder, 'trees', 'fix', '.git'), `gitdir: ${folder}/engine/.git/worktrees/fix\n`)
+  writeFileSync(join(folder, 'engine', '.git', 'worktrees', 'fix', 'commondir'), '../..\n')
   const projects = ['engine', 'shop'].map(id => ({ id, path: join(folder, id), order: 1 }))
   const findIn = async (name: string, settings: object) => {
     const documents = { get: () => settings, list: () => projects }

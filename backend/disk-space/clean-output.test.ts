@@ -14,6 +14,7 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { quoteWord } from '@system/shells.ts'
 import { TestRepository } from '../git/test-repository.ts'
 import { cleanOutput, findOutputHolders, findProtectedOutput, type OutputPlace } from './clean-output.ts'
 import { measureFolder } from './measure-folder.ts'
@@ -161,8 +162,8 @@ describe('leaves', () => {
   test.runIf(process.getuid?.() === 0 && process.platform === 'linux')(
     'what a container was given',
     async () => {
-      const mount = `mkdir ${outside}/in && mount --bind ${at('node_modules')} ${outside}/in && echo up && sleep 60`
-      await start('unshare', ['--mount', '--fork', '--kill-child', 'sh', '-c', mount], '/', true)
+      const mount = `mkdir in && mount --bind ${quoteWord(at('node_modules'))} in && echo up && cd / && sleep 60`
+      await start('unshare', ['--mount', '--fork', '--kill-child', 'sh', '-c', mount], outside, true)
       age()
       expect(await clean('node_modules')).toMatchObject({ kind: 'process' })
     },

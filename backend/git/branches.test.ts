@@ -2,6 +2,7 @@ import { chmodSync, existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { commitPlace } from '@shared/remote-places.ts'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { quoteWord } from '@system/shells.ts'
 import { gitChanges, refChanges, remoteChanges } from './watch/git-changes.ts'
 import { describeDetachedCommits } from './branches.ts'
 import { createGitTasks } from './git-tasks.ts'
@@ -45,7 +46,7 @@ test('a branch that is renamed during its push is not recorded as published', as
   repo.git('remote', 'add', 'origin', remote)
   repo.commit('first')
   repo.git('branch', 'one')
-  const rename = `unset $(git rev-parse --local-env-vars)\ngit -C '${cwd}' branch -m one two`
+  const rename = `unset $(git rev-parse --local-env-vars)\ngit -C ${quoteWord(cwd)} branch -m one two`
   writeFileSync(join(remote, 'hooks/post-receive'), `#!/bin/sh\n${rename}\n`, { mode: 0o755 })
   await expect(remoteChanges.publishBranch({ cwd, name: 'one' })).rejects.toThrow('renamed or deleted')
   expect(repo.git('config', '--list')).not.toContain('branch.one')
@@ -155,9 +156,12 @@ test('a sync or pull is refused when another branch was checked out meanwhile', 
   repo.git('push', '-q', '--set-upstream', 'origin', 'main')
   repo.git('branch', '-q', 'private')
   // Git runs this script during the fetch. It checks out another branch in the local repository.
-  repo.write('.git/upload', `#!/bin/sh\ngit -C '${cwd}' switch -q private\nexec git-upload-pack "$@"\n`)
+  repo.write(
+    '.git/upload',
+    `#!/bin/sh\ngit -C ${quoteWord(cwd)} switch -q private\nexec git-upload-pack "$@"\n`,
+  )
   chmodSync(join(cwd, '.git/upload'), 0o755)
-  repo.git('config', 'remote.origin.uploadpack', join(cwd, '.git/upload'))
+  repo.git('config', 'remote.origin.uploadpack', quoteWord(join(cwd, '.git/upload')))
   const { syncRepository, pullRepository } = remoteChanges
   for (const ask of [syncRepository, pullRepository, syncRepository]) {
     // Gives `private` an upstream, because a pull that wrongly reaches it would otherwise be refused for the lack of one.

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { quoteWord } from '@system/shells.ts'
 import { gitChanges } from './watch/git-changes.ts'
 import { createGitTasks } from './git-tasks.ts'
 import { TestRepository } from './test-repository.ts'
@@ -226,7 +227,7 @@ test('a status read during a merge shows no files as deleted', async () => {
   repo.git('switch', '-q', 'main')
   // The filter makes the merge slow. When the filter runs, git has deleted the old file and not yet written the new one.
   const begun = join(repo.folder, 'begun')
-  repo.git('config', 'filter.slow.smudge', `touch '${begun}'; sleep 0.7; cat`)
+  repo.git('config', 'filter.slow.smudge', `touch ${quoteWord(begun)}; sleep 0.7; cat`)
   const merging = tasks.mergeBranch({ cwd, name: 'fix', noFf: false })
   await expect.poll(() => existsSync(begun), { timeout: 10_000 }).toBe(true)
   const shown = await tasks.readWorktree({ cwd })

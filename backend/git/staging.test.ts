@@ -2,6 +2,7 @@ import { chmodSync, existsSync, readFileSync, rmSync, symlinkSync } from 'node:f
 import { join } from 'node:path'
 import { commitPlace } from '@shared/remote-places.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { quoteWord } from '@system/shells.ts'
 import { gitChanges } from './watch/git-changes.ts'
 import { createGitTasks } from './git-tasks.ts'
 import { stopAtRemote } from './remote-stops.ts'
@@ -81,7 +82,10 @@ test.each([
   repo.write('file', 'b\n')
   repo.write('new', 'b\n')
   const pid = join(repo.folder, 'pid')
-  repo.write('.git/hooks/pre-commit', `#!/bin/sh\nsh -c 'echo $$ > "${pid}"; sleep 60' | cat\n`)
+  repo.write(
+    '.git/hooks/pre-commit',
+    `#!/bin/sh\nsh -c 'echo $$ > "$1"; sleep 60' sh ${quoteWord(pid)} | cat\n`,
+  )
   repo.git('config', 'core.hooksPath', '.git/hooks')
   chmodSync(join(cwd, '.git/hooks/pre-commit'), 0o755)
   const commit = run().then(() => 'done', String)

@@ -10,6 +10,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { quoteWord } from '@system/shells.ts'
 import { checkoutReference } from './branches.ts'
 import { cloneRepository } from './clone-repository.ts'
 import { initRepository } from './init-repository.ts'
@@ -27,7 +28,7 @@ let cwd: string
 const at = (name: string) => join(repo.folder, name)
 const readRan = () => (existsSync(at('ran')) ? readFileSync(at('ran'), 'utf8').trim().split('\n') : [])
 /** Returns a shell command that records its run in a file and then runs `command`. */
-const program = (name: string, command = 'false') => `echo ${name} >> '${at('ran')}'; ${command}`
+const program = (name: string, command = 'false') => `echo ${name} >> ${quoteWord(at('ran'))}; ${command}`
 beforeEach(() => {
   repo = new TestRepository()
   cwd = repo.cwd

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, vi } from 'vitest'
 import type { FileDiff } from '@shared/ai/session-records.ts'
+import { toRealPath } from '@system/places.ts'
 import { type Database, openDatabase } from '../../storage/database.ts'
 import { migrations } from '../../storage/migrations.ts'
 import { TurnFiles } from './turn-files.ts'
@@ -36,7 +37,7 @@ export function edit(toolId: string, name: string, newText: string | null): void
 export const wait = (toolId: string) =>
   files.note({ toolId, kind: null, paths: [], diffs: [], ended: false, waits: true })
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'orvo-files-'))
+  folder = toRealPath(mkdtempSync(join(tmpdir(), 'orvo-files-')))
   root = join(folder, 'project')
   mkdirSync(root)
   vi.stubEnv('ORVO_DATA', join(folder, 'data'))

@@ -13,6 +13,7 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { quoteWord } from '@system/shells.ts'
 import { diskTasks } from '../../disk-space/disk-tasks.ts'
 import { deleteTree, settleRemoval, takeAway } from '../../disk-space/take-away.ts'
 import { TestRepository } from '../test-repository.ts'
@@ -106,8 +107,10 @@ describe("a worktree with unsaved work is kept when the person wasn't asked", ()
 test.runIf(process.getuid?.() === 0 && process.platform === 'linux')(
   'a worktree that is mounted in a container is kept',
   async () => {
-    const mount = `mkdir ${outside}/in && mount --bind ${tree} ${outside}/in && echo up && sleep 60`
-    const container = spawn('unshare', ['--mount', '--fork', '--kill-child', 'sh', '-c', mount], { cwd: '/' })
+    const mount = `mkdir in && mount --bind ${quoteWord(tree)} in && echo up && cd / && sleep 60`
+    const container = spawn('unshare', ['--mount', '--fork', '--kill-child', 'sh', '-c', mount], {
+      cwd: outside,
+    })
     await once(container.stdout, 'data')
     expect((await remove()).kept).toContain('works in it')
     expect(existsSync(join(tree, 'package.json'))).toBe(true)

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { quoteWord } from '@system/shells.ts'
 import { TestRepository } from '../test-repository.ts'
 import { readRepoSnapshot } from '../watch/repo-snapshot.ts'
 import { mergeWorktree, previewWorktreeMerge } from './worktree-merge.ts'
@@ -70,7 +71,10 @@ test('a merge whose hooks still run is not shown as waiting for the person', asy
   inTree('commit', '-qm', 'add new')
   const [begun, goOn] = [join(repo.folder, 'begun'), join(repo.folder, 'go-on')]
   const hook = join(cwd, '.git/hooks/commit-msg')
-  writeFileSync(hook, `#!/bin/sh\ntouch '${begun}'\nuntil [ -e '${goOn}' ]; do sleep 0.05; done\n`)
+  writeFileSync(
+    hook,
+    `#!/bin/sh\ntouch ${quoteWord(begun)}\nuntil [ -e ${quoteWord(goOn)} ]; do sleep 0.05; done\n`,
+  )
   chmodSync(hook, 0o755)
   const merging = merge('Bring new')
   await expect.poll(() => existsSync(begun), { timeout: 10_000 }).toBe(true)
@@ -89,7 +93,7 @@ test.each([
   inTree('add', '.')
   inTree('commit', '-qm', 'add new')
   const hook = join(cwd, '.git/hooks/commit-msg')
-  const work = `cd '${cwd}' && echo mine >>${file} && ${hasMerge || 'git add file'}`
+  const work = `cd ${quoteWord(cwd)} && echo mine >>${file} && ${hasMerge || 'git add file'}`
   writeFileSync(hook, `#!/bin/sh\nunset $(git rev-parse --local-env-vars)\n${work}\nexit 1\n`)
   chmodSync(hook, 0o755)
   await expect(merge('Bring new')).rejects.toThrow(
@@ -110,7 +114,10 @@ test.each([
   repo.commit('of others')
   repo.git('switch', '-q', 'main')
   const hook = join(cwd, '.git/hooks/pre-commit')
-  writeFileSync(hook, `#!/bin/sh\nunset $(git rev-parse --local-env-vars)\ncd '${cwd}' && ${command}\n`)
+  writeFileSync(
+    hook,
+    `#!/bin/sh\nunset $(git rev-parse --local-env-vars)\ncd ${quoteWord(cwd)} && ${command}\n`,
+  )
   chmodSync(hook, 0o755)
   writeFileSync(join(tree, 'new'), 'x\n')
   await expect(merge('add new')).rejects.toThrow(refusal)
