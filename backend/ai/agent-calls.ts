@@ -117,7 +117,13 @@ export class AgentCalls {
       now.pendingAgentCalls = [...now.pendingAgentCalls, call]
       now.unreadBadge = 'question'
     })
-    record.tellSummary()
+    caller.notify({
+      kind: 'permission-request',
+      requestId,
+      toolTitle: `Call ${name}`,
+      toolKind: 'other',
+      options: [],
+    })
     const { decision, message: changed } = await new Promise<Decision>(decide =>
       this.waiting.set(requestId, { threadId: view.threadId, decide }),
     )

@@ -15,9 +15,11 @@ test('a project has its own rules for its threads, also for those in its worktre
     resolveNotification(settings, projects, { title: 'Prices', snippet: null, cwd, projectRootPath }, {
       kind,
       message: 'Out of memory',
+      questions: [{ question: 'Which color?' }],
     } as AiSessionEvent)?.body
   expect(tell('done', '/shop/api')).toBe('Finished')
   expect(tell('done', '/trees/blue', '/shop')).toBe('Finished')
+  expect(tell('question-request', '/shop')).toBe('Asks you: Which color?')
   expect(tell('error', '/shop')).toBeUndefined()
   expect(tell('done', '/elsewhere')).toBeUndefined()
   expect(tell('error', '/elsewhere')).toBe('Out of memory')

@@ -29,6 +29,10 @@ export function resolveNotification(
   switch (event.kind) {
     case 'permission-request':
       return tell(rules.permissionRequest, `Needs your permission: ${event.toolTitle}`)
+    case 'question-request': {
+      const question = event.questions[0]?.question ?? event.message
+      return tell(rules.permissionRequest, question ? `Asks you: ${question}` : 'Asks you something')
+    }
     case 'error':
       return tell(rules.error, event.message.replace(/^agent-(auth-required|unavailable):[^:]*:/, ''))
     case 'done':

@@ -79,6 +79,14 @@ test("a request is answered in the inbox once, and the next key doesn't answer a
   expect(errors).toEqual([])
 })
 
+test("an agent's question is told while the person looks at something else", async () => {
+  await ask('shop', 'one', 'ask')
+  await page.getByText('Which colour?').waitFor()
+  await page.getByRole('button', { name: 'Open', exact: true }).click()
+  await page.getByText('Before I begin:').waitFor()
+  expect(errors).toEqual([])
+})
+
 test('the list is used by keyboard, and snoozed items stay snoozed after a restart', async () => {
   await ask('shop', 'one', 'ask me something')
   await ask('docs', 'two', 'ask me something else')

@@ -15,7 +15,7 @@ function setUp() {
   let leave = (_: Client) => {}
   const findTools = ({ agent }: AiSessionView) => ({ execute: agent!.name })
   const calls = new ClientToolCalls(
-    { find: () => ({ record, rights: view }), findTools } as unknown as Threads,
+    { find: () => ({ record, rights: view, notify() {} }), findTools } as unknown as Threads,
     {
       emit: (_, payload) => void told.push((payload as { event: AiSessionEvent }).event),
       onClientGone: listener => void (leave = listener),

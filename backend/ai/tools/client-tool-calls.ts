@@ -222,9 +222,11 @@ export class ClientToolCalls {
   /** Shows that the thread waits for the person, because the page asks them something before it carries out the call. */
   ask(requestId: string, question: { title: string; summary: string }, page = OWN_WINDOW): void {
     const call = this.find(requestId, page)
-    const record = call && this.threads.find(call.threadId)?.record
-    record?.change(view => (view.pendingClientTool = { ...call!.tool, question, askedAtMs: Date.now() }))
-    record?.tellSummary()
+    const thread = call && this.threads.find(call.threadId)
+    if (!thread) return
+    thread.record.change(view => (view.pendingClientTool = { ...call.tool, question, askedAtMs: Date.now() }))
+    const told = { requestId, toolTitle: question.title, toolKind: 'other', options: [] }
+    thread.notify({ kind: 'permission-request', ...told })
   }
   /** Passes the page's answer to the agent. Answers to calls that have ended are ignored. */
   respond(requestId: string, result: ClientToolResult, page = OWN_WINDOW): void {

@@ -26,6 +26,11 @@ function optionsOf(threadId: string, event: AiSessionEvent): NotificationOptions
         inboxKind: 'aiPermission',
         target: { inboxKey: aiInboxKey(threadId), requestId: event.requestId },
       }
+    case 'question-request':
+      return {
+        inboxKind: 'aiQuestion',
+        target: { inboxKey: aiInboxKey(threadId), requestId: event.requestId },
+      }
     case 'done':
     case 'error':
       return { inboxKind: 'aiCompletion', target: { inboxKey: aiInboxKey(threadId) } }
@@ -112,6 +117,7 @@ export function createRuntimeNews(
       const isNews =
         event.kind === 'error' ||
         event.kind === 'permission-request' ||
+        event.kind === 'question-request' ||
         event.kind === 'agent-notification' ||
         (event.kind === 'done' && !isCancelled && isIdle(threadId, session))
       if (isNews) void notifyRuntimeEvent(sessionKey, threadId, event)
