@@ -19,6 +19,8 @@ export interface AgentLaunch {
   triesDraft?: boolean
   /** Fetches the agent's program before its first start. */
   fetch?: (signal?: AbortSignal) => Promise<void>
+  /** Called after the first successful start. Missing if the agent's program was on this computer already. */
+  onFetched?: () => void
 }
 
 const GRACE_MS = 1000

@@ -191,7 +191,7 @@ export class AgentSession {
     const stop = () => session.end('was stopped while it started')
     if (request.signal?.aborted) stop()
     request.signal?.addEventListener('abort', stop)
-    return await session.within(launch.startMs, async () => {
+    return await session.within(launch, async () => {
       await session.start(request)
       return session
     })
@@ -206,15 +206,21 @@ export class AgentSession {
     await launch.fetch?.()
     const session = new AgentSession({ ...launch, triesDraft: false }, cwd, { event() {} })
     try {
-      return await session.within(launch.startMs, async () => look(session, await session.initialize()))
+      return await session.within(launch, async () => look(session, await session.initialize()))
     } finally {
       void session.close()
     }
   }
-  private async within<Result>(ms: number, work: () => Promise<Result>): Promise<Result> {
-    const timer = setTimeout(() => this.end(`did not answer within ${Math.round(ms / 1000)} seconds`), ms)
+  private async within<Result>(
+    { onFetched, startMs }: AgentLaunch,
+    work: () => Promise<Result>,
+  ): Promise<Result> {
+    const seconds = Math.round(startMs / 1000)
+    const timer = setTimeout(() => this.end(`did not answer within ${seconds} seconds`), startMs)
     try {
-      return await work()
+      const result = await work()
+      onFetched?.()
+      return result
     } catch (error) {
       void this.close()
       throw error

@@ -26,13 +26,13 @@ const LATER_MS = 2000
 
 export function createAgentsService(backend: Backend): Service {
   const settings = () => readSettings(backend.database.documents)
-  openRegistry(backend)
   const listAll = () => ({ agents: listOfferedAgents(), registry: registryStatus() })
+  const tell = () => backend.emit('ai-agents:registry-refreshed', listAll())
+  openRegistry(backend, tell)
   function noteUsedAgents(): void {
     const used = enabledRegistryAgentsOf(settings()).map(({ id }) => baseAgentId(id))
     keepVersions(id => used.includes(id), isKnownAgent)
   }
-  const tell = () => backend.emit('ai-agents:registry-refreshed', listAll())
   async function refresh(): Promise<void> {
     await refreshRegistry()
     noteUsedAgents()

@@ -4,14 +4,14 @@ import type { AgentInfo } from '@shared/contract/agents.ts'
 import { enabledRegistryAgentsOf } from '@shared/settings/agent-settings.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { missingUnpacker } from '@system/archives.ts'
-import { findProgram } from '@system/programs.ts'
+import { findProgram, isProgram } from '@system/programs.ts'
 import { unavailableMessage } from './agent-failure.ts'
 import type { AgentLaunch } from './agent-process.ts'
 import { type CatalogueAgent, type KnownAgent, listCatalogue } from './catalogue.ts'
 import { hasNode, isFetched } from './node-packages.ts'
 import { fetchProgram, programPath } from './registry/agent-programs.ts'
 import { updateSwitches, type Way } from './registry/read-list.ts'
-import { registryStatus } from './registry/registry.ts'
+import { onFetched, registryStatus } from './registry/registry.ts'
 
 type Settings = Partial<AppSettings>
 
@@ -74,7 +74,17 @@ function launchCatalogue(agent: CatalogueAgent, { ompExecutablePath }: Settings)
   const env = updateSwitches(way.env)
   if (way.kind === 'archive') {
     const fetch = (signal?: AbortSignal) => fetchProgram(agent, way, signal)
-    return { id, name, program: programPath(agent, way), args, env, startMs: START_MS, fetch }
+    const program = programPath(agent, way)
+    return {
+      id,
+      name,
+      program,
+      args,
+      env,
+      startMs: START_MS,
+      fetch,
+      ...(!isProgram(program) && { onFetched }),
+    }
   }
   const isHere = way.kind === 'npx' && isFetched(way.package)
   return {
@@ -84,6 +94,8 @@ function launchCatalogue(agent: CatalogueAgent, { ompExecutablePath }: Settings)
     args: [...(way.kind === 'npx' ? NPX : []), way.package, ...args],
     env,
     startMs: isHere ? START_MS * 2 : FETCH_MS,
+    // Nobody knows if `uvx` has a package already.
+    ...(way.kind === 'npx' && !isHere && { onFetched }),
   }
 }
 
@@ -197,7 +209,7 @@ export function listEnabledAgents(settings: Settings): AgentInfo[] {
   })
   return [...agents, ...profiles].map(agent => {
     try {
-      const { env, fetch, name, program } = resolveAgent(settings, agent.id)
+      const { env, fetch, name, onFetched, program } = resolveAgent(settings, agent.id)
       // Checks if the agent's program exists, where that is possible. A relative path depends on the thread's folder, and an
       // agent with a PATH of its own may find another program.
       const isKnowable = isAbsolute(program) || (!/[/\\]/.test(program) && !env.PATH)
@@ -209,7 +221,7 @@ export function listEnabledAgents(settings: Settings): AgentInfo[] {
             `needs the program "${program}", which was not found. Install it or check its command in Settings › Runtimes.`,
           ),
         )
-      return agent
+      return onFetched ? { ...agent, isFetched: false } : agent
     } catch (error) {
       return { ...agent, availability: explain(error) }
     }

@@ -11,6 +11,8 @@ export interface AgentInfo {
   icon?: string | null
   iconSvg?: string | null
   runtimeSkillsSupported?: boolean
+  /** False if the agent's program is only fetched with its first start. */
+  isFetched?: boolean
   /** Why the agent can't run here; missing if it can. */
   availability?: {
     state: 'available' | 'unavailable'

@@ -105,8 +105,10 @@ test('an agent of the public list is fetched when it is first used, and stays at
   expect(await ask()).toContain('not-enabled')
   expect(requests.filter(url => url.endsWith('.mjs'))).toEqual([])
   await save({ enabledRegistryAgents: [{ id: 'ada', env: {} }] })
+  expect(await find('ada', 'get_available_agents')).toMatchObject({ isFetched: false })
   const answered = await ask()
   expect(answered).not.toContain('agent-unavailable')
+  expect(await find('ada', 'get_available_agents')).not.toHaveProperty('isFetched')
   expect(requests.filter(url => url.endsWith('.mjs'))).toEqual(['/1.0.0/ada.mjs'])
 
   version = '1.10.0'

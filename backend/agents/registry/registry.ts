@@ -13,12 +13,17 @@ const MAX_ICON = 50_000
 
 const KIND = 'agent-registry'
 let backend: Pick<Backend, 'database'> | undefined
+/** Tells pages that agents have changed. */
+let tell = () => {}
 let status: AgentRegistryStatus = { state: 'fresh' }
 
 /** Sets the database in which the list is stored. Before that, the list is empty. */
-export function openRegistry(opened: Pick<Backend, 'database'>): void {
+export function openRegistry(opened: Pick<Backend, 'database'>, onChange: () => void): void {
   backend = opened
+  tell = onChange
 }
+/** Notes that an agent's program has arrived on this computer. */
+export const onFetched = (): void => tell()
 export const registryStatus = (): AgentRegistryStatus => status
 
 /** The public list of agents as it was last read, with its icons. */

@@ -13,15 +13,18 @@ test('a custom command replaces the registry agent with the same id', () => {
     enabledRegistryAgents: [
       { id: 'alpha', env: {} },
       { id: 'beta', env: {} },
+      { id: 'gamma', env: {} },
     ],
     ompExecutablePath: null,
   }
   const rows = buildRuntimeRows(settings, registry, [
     { id: 'alpha', name: 'Alpha' },
     { id: 'beta', name: 'Beta', availability: { state: 'unavailable' } },
+    { id: 'gamma', name: 'Gamma', isFetched: false },
   ])
   expect(rows.map(({ id, command, status }) => [id, command, status])).toEqual([
     ['alpha', 'alpha 1.2.0', 'Installed'],
+    ['gamma', 'gamma', 'Not fetched yet'],
     ['omp', 'omp', 'Not found'],
     ['beta', 'node beta.js', 'Not found'],
   ])

@@ -10,7 +10,7 @@ export interface RuntimeRow {
   iconSvg: string | null
   source: 'registry' | 'builtin' | 'custom'
   command: string
-  status: 'Installed' | 'Found' | 'Not found'
+  status: 'Installed' | 'Not fetched yet' | 'Found' | 'Not found'
   /** A newer version that the person may choose. */
   newVersion?: string
   detail?: string
@@ -25,6 +25,7 @@ export function buildRuntimeRows(
   const { customAgents, enabledRegistryAgents, ompExecutablePath } = settings
   const detailOf = (id: string) => available.find(agent => agent.id === id)?.availability?.detail
   const isFound = (id: string) => available.some(agent => agent.id === id && isAgentAvailable(agent))
+  const isFetched = (id: string) => !available.some(agent => agent.id === id && agent.isFetched === false)
   const found = (id: string) => (isFound(id) ? 'Found' : 'Not found')
 
   const enabled = enabledRegistryAgents
@@ -38,7 +39,7 @@ export function buildRuntimeRows(
         iconSvg: known?.iconSvg ?? null,
         source: 'registry',
         command: known?.version ? `${id} ${known.version}` : id,
-        status: isFound(id) ? 'Installed' : 'Not found',
+        status: !isFound(id) ? 'Not found' : isFetched(id) ? 'Installed' : 'Not fetched yet',
         newVersion: known?.newVersion,
         detail: detailOf(id),
         env,

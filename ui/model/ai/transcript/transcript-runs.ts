@@ -116,11 +116,16 @@ function mergeStats(all: readonly TurnCompletionStats[]): TurnCompletionStats | 
 export const isLiveStatus = (status: AiSessionStatus): boolean =>
   status === 'submitted' || status === 'streaming' || status === 'cancelling'
 
-function liveLabel(status: AiSessionStatus, message: UiMessage | undefined): string {
+function liveLabel(
+  status: AiSessionStatus,
+  message: UiMessage | undefined,
+  isFetching: boolean | undefined,
+): string {
   if (status === 'cancelling') return 'Stopping'
   const part = message?.parts.at(-1)
   if (part?.type === 'dynamic-tool' && part.state.startsWith('input-')) return 'Working'
-  return part?.type === 'text' && part.state === 'streaming' ? 'Writing' : 'Thinking'
+  if (part?.type === 'text' && part.state === 'streaming') return 'Writing'
+  return isFetching ? 'Fetching the agent' : 'Thinking'
 }
 
 export const modelOfStats = (stats: TurnCompletionStats | undefined): string =>
@@ -132,9 +137,16 @@ export function threadModelOf(messages: readonly UiMessage[]): string {
 
 export function transcriptRunStatus(
   { messages }: Pick<TranscriptRun, 'messages'>,
-  context: { isLatest: boolean; status: AiSessionStatus; error?: string | null; threadModel: string },
+  context: {
+    isLatest: boolean
+    status: AiSessionStatus
+    error?: string | null
+    threadModel: string
+    /** Whether the agent's program isn't on the computer yet. */
+    isFetching?: boolean
+  },
 ): TranscriptRunStatus {
-  const { error, isLatest, status, threadModel } = context
+  const { error, isFetching, isLatest, status, threadModel } = context
   const answers = messages.filter(({ role }) => role === 'assistant')
   const last = answers.at(-1)
   const stats = mergeStats(answers.flatMap(({ metadata }) => metadata.completionStats ?? []))
@@ -152,7 +164,7 @@ export function transcriptRunStatus(
           : stats
             ? 'done'
             : 'idle',
-    liveLabel: isLive ? liveLabel(status, last) : null,
+    liveLabel: isLive ? liveLabel(status, last, isFetching) : null,
     ...(isLive && last?.metadata.isSending && { isSending: true }),
     durationMs: stats?.durationMs ?? null,
     stats,
