@@ -109,7 +109,7 @@ const packers = {
 }
 type Packed = keyof typeof packers
 const canUnpack = (file: string) =>
-  !file.endsWith('.zip') || process.platform !== 'linux' || findProgram('unzip')
+  !file.endsWith('.zip') || process.platform === 'win32' || findProgram('unzip')
 
 test.each<Packed>(['ada.tar.gz', 'ada.zip', 'ada'])('the program in %s is fetched once', async file => {
   if (!canUnpack(file)) return
