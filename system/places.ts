@@ -9,6 +9,15 @@ export function applicationData(): string {
   return process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
 }
 
+/**
+ * The folder for new worktrees, unless the person has chosen another. On macOS it isn't among Orvo's data, because many Makefiles
+ * fail at the blank in "Application Support".
+ */
+export function worktreesFolder(dataFolder: string): string {
+  const isUsual = process.platform === 'darwin' && dataFolder.startsWith(applicationData())
+  return join(isUsual ? join(homedir(), '.orvo') : dataFolder, 'git-worktrees', 'roots')
+}
+
 /** How many links to missing files are followed. Systems take a longer chain for a loop, too. */
 const MAX_LINKS = 40
 const areSpelledAlike = (one: string, other: string) =>

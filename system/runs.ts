@@ -26,7 +26,7 @@ export function createRunMark(kind: 'agent' | 'script' | 'tunnel'): RunMark {
   return { env: { [MARK]: value }, value }
 }
 /** Matches the environment of agents and of all that they have started. */
-export const OF_AGENTS = new RegExp(`(^|\\0)${MARK}=[^\\0]*\\.agent-`)
+export const OF_AGENTS = new RegExp(`(^|[\\0 ])${MARK}=[^\\0 ]*\\.agent-`)
 /** Shell code that adds the id of the run's first process to its mark. */
 const ADD_OWN_ID = `${MARK}=$${MARK}.$$`
 const byShell = (code: string, { file, args }: ProgramStart): ProgramStart => ({

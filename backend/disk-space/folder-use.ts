@@ -192,12 +192,23 @@ export function findContainerWith(
   return found ? { pid: found.pid, name: found.name } : null
 }
 
+/** Tells if a program belongs to one of Orvo's agents. `lsof` doesn't show that. */
+function isOfAgentOnMac({ pid }: Program): boolean {
+  if (process.platform !== 'darwin') return false
+  try {
+    return OF_AGENTS.test(
+      execFileSync('ps', ['-Eww', '-o', 'command=', '-p', `${pid}`], { encoding: 'utf8' }),
+    )
+  } catch {
+    return false
+  }
+}
 /** Finds a program or a container that runs in a folder, or has a file open there. Orvo's own agents don't count. */
 export function findProgramIn(folder: string): string | null {
   const works = (program: Program) => [program.folder, ...program.files].some(path => isIn(path, folder))
-  // On other systems, Orvo's own programs can't be recognised, so none are listed.
-  const programs = process.platform === 'linux' ? listOnLinux() : []
-  const found = programs.find(program => !program.isOurs && !program.isWaiting && works(program))
+  const found = (listPrograms() ?? []).find(
+    program => !program.isWaiting && works(program) && !program.isOurs && !isOfAgentOnMac(program),
+  )
   return found?.name ?? findContainerWith(folder)?.name ?? null
 }
 

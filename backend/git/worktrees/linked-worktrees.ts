@@ -7,7 +7,7 @@ import { toErrorMessage } from '@shared/errors.ts'
 import { getRelativePath, isPathInside } from '@shared/paths.ts'
 import { isOwnBranch, worktreeTitle } from '@shared/project-envs.ts'
 import { requireInside } from '../../agents/resolve-inside.ts'
-import { toRealPath } from '@system/places.ts'
+import { toRealPath, worktreesFolder } from '@system/places.ts'
 import type { Backend } from '../../service.ts'
 import { diskClient } from '../../disk-space/disk-client.ts'
 import { RemovalNotes } from '../../disk-space/removal-notes.ts'
@@ -207,7 +207,7 @@ export class LinkedWorktrees {
     // A relative path would depend on the folder in which Orvo was started.
     if (parentDir && !isAbsolute(parentDir))
       throw new Error(`Choose a folder with its whole path for new worktrees, not ${parentDir}.`)
-    const around = parentDir || join(this.backend.folder, 'git-worktrees', 'roots')
+    const around = parentDir || worktreesFolder(this.backend.folder)
     await requireSpace(around, settings, allowLowDisk)
     const id = createHash('sha1').update(cwd).digest('hex').slice(0, 8)
     const parent = join(toRealPath(around), `${slugify(basename(cwd)) || 'project'}-${id}`)
