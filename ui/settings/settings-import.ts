@@ -71,7 +71,8 @@ export function parseSettingsFile(text: string): Values {
 /** What an entry of a list is called in the settings. */
 function nameOfEntry(entry: unknown): string {
   const { id, label, name } = isPlainRecord(entry) ? entry : { id: entry }
-  return [name, label, id].find(text => typeof text === 'string' && text !== '') ?? JSON.stringify(entry)
+  const isName = (text: unknown): text is string => typeof text === 'string' && text !== ''
+  return [name, label, id].find(isName) ?? JSON.stringify(entry)
 }
 /**
  * Joins an imported value with the current one. Lists are joined by the ids of their entries, so entries that the file lacks stay.
