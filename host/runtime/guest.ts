@@ -3,6 +3,7 @@ import { ARTIFACT_PARTITION } from '@shared/browser-views.ts'
 import type { BrowserPipe, BrowserSession } from './browser/browser-pipe.ts'
 import type { Downloads } from './downloads.ts'
 import { guardKeys } from './frame-keys.ts'
+import { followFields, OWN_WORLD } from './page-fields.ts'
 import { browserAddress, schemeAddressOf } from './private-addresses.ts'
 import { answers } from './page-health.ts'
 import type { GuestCapture, GuestPage, GuestState, Off } from './types.ts'
@@ -140,6 +141,12 @@ export class Guest implements GuestPage {
       this.partition === ARTIFACT_PARTITION &&
         this.session.send('Page.addScriptToEvaluateOnNewDocument', {
           source: 'delete globalThis.RTCPeerConnection; delete globalThis.webkitRTCPeerConnection',
+          runImmediately: true,
+        }),
+      this.partition === ARTIFACT_PARTITION &&
+        this.session.send('Page.addScriptToEvaluateOnNewDocument', {
+          source: `(${String(followFields)})()`,
+          worldName: OWN_WORLD,
           runImmediately: true,
         }),
       guardKeys(this.pipe, this.session, {
@@ -330,7 +337,7 @@ export class Guest implements GuestPage {
   private async ownContext(): Promise<number> {
     const { executionContextId } = await this.session.send<{ executionContextId: number }>(
       'Page.createIsolatedWorld',
-      { frameId: this.targetId, worldName: 'orvo-agent' },
+      { frameId: this.targetId, worldName: OWN_WORLD },
     )
     return executionContextId
   }

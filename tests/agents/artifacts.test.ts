@@ -8,6 +8,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
 import { reachInPage } from '../support/reach-in-page.ts'
 import { removeFolder } from '../support/remove-folder.ts'
+import { typeByHand } from '../support/type-by-hand.ts'
 
 const env = { ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'), ORVO_SCRIPTED_STEP_MS: '20' }
 let app: OpenApp
@@ -67,8 +68,11 @@ async function useTool(name: string, args: object): Promise<void> {
   await page.keyboard.press('Enter')
 }
 const paneOf = (title: string) => page.getByRole('region', { name: title, exact: true })
-async function openArtifact(title: string): Promise<{ pane: Locator; view: string; id: string }> {
-  await useTool('artifact_create', { title, files: [{ path: 'index.html', content: listPage(title) }] })
+async function openArtifact(
+  title: string,
+  content = listPage(title),
+): Promise<{ pane: Locator; view: string; id: string }> {
+  await useTool('artifact_create', { title, files: [{ path: 'index.html', content }] })
   await page.getByRole('button', { name: `Open ${title}` }).click()
   const pane = paneOf(title)
   await pane.getByLabel('Page of the artifact').waitFor()
@@ -138,6 +142,41 @@ test("an artifact's list keeps its entries, whether the page or an agent adds th
   await expect.poll(() => entriesIn(second)).toBe('Oat milk,Bread')
   await run(view, 'orvo.collection("entries").add({ text: "Eggs" })')
   await expect.poll(() => entriesIn(second)).toBe('Oat milk,Bread,Eggs')
+})
+
+test('what was entered in an artifact stays when an agent changes it', async () => {
+  const content = `<!doctype html><title>Trip</title><h1>Trip</h1>
+    <p id="note" contenteditable>Bags</p><input id="booked" type="checkbox"><input id="day" type="date">
+    <input id="share" type="range"><select id="by"><option>Train<option>Ship</select>
+    <script type="module">import '/_orvo/data.js'</script>`
+  const { id, pane, view } = await openArtifact('Trip', content)
+  const clickOn = async (name: string) => {
+    const box = (await run(
+      view,
+      `document.querySelector('#${name}').getBoundingClientRect().toJSON()`,
+    )) as DOMRect
+    await clickAt(pane, view, box.x + box.width / 2, box.y + box.height / 2)
+  }
+  await clickOn('booked')
+  await typeByHand(page, 'Tab', ...'07142027')
+  await clickOn('share')
+  await typeByHand(page, 'End', 'Tab', 's')
+  await clickOn('note')
+  await typeByHand(page, 'End', ...', tea')
+  const entered = () =>
+    run(
+      view,
+      '[note.innerText, booked.checked, day.value, share.value, by.value, getSelection().anchorOffset].join()',
+    )
+  const before = 'Bags, tea,true,2027-07-14,100,Ship,9'
+  await expect.poll(entered).toBe(before)
+  const writes = [
+    { path: 'index.html', content: content.replace('<h1>Trip', '<h1>Our trip'), encoding: 'utf8' },
+  ]
+  const change = { id, writes, writer: { kind: 'user' } }
+  await page.evaluate(given => window.sidecar!.invoke('write_library_artifact_files', given), change)
+  await expect.poll(() => run(view, 'document.querySelector("h1").innerText')).toBe('Our trip')
+  await expect.poll(entered).toBe(before)
 })
 
 test('an artifact sends nothing to another site before the person has allowed it', async () => {

@@ -1,10 +1,12 @@
+import type { FieldValue, PageWithFields } from '../../runtime/index.ts'
+
 // All functions here run in the page, so they can't use anything from outside.
 
-/** Text that the person typed in a field. The field is identified by its type, id and name, and its index among equal ones. */
+/** What the person has entered in a field. */
 export interface WrittenField {
   kind: string
   index: number
-  text: string
+  value: FieldValue
   /** Cursor position if the field has the focus. */
   caret: { start: number | null; end: number | null } | null
 }
@@ -26,9 +28,10 @@ export async function pauseInWriting(pauseMs: number, patienceMs: number): Promi
   return true
 }
 
-/** Reads typed texts at the next pause in typing, as keys that are pressed during a reload are lost. */
+/** Reads what was entered, at the next pause in typing, as keys that are pressed during a reload are lost. */
 export async function readWritten(pauseMs: number): Promise<WrittenField[]> {
-  if (document.hasFocus() && document.activeElement?.matches('input, textarea'))
+  const isWriting = document.activeElement?.matches('input, textarea, [contenteditable]')
+  if (document.hasFocus() && isWriting)
     await new Promise<void>(resolve => {
       let timer = setTimeout(end, pauseMs)
       function wait() {
@@ -41,42 +44,52 @@ export async function readWritten(pauseMs: number): Promise<WrittenField[]> {
       }
       addEventListener('keydown', wait, true)
     })
-  const counts = new Map<string, number>()
-  const found: WrittenField[] = []
-  for (const field of document.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input, textarea')) {
-    if (!/^(?:text|textarea|search|email|url|tel|number)$/.test(field.type)) continue
-    const kind = [field.type, field.id, field.name].join('\n')
-    const index = counts.get(kind) ?? 0
-    counts.set(kind, index + 1)
+  const { entered, isUntouched, list, read } = (globalThis as PageWithFields).orvoFields!
+  return list().flatMap(({ field, ...place }) => {
     const isActive = field === document.activeElement
-    // Skips values that the page has filled in itself, because it does so again after loading.
-    if (!isActive && (!field.value || !field.matches(':user-valid, :user-invalid'))) continue
-    const { selectionEnd: end, selectionStart: start, value: text } = field
-    const caret = isActive && document.hasFocus() ? { start, end } : null
-    found.push({ kind, index, text, caret })
-  }
-  return found
+    const isEntered = entered.has(field) && (field.isContentEditable || !isUntouched(field))
+    if (!isActive && !isEntered) return []
+    let caret: WrittenField['caret'] = null
+    if (isActive && document.hasFocus()) {
+      const { selectionEnd: end = null, selectionStart: start = null } = field as Partial<HTMLInputElement>
+      caret = { start, end }
+      const selection = getSelection()
+      if (field.isContentEditable && selection?.rangeCount) {
+        const before = selection.getRangeAt(0).cloneRange()
+        before.setStart(field, 0)
+        caret = { start: before.toString().length, end: null }
+      }
+    }
+    return { ...place, value: read(field), caret }
+  })
 }
 
 /**
- * Restores texts in fields that still exist and are otherwise unchanged. Waits a moment, as some fields are rendered after
- * loading.
+ * Restores what was entered in fields that still exist and are otherwise unchanged. Waits a moment, as some fields are rendered
+ * after loading.
  */
 export async function writeAgain(written: readonly WrittenField[], patienceMs: number): Promise<void> {
+  const { entered, isUntouched, list, read, write } = (globalThis as PageWithFields).orvoFields!
+  function putCaret(field: HTMLElement, { start, end }: NonNullable<WrittenField['caret']>): void {
+    field.focus()
+    if (start === null) return
+    if (!field.isContentEditable) return (field as HTMLInputElement).setSelectionRange(start, end)
+    const texts = document.createTreeWalker(field, NodeFilter.SHOW_TEXT)
+    for (let left = start, text = texts.nextNode(); text; text = texts.nextNode()) {
+      const { length } = text as Text
+      if (left <= length) return getSelection()?.collapse(text, left)
+      left -= length
+    }
+  }
   let rest = written
   for (const until = Date.now() + patienceMs; rest.length && Date.now() < until;) {
-    const fields = [...document.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input, textarea')]
-    rest = rest.filter(({ caret, index, kind, text }) => {
-      const field = fields.filter(({ id, name, type }) => [type, id, name].join('\n') === kind)[index]
+    const fields = list()
+    rest = rest.filter(({ caret, index, kind, value }) => {
+      const field = fields.find(known => known.kind === kind && known.index === index)?.field
       if (!field) return true
-      if (field.value === field.defaultValue && text !== field.value) {
-        field.value = text
-        field.dispatchEvent(new InputEvent('input', { bubbles: true }))
-      }
-      if (caret) {
-        field.focus()
-        if (caret.start !== null) field.setSelectionRange(caret.start, caret.end)
-      }
+      if (isUntouched(field) && String(read(field)) !== String(value)) write(field, value)
+      entered.add(field)
+      if (caret) putCaret(field, caret)
       return false
     })
     if (rest.length) await new Promise(resolve => setTimeout(resolve, 50))
