@@ -207,3 +207,23 @@ test("a thread is switched to another agent's model by keyboard, and continues w
   await said('goodbye').waitFor()
   expect(errors).toEqual([])
 })
+
+test('a question of the assistant that the settings hide is told, and shown by a press', async () => {
+  const threadId = (await page.locator('div[data-thread-id]').getAttribute('data-thread-id'))!
+  await page.getByRole('button', { name: 'Settings' }).first().click()
+  await page.getByRole('heading', { name: 'General', exact: true }).waitFor()
+  await page.evaluate(async id => {
+    const bridge = window.sidecar!
+    const { data } = (await bridge.invoke('get_app_state')) as { data: { projects: { id: string }[] } }
+    const script = `${data.projects[0]!.id}:make::hello`
+    const request = `use run_script ${JSON.stringify({ script_id: script })}`
+    const prompt = `use ask_orvo ${JSON.stringify({ request })}`
+    await bridge.invoke('send_ai_session_prompt', { threadId: id, request: { prompt } })
+  }, threadId)
+  const show = page.getByRole('button', { name: 'Show', exact: true })
+  await show.click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Run' }).click()
+  await show.waitFor({ state: 'detached' })
+  await said('Ran script').waitFor()
+  expect(errors).toEqual([])
+})

@@ -3,6 +3,8 @@ import { computed, type ComputedRef } from 'vue'
 import { findShortcutActionsForEvent } from '@/commands/shortcuts/key-events.ts'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 import { useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
+import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisibility.ts'
+import { noteQuestionPlace } from '@/store/assistant/hidden-questions.ts'
 import { type PendingClientToolCall, useAppAiClientTools } from '@/store/assistant/client-tool-host.ts'
 
 export interface AppPromptToolConfirmation {
@@ -23,6 +25,8 @@ export function useAppPromptToolConfirmation(
 ): AppPromptToolConfirmation {
   const tools = useAppAiClientTools()
   const pending = computed(() => tools.pendingConfirmationFor(threadId()))
+  const isVisible = usePaneDataVisibility()
+  noteQuestionPlace(threadId, () => isVisible.value)
   const answer = (how: 'confirm' | 'cancel') => async () => {
     if (!pending.value) return
     try {

@@ -13,6 +13,7 @@ import { runBrowserTool } from '../browser-views/browser-tools.ts'
 import { runArtifactClientTool } from '../library/artifact-client-tools.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { canUseAppAiAssistant, REMOTE_APP_AI_DISABLED } from './assistant-access.ts'
+import { tellHiddenQuestions } from './hidden-questions.ts'
 import { createClientToolContext } from './client-tool-context.ts'
 import { findClientTool } from './client-tool-lookup.ts'
 import { type AgreedClientToolCall, createClientToolExecutor, refusal } from './client-tool-executor.ts'
@@ -59,6 +60,7 @@ function createClientToolHost(): AppAiClientTools {
     live.clear()
   }
   onAppStateReset(state, clearAll, { detached: true })
+  tellHiddenQuestions(() => pending.value.values())
 
   function pendingConfirmationFor(threadId: string): PendingClientToolCall | null {
     const calls = [...pending.value.values()]
