@@ -1,7 +1,12 @@
 import { computed, effectScope, onScopeDispose, shallowReactive, watch, watchEffect } from 'vue'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { useVelmora } from '../useVelmora.ts'
-import type { PendingClientToolCall } from './client-tool-host.ts'
+
+interface Question {
+  threadId: string
+  requestId: string
+  confirmation: { title: string }
+}
 
 /** Threads whose view is visible. In several places, a thread may be visible more than once. */
 const visible = shallowReactive(new Map<object, string>())
@@ -17,10 +22,10 @@ export function noteQuestionPlace(threadId: () => string, isVisible: () => boole
 }
 
 /** Shows a toast for each question of the assistant that nobody can see, for example because the settings cover its thread. */
-export function tellHiddenQuestions(questions: () => Iterable<PendingClientToolCall>): void {
+export function tellHiddenQuestions(questions: () => Iterable<Question>): void {
   const toasts = useToastQueue()
   const idOf = (requestId: string) => `assistant-asks:${requestId}`
-  const threadOf = ({ threadId }: PendingClientToolCall) => threadId.replace(/^orvo-companion:/, '')
+  const threadOf = ({ threadId }: Question) => threadId.replace(/^orvo-companion:/, '')
   async function show(threadId: string): Promise<void> {
     const store = useVelmora()
     if (store.state.settingsOpen) await store.closeSettings()
