@@ -1,28 +1,18 @@
 import type { ActivityItem } from '@shared/contract/app.ts'
 import { onScopeDispose } from 'vue'
 import { nameActivity } from '@/model/explorer/activity-tree.ts'
-import { listWordsAtRisk } from '@/store/app/words-at-risk.ts'
+import { describeWhatEnds, listWordsAtRisk } from '@/store/app/words-at-risk.ts'
 import { getActivePlatformAdapter, invokeBackend } from '@/platform/backend-bridge.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import { listPagesAtRisk, listRunningDownloads } from '@/store/browser-views/what-closing-ends.ts'
 import { listUnsent } from '@/store/git/slow-work.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 
-const SHOWN = 6
 /** Time limit for the backend's answer. Without it, a blocked backend would prevent closing the window. */
 const LIST_MS = 1500
 interface Ending {
   key: string
   name: string
-}
-export function describeWhatEnds(names: readonly string[]): string {
-  const rest = names.length - SHOWN
-  const shown = rest > 1 ? names.slice(0, SHOWN) : names
-  return [
-    'This would end:',
-    ...shown.map(name => `• ${name}`),
-    ...(rest > 1 ? [`and ${rest} more`] : []),
-  ].join('\n')
 }
 
 export function useClosingQuestion(store: Velmora): void {
@@ -58,7 +48,7 @@ export function useClosingQuestion(store: Velmora): void {
     const running = await listRunning()
     const { url } = store.state.git.clonePicker
     const names = [
-      ...listWordsAtRisk().map(title => `Unsaved words in “${title}”`),
+      ...listWordsAtRisk(),
       ...listUnsent(),
       ...(url ? [`Clone · ${url}`] : []),
       ...listRunningDownloads().map(({ name }) => `Download · ${name}`),

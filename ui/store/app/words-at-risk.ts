@@ -1,4 +1,5 @@
 import { getCurrentScope, onScopeDispose } from 'vue'
+import { askConfirmation } from './confirmation.ts'
 
 /** Returns the name of a place with unsaved text, such as "Artifact data". Null if there is none. */
 type Place = () => string | null
@@ -9,5 +10,30 @@ export function noteWordsAtRisk(place: Place): void {
   places.add(place)
   if (getCurrentScope()) onScopeDispose(() => places.delete(place))
 }
-/** Lists the places with text that would be lost if the window was closed now. */
-export const listWordsAtRisk = (): string[] => [...new Set([...places].flatMap(place => place() ?? []))]
+/** Lists the texts that would be lost if the page ended now. */
+export const listWordsAtRisk = (): string[] =>
+  [...new Set([...places].flatMap(place => place() ?? []))].map(title => `Unsaved words in “${title}”`)
+
+const SHOWN = 6
+export function describeWhatEnds(names: readonly string[]): string {
+  const rest = names.length - SHOWN
+  const shown = rest > 1 ? names.slice(0, SHOWN) : names
+  return [
+    'This would end:',
+    ...shown.map(name => `• ${name}`),
+    ...(rest > 1 ? [`and ${rest} more`] : []),
+  ].join('\n')
+}
+
+/** Asks before the page reloads, if text would be lost with it. What runs in the backend goes on. */
+export async function mayReload(): Promise<boolean> {
+  const words = listWordsAtRisk()
+  if (!words.length) return true
+  const answer = await askConfirmation({
+    title: 'Reload the window?',
+    description: describeWhatEnds(words),
+    confirmLabel: 'Reload',
+    confirmColor: 'error',
+  })
+  return answer === true
+}

@@ -5,6 +5,7 @@ import {
   supportsInterfaceZoom,
 } from '@/settings/interface-zoom.ts'
 import { getDesktopWindowBridge } from '@/settings/window-controls.ts'
+import { mayReload } from '@/store/app/words-at-risk.ts'
 import { useColorScheme } from '@/store/settings/useColorScheme.ts'
 import { windowFullscreenRequested } from '../registries.ts'
 import { handledAction, type ShortcutHandlerGroup } from './types.ts'
@@ -40,7 +41,9 @@ export const createInterfaceZoomShortcutHandlers: ShortcutHandlerGroup = store =
       if (pane) store.togglePaneFullscreen(pane.tabId, pane.paneId)
       return true
     },
-    reloadWindow: host(bridge => bridge.reload()),
+    reloadWindow: host(async bridge => {
+      if (await mayReload()) await bridge.reload()
+    }),
     toggleDevTools: host(bridge => bridge.toggleDevTools()),
     quitApp: host(bridge => bridge.quit()),
     toggleColorScheme() {

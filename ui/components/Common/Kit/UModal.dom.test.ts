@@ -23,7 +23,7 @@ test.each([
   const input = document.querySelector('input')!
   input.dispatchEvent(new InputEvent('beforeinput', { bubbles: true }))
   input.value = 'hours'
-  expect(listWordsAtRisk()).toEqual(closes ? [] : ['Create branch'])
+  expect(listWordsAtRisk()).toEqual(closes ? [] : ['Unsaved words in “Create branch”'])
   press()
   await settle()
   expect(opens).toEqual(closes ? [false] : [])
