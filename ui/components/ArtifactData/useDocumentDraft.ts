@@ -2,8 +2,8 @@ import { toErrorMessage } from '@shared/errors.ts'
 import type { ArtifactDataDoc, ArtifactDocData } from '@shared/library/artifact-records.ts'
 import { computed, type ComputedRef, type Ref, ref, watch, type WritableComputedRef } from 'vue'
 import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
-import { noteWordsAtRisk } from '@/store/app/words-at-risk.ts'
 import { formatArtifactDocument, parseArtifactDocument } from '@/model/library/artifact-documents.ts'
+import type { DraftPath } from '@/model/workspace/pane-drafts.ts'
 
 export interface WrittenDocument {
   draft: string
@@ -24,7 +24,7 @@ export interface DocumentDraft {
 }
 
 export function useDocumentDraft(given: {
-  path: () => string[]
+  path: () => DraftPath
   doc: () => ArtifactDataDoc | null
   save: (data: ArtifactDocData) => Promise<unknown>
 }): DocumentDraft {
@@ -41,7 +41,6 @@ export function useDocumentDraft(given: {
   let newest = 0
 
   const isDirty = computed(() => value.value.draft !== value.value.baseline)
-  noteWordsAtRisk(() => (isDirty.value ? 'Artifact data' : null))
   const parsed = computed(() => parseArtifactDocument(value.value.draft))
   watch(
     () => given.path().join('\0'),

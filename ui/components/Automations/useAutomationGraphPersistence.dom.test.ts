@@ -1,8 +1,14 @@
 import { mergeAutomationGraphs } from '@shared/automations/merge-graph.ts'
 import { newAutomation } from '@shared/automations/new-automation.ts'
 import type { Automation, AutomationGraph } from '@shared/automations/records.ts'
+import { createBoundLeaf } from '@shared/workspace/layout-tree.ts'
+import { mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
-import { effectScope, shallowRef } from 'vue'
+import { defineComponent, effectScope, h, nextTick, shallowRef } from 'vue'
+import { type PaneScope, providePaneScope } from '@/components/Common/Panes/pane-scope.ts'
+import { outlivesWindow } from '@/model/workspace/pane-drafts.ts'
+import { createWorkspaceTab, state } from '@/store/app/state.ts'
+import { useSharedDrafts } from '@/store/workspace/drafts/shared-drafts.ts'
 import { useAutomationGraphPersistence } from './useAutomationGraphPersistence.ts'
 
 vi.mock('@/platform/backend-bridge.ts', () => ({
@@ -75,4 +81,44 @@ test('the text of an automation that starts by itself is saved only when its fie
   await vi.advanceTimersByTimeAsync(60 * 60_000)
   expect(save).toHaveBeenCalledTimes(1)
   vi.useRealTimers()
+})
+
+test('a text that was left unfinished is kept, and saved only on request, with the changes that others made since', async () => {
+  const automation = newAutomation('shop')
+  const before = automation.graph
+  const pane = createBoundLeaf()
+  state.tabs = [{ ...createWorkspaceTab(), root: pane }]
+  const saved: unknown[] = []
+  function open() {
+    let persistence: ReturnType<typeof useAutomationGraphPersistence>
+    const Editor = defineComponent(() => {
+      persistence = useAutomationGraphPersistence({
+        automation: () => automation,
+        isLive: () => true,
+        save: (...given) => Promise.resolve(void saved.push(given)),
+        reportError: error => expect.fail(String(error)),
+      })
+      return () => null
+    })
+    const view = mount(
+      defineComponent(() => (providePaneScope({ paneId: pane.id } as PaneScope), () => h(Editor))),
+    )
+    return { ...persistence!, close: () => view.unmount() }
+  }
+  const field = document.body.appendChild(document.createElement('textarea'))
+  field.focus()
+  const written = { ...before, nodes: [{ ...before.nodes[0]!, id: 'added' }] }
+  const first = open()
+  first.persist(written)
+  expect(first.isLeft.value).toBe(false)
+  first.close()
+  await nextTick()
+  expect(outlivesWindow(useSharedDrafts().get(pane.id, ['automation', automation.id, 'graph'])!)).toBe(true)
+
+  automation.graph = { ...before, nodes: [] }
+  const next = open()
+  expect([next.graph(), next.isLeft.value, saved]).toEqual([written, true, []])
+  await next.flush()
+  expect(saved).toEqual([[automation.id, written, before]])
+  expect([next.isLeft.value, next.graph()]).toEqual([false, automation.graph])
 })

@@ -1,6 +1,6 @@
 import type { Automation, AutomationGraph } from '@shared/automations/records.ts'
 import { useEventListener } from '@vueuse/core'
-import { onScopeDispose, watch } from 'vue'
+import { computed, onScopeDispose, ref, watch } from 'vue'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
 import { getActivePlatformAdapter, hasBackend } from '@/platform/backend-bridge.ts'
@@ -17,20 +17,26 @@ export function useAutomationGraphPersistence(options: {
   reportError: (error: unknown) => void
 }) {
   const { automation, isLive, reportError, save } = options
-  const draft = useWorkspaceDraft<AutomationGraph | null>(
+  /** The graph with unsaved changes, and the saved one on which it is based. */
+  const draft = useWorkspaceDraft<{ graph: AutomationGraph; base: AutomationGraph } | null>(
     () => {
       const id = automation()?.id
       return id ? ['automation', id, 'graph'] : null
     },
     () => null,
   )
-  /** The last saved graph, on which the draft is based. After a restart, drafts are restored without it. */
-  let base: { graph?: AutomationGraph } = {}
+  let base: { graph: AutomationGraph } | null = null
   let pending: (() => Promise<void>) | null = null
   /** Set while a finished change waits to be saved. */
   let timer: ReturnType<typeof setTimeout> | undefined
   /** Resolves when the last save has ended. Each save waits for the one before, even if that fails. */
   let tail = Promise.resolve()
+  let latest: unknown
+  let hasFailed = false
+  /** Whether a change is being made or saved here. */
+  const isUnderWay = ref(false)
+  /** Whether the person left in the middle of a text, for example by closing the pane or the window. */
+  const isLeft = computed(() => !!draft.value.value && !isUnderWay.value)
 
   /** Incremented when drafts are discarded, so that delayed saves don't store them. */
   let generation = 0
@@ -39,23 +45,26 @@ export function useAutomationGraphPersistence(options: {
     pending = null
   })
 
-  function flush(): Promise<void> {
+  function write(): Promise<void> {
     clearTimeout(timer)
     timer = undefined
-    const write = pending
+    const work = pending
     pending = null
-    if (write) tail = tail.then(write)
+    if (work) tail = tail.then(work)
     return tail
   }
   function persist(graph: AutomationGraph): void {
-    const id = automation()?.id
-    if (!id) return
-    if (!draft.value.value) base = { graph: automation()?.graph }
+    const stored = automation()
+    if (!stored) return
+    const { id } = stored
+    const before = draft.value.value
+    if (!before || !base) base = { graph: before?.base ?? stored.graph }
     const from = base
-    draft.value.value = graph
+    draft.value.value = { graph, base: from.graph }
+    isUnderWay.value = true
     const clear = draft.captureClear()
     const own = generation
-    pending = async () => {
+    const work = async (): Promise<void> => {
       if (own !== generation) return
       try {
         await save(id, graph, from.graph).catch((error: unknown) => {
@@ -66,20 +75,25 @@ export function useAutomationGraphPersistence(options: {
         // Note the saved graph before the next save begins. Otherwise a node that was removed meanwhile would look like one that
         // was added elsewhere.
         from.graph = graph
+        hasFailed = false
         clear()
       } catch (error) {
+        hasFailed = true
         reportError(error)
+      } finally {
+        if (latest === work) isUnderWay.value = false
       }
     }
+    latest = pending = work
     clearTimeout(timer)
     // An automation that starts by itself may do so while the person still writes. The text is saved when they leave the field,
     // because an unfinished command could do harm.
     const isUnfinished = isLive() && isEditableElement(document.activeElement)
-    timer = isUnfinished ? undefined : setTimeout(() => void flush(), SAVE_MS)
+    timer = isUnfinished ? undefined : setTimeout(() => void write(), SAVE_MS)
   }
   /** Saves the last change before the pane or the window closes, but no text that the person was still writing. */
   function saveFinished(): void {
-    if (timer) void flush()
+    if (timer) void write()
   }
   // Besides a pane that shows another automation, this concerns one that closes: its automation is gone before its components.
   watch(
@@ -87,7 +101,9 @@ export function useAutomationGraphPersistence(options: {
     () => {
       saveFinished()
       pending = null
-      base = {}
+      base = null
+      hasFailed = false
+      isUnderWay.value = false
     },
     { flush: 'sync' },
   )
@@ -95,18 +111,23 @@ export function useAutomationGraphPersistence(options: {
   useEventListener(window, 'pagehide', saveFinished)
   // When another window is used meanwhile, the event comes, too, but the field stays the active element.
   useEventListener(window, 'focusout', ({ target }) => {
-    if (target !== document.activeElement) void flush()
+    if (target !== document.activeElement) void write()
   })
-  // When the backend is available again, save what was changed meanwhile.
+  // When the backend is available again, save what couldn't be saved meanwhile.
   const unfollow = getActivePlatformAdapter().connectivity.onReady(() => {
-    if (draft.value.value) persist(draft.value.value)
+    if (hasFailed && draft.value.value) persist(draft.value.value.graph)
   })
   onScopeDispose(unfollow)
 
   return {
     persist,
-    flush,
-    graph: (): AutomationGraph | null => draft.value.value ?? automation()?.graph ?? null,
+    isLeft,
+    /** Saves all that the pane shows. */
+    flush(): Promise<void> {
+      if (isLeft.value) persist(draft.value.value!.graph)
+      return write()
+    },
+    graph: (): AutomationGraph | null => draft.value.value?.graph ?? automation()?.graph ?? null,
     /** The stored graph, or null while there are unsaved changes. */
     savedGraph: (): AutomationGraph | null => (draft.value.value ? null : (automation()?.graph ?? null)),
   }

@@ -1,6 +1,7 @@
 import type { Task, TaskReviewRecord, TaskStatus } from '@shared/contract/task-records.ts'
 import type { TaskFixFinding } from '@shared/contract/tasks.ts'
 import { roleOfStatus } from '@shared/tasks/workflow-rules.ts'
+import type { DraftPath } from '../workspace/pane-drafts.ts'
 import { sortFindingsBySeverity } from './review-rounds.ts'
 
 /** The backend's limit, including the instructions. */
@@ -19,7 +20,7 @@ export const fixDraftPath = (
   field: 'fix-picks' | 'fix-instructions',
   { id, projectId }: Task,
   reports: readonly TaskReviewRecord[],
-): string[] => ['task', id, projectId, field, reports.map(report => report.id).join(' ')]
+): DraftPath => ['task', id, projectId, field, reports.map(report => report.id).join(' ')]
 
 export function initialFixPicks(reports: readonly TaskReviewRecord[]): FixPicks {
   return Object.fromEntries(

@@ -38,3 +38,13 @@ test('the draft of a pull request is restored if it contains text', () => {
   expect(keeps({ draft: true })).toBe(false)
   expect(keeps({ title: 'Discounts', reviewers: [{}] })).toBe(false)
 })
+
+test('edits of automations, planned commits and documents of artifacts are restored', () => {
+  const graph = { nodes: [], edges: [], viewport: null }
+  const drafts = [
+    { path: ['automation', 'a', 'graph'], value: { graph, base: graph } },
+    { path: ['commit-split', '/shop'], value: { id: 'c', text: 'Round the cents' } },
+    { path: ['artifact-data', 'a', 'entries', 'd'], value: { draft: '{"a', baseline: '{}', stale: false } },
+  ].map(draft => ({ paneId: 'p', ...draft }))
+  expect(normalizePaneDrafts(drafts)).toEqual(drafts)
+})

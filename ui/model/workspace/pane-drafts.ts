@@ -3,8 +3,9 @@ import { isPlainRecord } from '@shared/value-coercers.ts'
 import { REVIEW_COMMENTS, sanitizeReviewDrafts } from '../pull-requests/review/review-drafts.ts'
 import { withoutUploadPlaceholders } from '../pull-requests/upload-placeholders.ts'
 
+export type DraftPart = string | number | null
 /** Identifies a draft: the kind of its subject, then ids, then the field. */
-export type DraftPath = readonly (string | number | null)[]
+export type DraftPath = readonly [kind: DraftKind, ...parts: DraftPart[]]
 
 export interface StoredPaneDraft {
   paneId: string
@@ -33,52 +34,73 @@ const isSliceEdit = (value: unknown): boolean =>
   isPlainRecord(value) &&
   [value.key, value.title, value.size, value.plan].every(text => typeof text === 'string')
 
-/** Drafts with several fields, such as those of a dialog, whose fields are sent together. */
-const FORMS: readonly unknown[] = ['automation-custom-script', 'dialog', 'pull-request-dialog']
+/** Fields of a form, such as those of a dialog, which are sent together. */
 const isForm = (value: unknown): boolean =>
   isPlainRecord(value) &&
   Object.values(value).some(isText) &&
   Object.values(value).every(part =>
     Array.isArray(part) ? part.every(isText) : part === null || ['string', 'boolean'].includes(typeof part),
   )
-
-const TEXTS: readonly unknown[] = [
-  'agent-call',
-  'agent-run',
-  'git-amend',
-  'git-worktree-merge',
-  'task',
-  'pull-request',
-  'pull-request-conversation',
-  'pull-request-review-summary',
-]
-
-/** Boolean drafts: a text was being edited, or a worktree is to be kept. */
-const CHOICES: readonly unknown[] = ['editing', 'keep']
+/** Texts, and the boolean drafts that belong to them: a text was being edited, or a worktree is to be kept. */
+function isWritten(value: unknown, path: readonly DraftPart[]): boolean {
+  if (typeof value === 'boolean') return value && ['editing', 'keep'].includes(path.at(-1) as string)
+  return Array.isArray(value) ? value.length > 0 && value.every(isText) : isText(value)
+}
+function isOfReview(value: unknown, path: readonly DraftPart[]): boolean {
+  if (!path.includes('review-input')) return isWritten(value, path)
+  if (!Array.isArray(value)) return isLineComment(value)
+  return value.length > 0 && value.every(path.at(-1) === 'replies' ? isReply : isId)
+}
+function isOfTask(value: unknown, path: readonly DraftPart[]): boolean {
+  if (!isPlainRecord(value)) return isWritten(value, path)
+  const parts = Object.values(value)
+  const isKnown = path.includes('fix-picks') ? isFixPick : path.at(-1) === 'edits' ? isSliceEdit : null
+  return !!isKnown && parts.length > 0 && parts.every(isKnown)
+}
+const isEditedGraph = (value: unknown): boolean =>
+  isPlainRecord(value) &&
+  [value.graph, value.base].every(graph => isPlainRecord(graph) && Array.isArray(graph.nodes))
+const isEditedDocument = (value: unknown): boolean =>
+  isPlainRecord(value) &&
+  typeof value.draft === 'string' &&
+  typeof value.baseline === 'string' &&
+  value.draft !== value.baseline
+const isView = (): boolean => false
 
 /**
- * Whether a draft is restored after a restart. Texts and the choices that belong to them are, but no command that may contain a
- * secret.
+ * Every kind of draft, with a function that tells whether a value is restored after a restart. What a person wrote is, and the
+ * choices that belong to it, but no command that may contain a secret. `isView` stands for what only describes the view.
  */
-export function outlivesWindow({ path, value }: StoredPaneDraft): boolean {
-  const [kind] = path
-  if (kind === 'terminal-prompt') return typeof value === 'string' && mayBeKept(value)
-  if (kind === REVIEW_COMMENTS) return sanitizeReviewDrafts(value).length > 0
-  if (FORMS.includes(kind)) return isForm(value)
-  if (!TEXTS.includes(kind)) return false
-  if (typeof value === 'boolean') return value && CHOICES.includes(path.at(-1))
-  if (kind === 'pull-request' && path.includes('review-input')) {
-    if (!Array.isArray(value)) return isLineComment(value)
-    return value.length > 0 && value.every(path.at(-1) === 'replies' ? isReply : isId)
-  }
-  if (kind === 'task' && isPlainRecord(value)) {
-    const parts = Object.values(value)
-    const isKnown = path.includes('fix-picks') ? isFixPick : path.at(-1) === 'edits' ? isSliceEdit : null
-    return !!isKnown && parts.length > 0 && parts.every(isKnown)
-  }
-  if (Array.isArray(value)) return value.length > 0 && value.every(isText)
-  return isText(value)
-}
+const KINDS = {
+  'agent-call': isWritten,
+  'agent-run': isWritten,
+  'artifact-data': isEditedDocument,
+  'artifact-data-selection': (value, path) => path.at(-1) !== 'search' && isText(value),
+  'artifact-inspector': value => value === true,
+  automation: isEditedGraph,
+  'automation-custom-script': isForm,
+  browser: isView,
+  'commit-split': value => isPlainRecord(value) && isText(value.id) && isText(value.text),
+  dialog: isForm,
+  'diff-place': isView,
+  'git-amend': isWritten,
+  'git-worktree-merge': isWritten,
+  'open-changes': isView,
+  'open-steps': isView,
+  'pull-request': isOfReview,
+  'pull-request-conversation': isWritten,
+  'pull-request-dialog': isForm,
+  [REVIEW_COMMENTS]: value => sanitizeReviewDrafts(value).length > 0,
+  'pull-request-review-summary': isWritten,
+  'pull-request-view': isView,
+  task: isOfTask,
+  'terminal-prompt': value => typeof value === 'string' && mayBeKept(value),
+  'transcript-place': isView,
+} satisfies Record<string, (value: unknown, path: readonly DraftPart[]) => boolean>
+export type DraftKind = keyof typeof KINDS
+
+export const outlivesWindow = ({ path, value }: StoredPaneDraft): boolean =>
+  Object.hasOwn(KINDS, path[0]) && KINDS[path[0]](value, path)
 /** Whether a draft is kept after its pane closes, for the next pane that shows the same subject. */
 export const outlivesPane = (draft: StoredPaneDraft): boolean =>
   // Commands that may contain a secret are kept too, but only while the page is open.
@@ -106,7 +128,7 @@ export function normalizePaneDrafts(raw: unknown): StoredPaneDraft[] {
   return (Array.isArray(raw) ? raw : []).flatMap((draft: unknown) => {
     const { paneId, path, value } = isPlainRecord(draft) ? draft : {}
     if (typeof paneId !== 'string' || !Array.isArray(path)) return []
-    const known = { paneId, path: path as DraftPath, value: withoutUploads(value) }
+    const known = { paneId, path: path as unknown as DraftPath, value: withoutUploads(value) }
     return outlivesWindow(known) ? [known] : []
   })
 }

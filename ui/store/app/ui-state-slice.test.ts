@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AppState } from '@/model/app/app-state.ts'
 import { emptyTaskDraft } from '@/model/tasks/task-drafts.ts'
+import type { DraftPath } from '@/model/workspace/pane-drafts.ts'
 import { createWorkspaceDrafts } from '../workspace/drafts/workspace-drafts.ts'
 import { FakeBackend } from './fake-adapter.ts'
 
@@ -27,7 +28,7 @@ test('the arrangement of the window is restored in the next page', async () => {
   write('body', 'Half a comm')
   write('writes-pending', true)
   const lineComment = { anchor: { path: 'till.ts', side: 'RIGHT', line: 3 }, body: 'Half a li' }
-  const review = (field: string) => ['pull-request', 'id:/shop', 7, 'review-input', field]
+  const review = (field: string): DraftPath => ['pull-request', 'id:/shop', 7, 'review-input', field]
   for (const [field, value] of Object.entries({ composer: lineComment, replies: [[5, 'Half a rep']] }))
     drafts.set({ paneId: 'pane', path: review(field), value, lifetime: {} })
   for (const [paneId, value] of Object.entries({ one: 'git sta', two: 'TOKEN=x ./run', three: ' ls' }))

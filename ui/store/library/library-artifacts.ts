@@ -10,7 +10,7 @@ export const canManageLibrary = (): boolean =>
 
 export async function deleteLibraryArtifact(id: string): Promise<void> {
   await invokeBackend('delete_library_artifact', { id })
-  for (const kind of ['artifact-inspector', 'artifact-data', 'artifact-data-selection'])
+  for (const kind of ['artifact-inspector', 'artifact-data', 'artifact-data-selection'] as const)
     clearWorkspaceDraftsForResource([kind, id])
 }
 export async function moveLibraryArtifact(id: string, projectId: string | null): Promise<void> {

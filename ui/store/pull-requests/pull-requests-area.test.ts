@@ -4,6 +4,7 @@ import { summarizeReactions } from '@shared/pull-requests/reactions.ts'
 import { conversationKey } from '@shared/pull-requests/unsent-comments.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { pullRequestKey } from '@/model/app/keys.ts'
+import type { DraftPath } from '@/model/workspace/pane-drafts.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
 import type { Velmora } from '../store-slices.ts'
 import type { PullRequestsOperations } from './pull-request-operations.ts'
@@ -299,9 +300,9 @@ test('a repository that gets a remote later is matched with its forge', async ()
 test('posted comments are removed from their fields, also on a page that was reloaded meanwhile', async () => {
   const { useSharedDrafts } = await import('../workspace/drafts/shared-drafts.ts')
   const about = conversationKey(shop, 'ann/shop', 7)
-  const input = ['pull-request', shop, pull, 'review-input']
+  const input = ['pull-request', shop, pull, 'review-input'] as const
   const anchor = { path: 'pay.ts', side: 'RIGHT', line: 3 }
-  const fields = [
+  const fields: { path: DraftPath; value: unknown }[] = [
     { path: ['pull-request-conversation', about, 'body'], value: 'Fine.' },
     {
       path: [...input, 'replies'],

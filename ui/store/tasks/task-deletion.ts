@@ -79,14 +79,14 @@ export function createTaskDeletion(state: AppState, showUndoToast: ShowUndoToast
             icon: 'i-lucide-undo-2',
           })
       }
-      const drafts = ids.map(id => ['task', id])
+      const drafts = ids.map((id): DraftPath => ['task', id])
       const below = ids.length > 1 ? ` and ${pluralizeCount(ids.length - 1, 'sub-task')}` : ''
       const description = `${describe(task)}${below}`
       offerDeletionUndo({ title: 'Task deleted', description, batchId, undo, drafts })
       return reply
     },
     async deleteTaskComment(entryId) {
-      const drafts = Object.entries(tasks.timelines).flatMap(([taskId, { entries }]) => {
+      const drafts = Object.entries(tasks.timelines).flatMap(([taskId, { entries }]): DraftPath[] => {
         const task = entries.some(({ id }) => id === entryId) && findTaskById(tasks, taskId)
         return task ? [['task', taskId, task.projectId, 'comment', entryId]] : []
       })

@@ -3,6 +3,7 @@ import type { Task, TaskSummaryChange, TaskSummarySnapshot } from '@shared/contr
 import { beforeEach, expect, test, vi } from 'vitest'
 import { shallowRef } from 'vue'
 import type { TaskBinding } from '@shared/workspace/pane-binding-types.ts'
+import type { DraftPath, StoredPaneDraft } from '@/model/workspace/pane-drafts.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
 import type { Velmora } from '../store-slices.ts'
 import { findLeftTaskDraft } from './left-task-draft.ts'
@@ -232,7 +233,7 @@ test('undo reopens a completed task, unless git was changed', async () => {
 
 test('text on a deleted task is restored with it, and deleted when Undo expires', async () => {
   const { useSharedDrafts } = await import('../workspace/drafts/shared-drafts.ts')
-  const path = ['task', 'a', 'id:/shop', 'new-comment', 'body']
+  const path: DraftPath = ['task', 'a', 'id:/shop', 'new-comment', 'body']
   await store.ensureProjectTasks('id:/shop')
   useSharedDrafts().set({ paneId: 'p', path, value: 'Ask about Easter and', lifetime: {} })
   backend.answers.delete_task = () => {
@@ -258,7 +259,7 @@ test('text on a deleted task is restored with it, and deleted when Undo expires'
 
 test('a comment begun on the phone appears on the computer, and disappears once it is sent', async () => {
   const { useSharedDrafts } = await import('../workspace/drafts/shared-drafts.ts')
-  const path = ['task', 'a', 'id:/shop', 'new-comment', 'body']
+  const path: DraftPath = ['task', 'a', 'id:/shop', 'new-comment', 'body']
   const key = JSON.stringify(['a', 'id:/shop'])
   const read = () => useSharedDrafts().get('p', path)?.value
   const tell = (text: string) => {
@@ -292,7 +293,7 @@ test('moving a task to its agent asks first if there is unsaved text on it', asy
   backend.answers.get_effective_project_task_settings = () => ({ effective: {}, sizes: {} })
   backend.answers.move_task = ({ status }: { status: string }) => task('a', { ...ofAgents, status } as never)
   await store.ensureProjectTasks('id:/shop')
-  const write = (field: string[], value: string) => ({
+  const write = (field: string[], value: string): StoredPaneDraft => ({
     paneId: 'p',
     path: ['task', 'a', 'id:/shop', ...field],
     value,

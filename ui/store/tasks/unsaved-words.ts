@@ -3,7 +3,7 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { fixDraftPath } from '@/model/tasks/fix-request.ts'
 import { groupReviewRounds } from '@/model/tasks/review-rounds.ts'
 import { listWords } from '@/model/app/texts/formats.ts'
-import type { StoredPaneDraft } from '@/model/workspace/pane-drafts.ts'
+import type { DraftPath, StoredPaneDraft } from '@/model/workspace/pane-drafts.ts'
 import { useSharedDrafts } from '../workspace/drafts/shared-drafts.ts'
 import type { TaskCommands } from './task-commands.ts'
 
@@ -53,7 +53,8 @@ export function findWordsSaver(
   if (fields.size < unsaved.length || [...fields].some(field => !(field in saved))) return null
   const drafts = useSharedDrafts()
   async function save({ paneId, path, value }: StoredPaneDraft, field: string): Promise<void> {
-    const part = path.slice(0, 4)
+    const [kind, ...about] = path
+    const part: DraftPath = [kind, ...about.slice(0, 3)]
     const read = (name: string) => drafts.get(paneId, [...part, name])?.value
     const text = value as string
     const over = (read('known') as string | undefined) ?? saved[field]!

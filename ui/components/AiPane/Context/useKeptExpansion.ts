@@ -2,7 +2,7 @@ import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.t
 
 /** Remembers what was expanded in a thread while the pane shows another thread. */
 export function useKeptExpansion<T extends object>(
-  name: string,
+  name: 'open-changes' | 'open-steps',
   sessionKey: string | undefined,
   create: () => T,
 ): T {

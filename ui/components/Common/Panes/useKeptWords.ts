@@ -1,6 +1,6 @@
 import { type InjectionKey, provide, reactive, watch } from 'vue'
 import { useSharedDrafts } from '@/store/workspace/drafts/shared-drafts.ts'
-import type { DraftPath } from '@/store/workspace/drafts/workspace-drafts.ts'
+import type { DraftPart, DraftPath } from '@/model/workspace/pane-drafts.ts'
 
 /** Whether the surrounding dialog contains an edited text. The text is stored, so closing the window doesn't lose it. */
 export const keptInDialog: InjectionKey<() => boolean> = Symbol('keptInDialog')
@@ -12,7 +12,7 @@ export const noteKeptWords = (isWritten: () => boolean): void => provide(keptInD
  * focus: it selects a proposed text, but not one that the person wrote.
  */
 export function useKeptWords(
-  about: () => DraftPath | null,
+  about: () => readonly DraftPart[] | null,
   fields: Record<string, unknown>,
 ): (focus: FocusEvent) => void {
   const drafts = useSharedDrafts()
@@ -26,7 +26,7 @@ export function useKeptWords(
       const subject = about()
       before = subject ? { ...form } : {}
       if (!subject) return
-      const path = ['dialog', ...subject]
+      const path: DraftPath = ['dialog', ...subject]
       Object.assign(form, drafts.get('', path)?.value)
       const stop = watch(
         () => ({ ...form }),

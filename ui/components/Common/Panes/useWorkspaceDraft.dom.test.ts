@@ -22,7 +22,7 @@ beforeEach(async () => {
 
 function open(
   paneId = pane.id,
-  path: DraftPath = ['comment', 7],
+  path: DraftPath = ['browser', 7],
 ): { draft: WorkspaceDraftHandle<string>; close: () => void } {
   let draft: WorkspaceDraftHandle<string>
   const View = defineComponent(() => {
@@ -80,17 +80,17 @@ test('the draft of a task is restored in another pane with the same task', async
 })
 
 test('a half-written command is restored with its terminal', async () => {
-  const path = ['terminal-prompt', 'shop', 'shell', pane.id]
-  open(pane.id, path).draft.value.value = 'git log | c'
+  const promptOf = (paneId: string): DraftPath => ['terminal-prompt', 'shop', 'shell', paneId]
+  open(pane.id, promptOf(pane.id)).draft.value.value = 'git log | c'
   const { tabs } = state
   state.tabs = [tabs[1]!]
   await nextTick()
   const next = tabs[1]!.root!.id
-  expect(open(next, [...path.slice(0, 3), next]).draft.value.value).toBe('git log | c')
+  expect(open(next, promptOf(next)).draft.value.value).toBe('git log | c')
   expect(open(next, ['terminal-prompt', 'shop', 'other', next]).draft.isRestored()).toBe(false)
   state.tabs = tabs
   await nextTick()
-  expect(open(pane.id, path).draft.value.value).toBe('git log | c')
+  expect(open(pane.id, promptOf(pane.id)).draft.value.value).toBe('git log | c')
 })
 
 test('captured functions don’t overwrite text that was written meanwhile', () => {
@@ -105,7 +105,7 @@ test('captured functions don’t overwrite text that was written meanwhile', () 
   expect([draft.captureClear()(), draft.value.value]).toEqual([true, ''])
   draft.value.value = 'new'
   expect([attach(text => `${text} [file]`), draft.value.value]).toEqual([false, 'new'])
-  clearWorkspaceDraftsForResource(['comment'])
+  clearWorkspaceDraftsForResource(['browser'])
   expect(draft.value.value).toBe('')
 })
 

@@ -37,7 +37,8 @@ export function useWorkspaceDraft<T>(
 ): WorkspaceDraftHandle<T> {
   const drafts = useSharedDrafts()
   const scope = usePaneScope()
-  const local = shallowRef<WorkspaceDraftEntry>()
+  type Written = Pick<WorkspaceDraftEntry, 'value' | 'lifetime'>
+  const local = shallowRef<Written>()
   let isAlive = true
   onScopeDispose(() => (isAlive = false))
   onAppStateReset(state, () => (local.value = undefined))
@@ -48,15 +49,12 @@ export function useWorkspaceDraft<T>(
     if (paneId === undefined || !parts)
       return {
         read: () => local.value,
-        write: (draft?: WorkspaceDraftEntry) => void (local.value = draft),
-        paneId: '',
-        parts: [],
+        write: (draft?: Written) => void (local.value = draft),
       }
     return {
-      read: () => drafts.get(paneId, parts),
-      write: (draft?: WorkspaceDraftEntry) => (draft ? drafts.set(draft) : drafts.delete(paneId, parts)),
-      paneId,
-      parts,
+      read: (): Written | undefined => drafts.get(paneId, parts),
+      write: (draft?: Written) =>
+        draft ? drafts.set({ ...draft, paneId, path: parts }) : drafts.delete(paneId, parts),
     }
   }
   function read(place: ReturnType<typeof locate>): T {
@@ -64,8 +62,7 @@ export function useWorkspaceDraft<T>(
     return draft ? (draft.value as T) : initial()
   }
   function store(place: ReturnType<typeof locate>, value: T): void {
-    const { paneId, parts } = place
-    place.write({ paneId, path: parts, value, lifetime: place.read()?.lifetime ?? {} })
+    place.write({ value, lifetime: place.read()?.lifetime ?? {} })
   }
   function captureUnchanged<Values extends unknown[]>(
     act: (place: ReturnType<typeof locate>, ...values: Values) => void,

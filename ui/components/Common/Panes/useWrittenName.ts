@@ -1,5 +1,5 @@
 import { nextTick, type Ref, ref, watch } from 'vue'
-import type { DraftPath } from '@/store/workspace/drafts/workspace-drafts.ts'
+import type { DraftPart } from '@/model/workspace/pane-drafts.ts'
 import { useKeptWords } from './useKeptWords.ts'
 
 export interface WrittenName {
@@ -12,7 +12,11 @@ export interface WrittenName {
 /**
  * State for renaming something in place. If the name isn't edited, it isn't saved, as it may have changed elsewhere meanwhile.
  */
-export function useWrittenName(about: DraftPath, isEditing: () => boolean, label: () => string): WrittenName {
+export function useWrittenName(
+  about: readonly DraftPart[],
+  isEditing: () => boolean,
+  label: () => string,
+): WrittenName {
   const draft = ref('')
   const before = ref('')
   watch(isEditing, now => now && (before.value = draft.value = label()), { immediate: true })

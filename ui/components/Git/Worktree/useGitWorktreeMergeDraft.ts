@@ -1,6 +1,7 @@
 import { type KeyedPendingGate, useKeyedPendingGate } from '@/components/Git/useKeyedPendingGate.ts'
 import { useWorkspaceDraft, type WorkspaceDraftHandle } from '@/components/Common/Panes/useWorkspaceDraft.ts'
 import { hasRemoteControlPermission } from '@/store/mobile/remote-permissions.ts'
+import type { DraftPath } from '@/model/workspace/pane-drafts.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useSharedDrafts } from '@/store/workspace/drafts/shared-drafts.ts'
 
@@ -24,16 +25,16 @@ export function useGitWorktreeMergeDraft(place: () => WorktreeMergePlace): {
 } {
   const drafts = useSharedDrafts()
   const { state } = useVelmora()
-  const field = (name: string) => () => {
+  const field = (name: string) => (): DraftPath => {
     const { projectId, worktreePath, defaultTargetBranch } = place()
     return ['git-worktree-merge', projectId, worktreePath, defaultTargetBranch, name]
   }
   /** Key of a draft that all forms for this worktree share. */
-  const text = (name: string) => () => {
+  const text = (name: string) => (): DraftPath => {
     const { projectId, worktreePath } = place()
     return ['git-worktree-merge', projectId, worktreePath, name]
   }
-  const running = (name: string) => () => {
+  const running = (name: string) => (): DraftPath => {
     const { projectId, worktreePath } = place()
     return ['git-worktree-merge', projectId, worktreePath, 'running', name]
   }

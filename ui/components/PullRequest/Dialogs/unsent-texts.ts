@@ -1,4 +1,5 @@
 import type { PullRequestEdit, PullRequestMergeRequest } from '@shared/pull-requests/records.ts'
+import type { DraftPath } from '@/model/workspace/pane-drafts.ts'
 import { useSharedDrafts } from '@/store/workspace/drafts/shared-drafts.ts'
 
 export interface UnsentText<T> {
@@ -11,7 +12,7 @@ export interface UnsentText<T> {
  */
 export function unsentText<T>(dialog: string, ...about: readonly (string | number)[]): UnsentText<T> {
   const drafts = useSharedDrafts()
-  const path = ['pull-request-dialog', ...about, dialog]
+  const path: DraftPath = ['pull-request-dialog', ...about, dialog]
   return {
     read: () => drafts.get('', path)?.value as T | undefined,
     keep(value) {

@@ -76,7 +76,8 @@ const click = { path: 'a.ts', side: 'new', line: 3, extend: false } as const
 enableAutoUnmount(afterEach)
 beforeEach(() => {
   requests.splice(0)
-  clearWorkspaceDraftsForResource([])
+  for (const kind of ['pull-request', 'pull-request-review-comments', 'pull-request-review-summary'] as const)
+    clearWorkspaceDraftsForResource([kind])
   number.value = 1
   headSha.value = 'a1'
   state.tabs = [{ ...createWorkspaceTab(), root: { ...pane } }]

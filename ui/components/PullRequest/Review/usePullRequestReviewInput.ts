@@ -23,6 +23,7 @@ import {
   type ReviewAnchor,
 } from '@/model/pull-requests/review/review-anchors.ts'
 import { withoutUploadPlaceholders } from '@/model/pull-requests/upload-placeholders.ts'
+import type { DraftPath } from '@/model/workspace/pane-drafts.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { draftLocation, type ReviewDraftComment } from '@/model/pull-requests/review/review-drafts.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
@@ -124,7 +125,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
   const showUndoToast = createUndoToastManager(useVelmora().state, useToastQueue)
   const path =
     (...parts: (string | null)[]) =>
-    () => ['pull-request', projectId(), pullId(), ...parts]
+    (): DraftPath => ['pull-request', projectId(), pullId(), ...parts]
 
   const composer = useWorkspaceDraft(path('review-input', 'composer'), () => EMPTY_COMPOSER)
   const replies = useWorkspaceDraft(path('review-input', 'replies'), () => NO_REPLIES)

@@ -9,13 +9,13 @@ export function providePullRequestDraftIdentity(
   projectId: () => string | null,
   pullId: () => PullRequestId | null,
 ): () => DraftPath {
-  const identity = () => ['pull-request', projectId(), pullId()]
+  const identity = (): DraftPath => ['pull-request', projectId(), pullId()]
   if (getCurrentInstance()) provide(KEY, identity)
   return identity
 }
 export function usePullRequestDraftIdentity(): ComputedRef<DraftPath> {
   const identity = getCurrentInstance() ? inject(KEY, null) : null
-  return computed(() => identity?.() ?? ['pull-request'])
+  return computed((): DraftPath => identity?.() ?? ['pull-request'])
 }
 /** Path under which all drafts for a comment are stored. */
 export const commentDraftPath = (identity: DraftPath, { kind, id }: CommentTarget): DraftPath => [
