@@ -70,3 +70,38 @@ test('a prompt begun at the computer stays there, whatever is begun, emptied or 
   await typeByHand(desk, ...'say whole', 'Enter')
   await desk.locator('[data-ai-transcript]').getByText('say whole').first().waitFor()
 })
+
+test('"Undo" on the phone reverts its own change, not the lists that it got to see with a permission', async () => {
+  const lists = {
+    globalVariables: [{ id: 'v', name: 'TOKEN', description: '', value: 'x' }],
+    customAgents: [{ id: 'custom-a', name: 'A', command: 'a', args: [], env: {}, icon: null }],
+    mcpServers: [
+      {
+        id: 's',
+        name: 'S',
+        enabled: true,
+        transport: { kind: 'http', url: 'https://a.example', headers: {} },
+      },
+    ],
+  } as unknown as Partial<AppSettings>
+  const { desk, phone } = await openBoth(lists)
+  const stored = () => desk.evaluate(() => window.sidecar!.invoke('get_settings')) as Promise<AppSettings>
+  await phone.getByRole('button', { name: 'More', exact: true }).tap()
+  await phone.getByRole('button', { name: 'Settings', exact: true }).tap()
+  await phone.getByRole('button', { name: 'General' }).tap()
+  const field = phone.getByRole('spinbutton', { name: 'Recent artifacts' })
+  await field.tap()
+  await typeByHand(phone, 'ControlOrMeta+A', '7', 'Tab')
+  await expect.poll(async () => (await stored()).libraryRecentArtifactCount).toBe(7)
+  await desk.evaluate(async () => {
+    const settings = { remoteControlPermissions: { allowTerminals: true } }
+    await window.sidecar!.invoke('save_settings', { settings, base: { remoteControlPermissions: {} } })
+  })
+  const sees = () =>
+    phone.evaluate(async () => 'mcpServers' in ((await window.sidecar!.invoke('get_settings')) as object))
+  await expect.poll(sees).toBe(true)
+  await phone.getByRole('button', { name: 'Undo settings change: Recent artifacts' }).last().tap()
+  await expect.poll(async () => (await stored()).libraryRecentArtifactCount).not.toBe(7)
+  expect(await phone.getByRole('button', { name: 'Undo settings change' }).last().isDisabled()).toBe(true)
+  expect(await stored()).toMatchObject(lists)
+})

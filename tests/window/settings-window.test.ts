@@ -71,7 +71,17 @@ test('a setting is found by its description, highlighted, and reset', async () =
   await expect.poll(() => lines.inputValue()).toBe('900')
 })
 
-test('selected settings are imported from a file', async () => {
+test('selected settings are imported from a file, and what would replace something only on request', async () => {
+  const agent = { id: 'custom-till', name: 'Till', command: 'till', args: [], env: { KEY: 'x' }, icon: null }
+  await page.evaluate(
+    async customAgents => {
+      await window.sidecar!.invoke('save_settings', {
+        settings: { customAgents },
+        base: { customAgents: [] },
+      })
+    },
+    [agent],
+  )
   await openSettings()
   const choose = async (item: string) => {
     await settings().getByRole('button', { name: 'More settings actions' }).click()
@@ -80,7 +90,10 @@ test('selected settings are imported from a file', async () => {
   await choose('Export settings…')
   await page.getByRole('button', { name: 'Export', exact: true }).click()
   await page.getByText('Settings exported').first().waitFor()
-  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({ format: 'orvo-settings', version: 2 })
+  const exported = JSON.parse(readFileSync(file, 'utf8')) as { settings: { customAgents: object[] } }
+  expect(exported).toMatchObject({ format: 'orvo-settings', version: 2 })
+  exported.settings.customAgents = [{ ...agent, env: {}, command: 'other' }]
+  writeFileSync(file, JSON.stringify(exported))
 
   await openTab('general')
   const rescan = 'Rescan script manifests on change'
@@ -94,6 +107,7 @@ test('selected settings are imported from a file', async () => {
   await answerFileChooser()
   await choose('Import settings…')
   const dialog = page.getByRole('dialog', { name: 'Import settings' })
+  await dialog.getByText('Replaces or removes Till').waitFor()
   await dialog.getByRole('switch', { name: rescan }).click()
   await dialog.getByRole('button', { name: 'Apply 2 changes' }).click()
   await page.getByText('Settings imported').first().waitFor()
@@ -104,6 +118,8 @@ test('selected settings are imported from a file', async () => {
   expect(await isOn(dim)).toBe('true')
   await openTab('general')
   expect(await isOn(rescan)).toBe('false')
+  const stored = await page.evaluate(() => window.sidecar!.invoke('get_settings'))
+  expect(stored).toMatchObject({ customAgents: [agent] })
 })
 
 test('a shortcut is recorded by pressing it, and a conflict is shown at once', async () => {

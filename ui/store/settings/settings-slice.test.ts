@@ -243,7 +243,8 @@ test('undo on a paired device leaves alone what it got to see only later', async
     customAgents: [{ id: 'custom-a', name: 'A', command: 'a', args: [], env: {}, icon: null }],
   }
   changeElsewhere({ ...lists, remoteControlPermissions: { allowTerminals: true } as never })
-  while (slice.canUndoSettings.value) await slice.undoSettings()
+  expect(slice.settingsUndoDepth.value).toBe(1)
+  await slice.undoSettings()
   expect(state.settings.interfaceZoom).toBe(1)
   expect([state.settings, stored]).toMatchObject([lists, lists])
 })

@@ -1,7 +1,7 @@
 import { toErrorMessage } from '@shared/errors.ts'
 import type { ExplorerTreeLayout } from '@shared/explorer-trees.ts'
 import { mergeChanges } from '@shared/merge-changes.ts'
-import { mayDeviceChange, mayDeviceSee } from '@shared/remote-control/setting-rights.ts'
+import { mayDeviceChange } from '@shared/remote-control/setting-rights.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { computed, type ComputedRef, ref, shallowRef, toRaw, watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
@@ -114,8 +114,8 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
   const dirty = computed(() => !settingsEqual(submitted.value, stored.value))
   const merge = mergeChanges as (base: AppSettings, mine: AppSettings, now: AppSettings) => AppSettings
 
-  const isSeen = (key: keyof AppSettings, { remoteControlPermissions }: AppSettings) =>
-    !isRemoteControlClient() || mayDeviceSee(key, remoteControlPermissions)
+  const mayChange = (key: keyof AppSettings, { remoteControlPermissions }: AppSettings) =>
+    !isRemoteControlClient() || mayDeviceChange(key, remoteControlPermissions)
   function commit(next: AppSettings): void {
     state.settings = next
     state.explorer.panelOrder = [...next.explorerPanelLayout.order]
@@ -140,11 +140,12 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     const before = toRaw(state.settings)
     const changed = changedSettingsKeys(settingsSchema, before, next)
     if (!changed.length) return
-    // A device gets some settings only with a permission. Their arrival isn't an edit, and undo must not empty them.
-    const revealed = changed.filter(key => !isSeen(key, before) || !isSeen(key, next))
+    // What a device may not change can't be undone there. It also gets some lists only with a permission, and undo would then
+    // empty them on the computer.
+    const fixed = changed.filter(key => !mayChange(key, before) || !mayChange(key, next))
     if (options.recordHistory !== false && savingFor !== null) {
-      const known = { ...before, ...pickSettings(next, revealed) }
-      history.keep(pickSettings(next, revealed))
+      const known = { ...before, ...pickSettings(next, fixed) }
+      history.keep(pickSettings(next, fixed))
       history.recordTransition(known, next, options.source ?? savingFor ?? 'user')
     } else history.keep(pickSettings(next, changed))
     const now = pickSettings(next, changed)
@@ -202,10 +203,8 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
 
   /** Reverts what a paired device may not change. The backend would ignore it, and it would always seem to be unsaved. */
   function revertFixed(): void {
-    if (!isRemoteControlClient()) return
-    const { remoteControlPermissions } = state.settings
     const keys = changedSettingsKeys(settingsSchema, stored.value, submitted.value)
-    const fixed = keys.filter(key => !mayDeviceChange(key, remoteControlPermissions))
+    const fixed = keys.filter(key => !mayChange(key, state.settings))
     if (!fixed.length) return
     Object.assign(state.settingsDraft, pickSettings(cloneSettings(state.settings), fixed))
     recordError(state, 'settings', new Error('This setting can only be changed on the computer.'))
