@@ -125,6 +125,8 @@ function beginAnswer(record: ThreadRecord, turn: Pick<AiTurn, 'id' | 'initiatedB
   const { view } = record
   view.turns.push({ ...turn, role: 'assistant', streaming: true, items: [] })
   view.error = null
+  // Lists leave out archived threads, so nobody would see what the agent does and costs there.
+  view.archived = false
   view.turnStartedAtMs = now
   startTurnTiming(view, now)
   record.costBeforeTurn = view.totalCostUsd

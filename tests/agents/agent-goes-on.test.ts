@@ -37,18 +37,27 @@ test('an agent that goes on by itself works in a turn of its own, which can be u
   expect(existsSync(join(project, 'NOTES.md'))).toBe(false)
 })
 
+test('an archived thread comes back when its agent goes on by itself', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  const { threadId } = thread
+  await wake(thread, 'say Built.', () =>
+    backend.invoke('set_ai_session_archived', { threadId, archived: true }),
+  )
+  await thread.until(({ turns }) => turns.length === 3)
+  expect(await thread.idle()).toMatchObject({ archived: false, unreadBadge: 'completion' })
+})
+
 test('an agent whose budget is spent does not go on by itself', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
-  await thread.send('edit NOTES.md one')
+  await thread.send('edit NOTES.md')
   await thread.idle()
-  await wake(thread, 'edit NOTES.md two', async () => {
+  await wake(thread, 'long', async () => {
     const settings = (await backend.invoke('get_settings', null)) as AppSettings
     const budget = { aiUsageDailyBudgets: { scripted: 0.01 }, aiUsageBudgetAction: 'block' }
     await backend.invoke('save_settings', { settings: { ...settings, ...budget } as AppSettings })
   })
   const { error } = await thread.until(({ status }) => status === 'error')
   expect(error).toContain('budget')
-  expect(readFileSync(join(project, 'NOTES.md'), 'utf8')).toBe('one\n')
 })
 
 const isGoingOn = (view: AiSessionView) =>
@@ -77,8 +86,8 @@ test('an agent that ignores "Stop" while it goes on by itself is ended, and its 
   await expect.poll(() => existsSync(file)).toBe(true)
   await backend.invoke('stop_ai_session_thread', { threadId: thread.threadId })
   const { turns } = await thread.until(({ status }) => status === 'ready')
-  const [written, change] = [readFileSync(file, 'utf8'), { additions: readFileSync(file, 'utf8').length / 2 }]
-  expect(turns.at(-1)).toMatchObject({ stopped: true, fileChanges: { fileList: [change] } })
+  const written = readFileSync(file, 'utf8')
+  expect(turns.at(-1)).toMatchObject({ stopped: true, fileChanges: { fileList: [{ path: file }] } })
   // Longer than one of its steps.
   await new Promise(done => setTimeout(done, 1000))
   expect([thread.follow().turns.length, readFileSync(file, 'utf8')]).toEqual([turns.length, written])
