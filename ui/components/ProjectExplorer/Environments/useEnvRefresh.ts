@@ -61,7 +61,7 @@ export function useEnvRefresh(
   onScopeDispose(
     getActivePlatformAdapter().window.onFocusChanged(focused => void (focused && refresh(projectIds()))),
   )
-  // When a script ends, refresh as well, because it may have changed files or branches.
+  // Refreshes whenever a terminal starts or stops running something, because that may have changed files or branches.
   const running = () =>
     Object.values(state.paneStatuses)
       .filter(({ displayStatus }) => displayStatus === 'running')
