@@ -1,5 +1,6 @@
 import { agentHandleFromName, validateAgentHandle } from '@shared/agents/agent-handle.ts'
 import type { AgentScope } from '@shared/agents/agent-definition.ts'
+import { agentColors, agentIcons } from '@shared/agents/avatar-choices.ts'
 import { trimmedText } from '@shared/value-coercers.ts'
 import { type AgentDefinitions, readAgent } from '../../agents/definitions/agent-definitions.ts'
 import type { Threads } from '../threads.ts'
@@ -27,8 +28,8 @@ export function createDraftTool(
       avatar: {
         type: 'object',
         properties: {
-          icon: { ...TEXT, description: 'Such as "bug", from lucide.dev.' },
-          color: { enum: ['blue', 'green', 'teal', 'purple', 'amber', 'pink', 'orange', 'gray'] },
+          icon: { enum: agentIcons },
+          color: { enum: agentColors },
         },
       },
       tools: {

@@ -1,8 +1,8 @@
+import { agentColors, agentIcons } from '@shared/agents/avatar-choices.ts'
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import { agentHandleFromName, validateAgentHandle } from '@shared/agents/agent-handle.ts'
 import { trimmedText } from '@shared/value-coercers.ts'
 import { isRecord } from '../ai/tool-values.ts'
-import { agentColors, agentIcons } from './agent-avatar.ts'
 import { createBlankAgent } from './agent-drafts.ts'
 import { agentToolPolicyFromPreset } from './tool-policy.ts'
 
