@@ -2,10 +2,11 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Project } from '@shared/contract/workspace.ts'
+import { toRealPath } from '@system/places.ts'
 import { afterAll, expect, test } from 'vitest'
 import { Skills } from './skills.ts'
 
-const folder = mkdtempSync(join(tmpdir(), 'skills-'))
+const folder = toRealPath(mkdtempSync(join(tmpdir(), 'skills-')))
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
 const scope = { kind: 'project', projectId: 'shop' } as const
 const skills = new Skills(() => [{ id: 'shop', path: folder } as Project])
@@ -60,4 +61,8 @@ test("skills of a project aren't read through a link that leads out of it", () =
   rmSync(link)
   symlinkSync(join(other, '.agents'), link)
   expect(read()).toEqual([])
+  // Another branch may have a link in place of the whole project.
+  rmSync(project, { recursive: true })
+  symlinkSync(other, project)
+  expect(listed.list().filter(({ dir }) => dir.startsWith(project))).toEqual([])
 })

@@ -6,9 +6,10 @@ import { isSameAgentScope } from '@shared/agents/agent-handle.ts'
 import { validateSkillName } from '@shared/agents/skill-name.ts'
 import type { NewSkill, Skill } from '@shared/contract/agent-tools.ts'
 import type { Project } from '@shared/contract/workspace.ts'
-import { fileNameOf } from '@shared/paths.ts'
+import { fileNameOf, isPathInside } from '@shared/paths.ts'
+import { toRealPath } from '@system/places.ts'
 import { readPlainFileSync } from '../../read-plain-file.ts'
-import { requireInside, resolveInside } from '../resolve-inside.ts'
+import { requireInside } from '../resolve-inside.ts'
 import { changeFrontMatter, parseFrontMatter } from '../definitions/front-matter.ts'
 
 const MAX_SKILL = 1024 * 1024
@@ -61,8 +62,10 @@ export class Skills {
         { path: this.homeOf(source), source, readOnly: false },
         ...OTHERS.map(folder => ({ path: join(root, folder), source, readOnly: true })),
       ]
-      // A project's files may come from anybody, and a link among them could show other files of this computer.
-      return source.kind === 'global' ? folders : folders.filter(({ path }) => resolveInside(root, path))
+      // A project's files may come from anybody, and a link among them could show other files of this computer. The project's own
+      // path is real already.
+      const isInProject = ({ path }: SkillFolder) => isPathInside(toRealPath(path), root)
+      return source.kind === 'global' ? folders : folders.filter(isInProject)
     })
   }
   /**
