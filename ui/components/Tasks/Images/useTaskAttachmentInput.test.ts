@@ -2,7 +2,15 @@ import { expect, test, vi } from 'vitest'
 import { effectScope, ref, watch } from 'vue'
 import { useTaskAttachmentInput } from './useTaskAttachmentInput.ts'
 
-vi.mock('@/store/useVelmora.ts', () => ({ useVelmora: () => ({ state: {}, getProjectById: () => null }) }))
+vi.mock('@/store/useVelmora.ts', () => ({
+  useVelmora: () => ({ state: {}, getProjectById: () => ({ path: '/shop' }) }),
+}))
+vi.mock('@/platform/backend-bridge.ts', () => ({
+  isRemoteControlClient: () => false,
+  getActivePlatformAdapter: () => ({
+    files: { getPathForFile: async ({ name }: File) => name.replaceAll(':', '/') },
+  }),
+}))
 vi.mock('@/store/library/prepare-task-image-attachment.ts', () => ({
   prepareTaskImageAttachment: (_: unknown, { name }: File) => Promise.resolve({ id: name }),
 }))
@@ -23,4 +31,15 @@ test('an image is attached before `pending` ends, also if it is the last one all
   })
   scope.stop()
   expect(sent).toEqual([10])
+})
+
+test('another file is named by its path in the project', async () => {
+  const { addFiles } = useTaskAttachmentInput({
+    projectId: () => 'p',
+    origin: () => ({ kind: 'manual' }),
+    ids: () => [],
+    change() {},
+  })
+  const files = [':shop:src:prices.ts', ':notes.txt'].map(name => new File(['x'], name))
+  expect(await addFiles(files)).toBe('@src/prices.ts @/notes.txt ')
 })

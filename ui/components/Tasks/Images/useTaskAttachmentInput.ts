@@ -100,7 +100,7 @@ export function useTaskAttachmentInput(of: {
           continue
         }
         const path = await getActivePlatformAdapter().files.getPathForFile(file)
-        if (path) text += `@${(root && getRelativePath(root, path)) || path} `
+        if (path) text += `@${(root && getRelativePath(path, root)) || path} `
         else flash('Only images can be attached to tasks.')
       }
       return isCurrent() ? text : ''
