@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { realpath } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import type { AppDataChange, Project, ProjectScript, ScriptGroup } from '@shared/contract/workspace.ts'
 import { getRelativePath, isPathInside } from '@shared/paths.ts'
+import { toRealPath } from '@system/places.ts'
 import type { Backend, Handlers } from '../service.ts'
 import { changeAppData, findProject, putProject } from './app-data.ts'
 import { isFolder } from './is-folder.ts'
@@ -31,9 +31,9 @@ export function moveCustomGroups(project: Project, path: string): ScriptGroup[] 
 async function checkFolder(project: Project, given: string): Promise<string> {
   const cwd = resolve(project.path, given)
   if (!(await isFolder(cwd))) throw new Error(`There is no folder ${cwd}.`)
-  const [real, root] = await Promise.all([realpath(cwd), realpath(project.path)])
-  if (!isPathInside(real, root)) throw new Error(`Choose a folder inside ${project.path}.`)
-  return cwd
+  const real = toRealPath(cwd)
+  if (!isPathInside(real, project.path)) throw new Error(`Choose a folder inside ${project.path}.`)
+  return real
 }
 
 export function createCustomScriptHandlers(backend: Backend): Handlers {

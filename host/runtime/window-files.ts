@@ -1,9 +1,13 @@
+import { inRealFolder } from '@system/places.ts'
 import type { BrowserSession } from './browser/browser-pipe.ts'
 
-/** Path of a file in the page; null if it was created in memory. */
+/**
+ * Path of a file in the page, in the real form of its folder; null if it was created in memory. Otherwise a file that was dropped
+ * through a link would seem to lie outside of its project.
+ */
 async function pathOf(session: BrowserSession, objectId: string): Promise<string | null> {
   const { path } = await session.send<{ path: string }>('DOM.getFileInfo', { objectId })
-  return path || null
+  return path ? inRealFolder(path) : null
 }
 
 /** Path of a file that the page has stored under this number. */
