@@ -185,6 +185,14 @@ describe('leaves', () => {
   })
   test.each<[string, (path: string) => string, boolean]>([
     ['a folder above', dirname, true],
+    [
+      'a link to a folder above',
+      path => {
+        symlinkSync(dirname(path), join(repo.folder, 'link'))
+        return join(repo.folder, 'link', '*')
+      },
+      true,
+    ],
     ['its name', () => 'node_modules/', true],
     ['a file in it', path => join(path, 'a/index.js'), true],
     ['files of that name, which packages bring as well', () => '**/index.js', false],

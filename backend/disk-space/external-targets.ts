@@ -1,7 +1,8 @@
 import { existsSync, lstatSync, readdirSync, realpathSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
-import { matchesPattern } from './matches-pattern.ts'
+import { inRealFolder } from '@system/places.ts'
+import { formsOfPattern, matchesPattern } from './matches-pattern.ts'
 import { type Measure, measureFolder } from './measure-folder.ts'
 
 /** Places in which build output is usually found outside of projects. */
@@ -31,13 +32,15 @@ function expand(pattern: string): string[] {
 }
 /** Tells if the person has allowed to clean a folder, by its path or by a pattern. */
 export function fitsPattern(path: string, pattern: string): boolean {
-  const parts = pattern.trim().split('/').filter(Boolean)
   const names = path.split('/').filter(Boolean)
-  return (
-    isAbsolute(pattern.trim()) &&
-    parts.length === names.length &&
-    parts.every((part, at) => part !== '**' && matchesPattern(names[at]!, part))
-  )
+  return formsOfPattern(pattern.trim()).some(form => {
+    const parts = form.split('/').filter(Boolean)
+    return (
+      isAbsolute(form) &&
+      parts.length === names.length &&
+      parts.every((part, at) => part !== '**' && matchesPattern(names[at]!, part))
+    )
+  })
 }
 
 /** Names that Cargo and its tools give to what they put into a build folder. */
@@ -71,7 +74,7 @@ export async function findCargoTargets({
 }: {
   patterns: readonly string[]
 }): Promise<CargoTarget[]> {
-  const places = new Set([...USUAL, ...patterns].flatMap(expand))
+  const places = new Set([...USUAL, ...patterns].flatMap(expand).map(inRealFolder))
   const found: CargoTarget[] = []
   for (const path of places) {
     const measured = isCargoTarget(path) ? await measureFolder(path, () => false) : null

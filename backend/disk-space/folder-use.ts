@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs'
-import { homedir } from 'node:os'
 import { isPathInside } from '@shared/paths.ts'
+import { homeFolder } from '@system/places.ts'
 import { OF_AGENTS } from '@system/runs.ts'
 
 const read = (path: string): string => {
@@ -175,7 +175,7 @@ export function findContainerWith(
     const rest = around.place === '/' ? path : path.slice(around.place.length)
     return { device: around.device, path: (around.root === '/' ? '' : around.root) + rest }
   }
-  const [wanted, home] = [placeOnDisk(folder), placeOnDisk(homedir())]
+  const [wanted, home] = [placeOnDisk(folder), placeOnDisk(homeFolder())]
   if (!wanted) return null
   const known = new Set(own.filter(({ device }) => device === wanted.device).map(({ root }) => root))
   // Leaves out programs for which the whole disk is mounted. Services of the system and sandboxed applications see everything,

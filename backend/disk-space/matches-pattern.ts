@@ -1,5 +1,6 @@
 import { homedir } from 'node:os'
 import { dirname, isAbsolute } from 'node:path'
+import { inRealFolder, toRealPath } from '@system/places.ts'
 
 const SIGNS = /[.+^${}()|[\]\\]/g
 
@@ -15,6 +16,21 @@ function toExpression(pattern: string): RegExp {
 export const matchesPattern = (path: string, pattern: string): boolean =>
   toExpression(pattern).test(path.replaceAll('\\', '/'))
 
+/**
+ * Returns an absolute pattern as it was written and with the real paths of its folders, because found files are named by those.
+ */
+export function formsOfPattern(pattern: string): string[] {
+  if (!isAbsolute(pattern)) return [pattern]
+  const sign = pattern.search(/[*?]/)
+  const folder = sign < 0 ? pattern : pattern.slice(0, pattern.lastIndexOf('/', sign))
+  const real = [inRealFolder(folder || '/'), toRealPath(folder || '/')].map(place =>
+    place.replace(/^\/$/, ''),
+  )
+  return [...new Set([folder, ...real])].map(
+    place => place.replaceAll('\\', '/') + pattern.slice(folder.length),
+  )
+}
+
 const ANYWHERE = '**/'
 /** Matches files of installed packages. They aren't protected, because they come back when the packages are installed again. */
 const IN_PACKAGE = /\/(node_modules\/(@[^/]+\/)?[^/.@][^/]*|site-packages)\//
@@ -28,11 +44,13 @@ export function createProtection(
   const tests = patterns
     .map(pattern => pattern.trim().replace(/(?<=.)\/+$/, ''))
     .filter(Boolean)
-    .map(pattern => {
-      const whole = pattern.replace(/^~(?=\/)/, homedir())
-      const expression = toExpression(isAbsolute(whole) || whole.startsWith('**') ? whole : ANYWHERE + whole)
-      return { pattern, expression, isAnywhere: !isAbsolute(whole) }
-    })
+    .flatMap(pattern =>
+      formsOfPattern(pattern.replace(/^~(?=\/)/, homedir())).map(whole => {
+        const isAnywhere = !isAbsolute(whole)
+        const expression = toExpression(isAnywhere && !whole.startsWith('**') ? ANYWHERE + whole : whole)
+        return { pattern, expression, isAnywhere }
+      }),
+    )
   return (path, isWithin = false) => {
     const plain = path.replaceAll('\\', '/')
     const isOfPackage = isWithin && IN_PACKAGE.test(plain)

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
-import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import type { DiskOutsideEntry, DiskOutsideKind } from '@shared/contract/disk-space.ts'
+import { homeFolder } from '@system/places.ts'
 import { measureFolder } from './measure-folder.ts'
 import { runCommand } from './run-command.ts'
 
@@ -158,7 +158,7 @@ async function measureContainers(program: 'docker' | 'podman'): Promise<OutsideC
 
 export async function measureOutsideCaches(_: null): Promise<OutsideCache[]> {
   const found: OutsideCache[] = []
-  for (const cache of listCaches(homedir())) found.push(...(await measureCache(cache)))
+  for (const cache of listCaches(homeFolder())) found.push(...(await measureCache(cache)))
   const containers = await Promise.all([measureContainers('docker'), measureContainers('podman')])
   return [...found, ...containers.flat()]
 }
