@@ -140,6 +140,13 @@ export async function endProcesses(
   }
 }
 
+/** Lists what ends with a program that was started in a process group of its own. */
+export const listGroup = (first: number): Process[] =>
+  listHeld(
+    listProcesses().filter(({ group }) => group === first),
+    first,
+  )
+
 let leftOvers: Promise<void> | undefined
 const LEFT_OVER_MS = 2000
 /** Ends the runs that were left when the backend was killed. */

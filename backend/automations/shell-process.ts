@@ -111,8 +111,8 @@ export class ShellClient {
     this.process ??= new ShellProcess(() => (this.process = undefined))
     return this.process.run(++this.lastId, request)
   }
-  close(): void {
-    this.server?.close()
+  async close(): Promise<void> {
     this.process?.close()
+    await this.server?.close()
   }
 }

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { personEnvironment } from '@system/person-environment.ts'
+import { endProcesses, listGroup, sendSignal } from '@system/runs.ts'
 import { keepEnd, MAX_READ, type ShellCommand, type ShellResult, type StartedShell } from './shell.ts'
 
 const PYTHON = '/usr/bin/python3'
@@ -7,8 +8,9 @@ const PYTHON = '/usr/bin/python3'
  * Program that starts shell commands. When Node.js starts a process, all of its memory is copied, which takes several times as
  * long as a quick command. This small Python program does without that. A request is a line with an action, an id and the sizes
  * of its parts in bytes, followed by the parts. "run" has the folder, the command and its variables ("NAME=VALUE"). "environment"
- * has the variables for all commands. "TERM" and "KILL" send a signal to a command and its processes. The answer to a command is
- * a line with its id, its exit status and the sizes of both outputs, followed by the end of each output.
+ * has the variables for all commands. "leave" waits no longer for what a command's processes print. The answers to a command are
+ * a line with its id, "started" and its process group, and when it has ended a line with its id, its exit status and the sizes of
+ * both outputs, followed by the end of each output.
  */
 const SERVER = String.raw`
 import os, select, signal, time
@@ -16,7 +18,7 @@ import os, select, signal, time
 MOST = ${MAX_READ}
 environment = {}
 requests = bytearray()
-runs, outputs, leaving, ended = {}, {}, {}, {}
+runs, groups, outputs, leaving = {}, {}, {}, {}
 woken, wake = os.pipe()
 os.set_blocking(wake, False)
 signal.set_wakeup_fd(wake, warn_on_full_buffer=False)
@@ -41,7 +43,9 @@ def start(key, folder, command, *variables):
         os.chdir(folder)
         runs[key] = os.posix_spawn('/bin/sh', ['/bin/sh', '-c', command], {**environment, **read(variables)},
             file_actions=actions, setpgroup=0, setsigdef=[signal.SIGPIPE, signal.SIGXFSZ])
+        groups[key] = runs[key]
         os.chdir('/')
+        answer(key, b' started %d\n' % runs[key])
     except OSError as error:
         problem = str(error).encode()
         answer(key, b' none 0 %d\n' % len(problem), problem)
@@ -62,19 +66,9 @@ def close(source):
     if all(other[0] != key for other in outputs.values()):
         leaving[key] = texts
 
-def end(what, key):
-    group = runs.get(key) or ended.get(key)
-    if not group:
-        return
-    try:
-        os.killpg(group, signal.SIGTERM if what == b'TERM' else signal.SIGKILL)
-    except OSError:
-        pass
-    if what == b'TERM':
-        ended[key] = group
-        return
-    ended.pop(key, None)
-    # Processes outside of the group may keep the output open for ever.
+def leave(key):
+    groups.pop(key, None)
+    # Processes that go on may keep the output open for ever.
     for source in [source for source, output in outputs.items() if output[0] == key]:
         close(source)
 
@@ -93,7 +87,7 @@ def take():
         elif what == b'environment':
             environment.update(read(parts))
         else:
-            end(what, key)
+            leave(key)
 
 answer(b'ready\n')
 while True:
@@ -119,14 +113,15 @@ while True:
             pid, status = os.waitpid(runs[key], os.WNOHANG)
             if pid:
                 del leaving[key], runs[key]
+                groups.pop(key, None)
                 out, err = (text[-MOST:] for text in texts)
                 answer(b'%b %d %d %d\n' % (key, status, len(out), len(err)), out, err)
         continue
     break
 
-# The backend has ended, so end its commands.
+# The backend was killed, so end its commands.
 def tell(name):
-    for group in {*runs.values(), *ended.values()}:
+    for group in groups.values():
         try:
             os.killpg(group, name)
         except OSError:
@@ -134,16 +129,19 @@ def tell(name):
 
 tell(signal.SIGTERM)
 late = time.monotonic() + 2
-while runs and time.monotonic() < late:
+while groups and time.monotonic() < late:
     time.sleep(0.05)
-    for key, pid in list(runs.items()):
+    for key, pid in list(groups.items()):
         if os.waitpid(pid, os.WNOHANG)[0]:
-            del runs[key]
+            del groups[key]
 tell(signal.SIGKILL)
 `
 
 const toVariables = (env: Readonly<Record<string, string | undefined>>): string[] =>
   Object.entries(env).flatMap(([name, value]) => (value === undefined ? [] : `${name}=${value}`))
+
+/** How long commands may take to end when the backend ends. */
+const LAST_MS = 2000
 
 type Settle = (result: ShellResult | Error) => void
 
@@ -156,17 +154,20 @@ export class ShellServer {
     stdio: ['pipe', 'pipe', 'ignore'],
   })
   private readonly waiting = new Map<string, Settle>()
+  /** The process groups of running commands. */
+  private readonly groups = new Map<string, number>()
+  /** Commands that were to end before they had started. */
+  private readonly unwanted = new Set<string>()
   private received: Buffer = Buffer.alloc(0)
   private lastId = 0
 
   constructor(onEnd: () => void) {
-    const { child, waiting } = this
+    const { child } = this
     this.isThere = new Promise(resolve => {
       const end = () => {
         resolve(false)
         onEnd()
-        for (const settle of waiting.values()) settle(new Error('The command was interrupted.'))
-        waiting.clear()
+        this.interrupt()
       }
       child.once('error', end).once('close', end)
       child.stdin.on('error', () => {})
@@ -186,9 +187,25 @@ export class ShellServer {
       this.waiting.set(id, result => (result instanceof Error ? reject(result) : resolve(result)))
     })
     this.ask('run', id, [cwd, command, ...toVariables(env)])
-    return { done, signal: name => this.ask(name.slice(3), id) }
+    return { done, signal: name => this.signal(id, name) }
   }
-  close(): void {
+  private signal(id: string, name: 'SIGTERM' | 'SIGKILL'): void {
+    const group = this.groups.get(id)
+    if (group) for (const { pid } of listGroup(group)) sendSignal(pid, name)
+    else this.unwanted.add(id)
+    if (name === 'SIGKILL') this.ask('leave', id)
+  }
+  private interrupt(): void {
+    for (const settle of this.waiting.values()) settle(new Error('The command was interrupted.'))
+    this.waiting.clear()
+  }
+  async close(): Promise<void> {
+    this.interrupt()
+    const ends = [...this.groups].map(async ([id, group]) => {
+      await endProcesses(() => listGroup(group), LAST_MS)
+      this.ask('leave', id)
+    })
+    await Promise.all(ends)
     this.child.stdin.end()
   }
 
@@ -202,6 +219,12 @@ export class ShellServer {
       const head = this.received.indexOf('\n')
       if (head < 0) return
       const [id = '', status, ...sizes] = this.received.toString('latin1', 0, head).split(' ')
+      if (status === 'started') {
+        this.groups.set(id, Number(sizes[0]))
+        this.received = this.received.subarray(head + 1)
+        if (this.unwanted.delete(id)) this.signal(id, 'SIGTERM')
+        continue
+      }
       const middle = head + 1 + Number(sizes[0])
       const end = middle + Number(sizes[1])
       if (this.received.length < end) return
@@ -210,6 +233,7 @@ export class ShellServer {
       this.received = this.received.subarray(end)
       const settle = this.waiting.get(id)
       this.waiting.delete(id)
+      this.groups.delete(id)
       if (status === 'none') settle?.(new Error(`It can’t be started: ${text.stderr}`))
       // If a signal has ended the process, its number is in the lower byte.
       else settle?.({ ...text, exitCode: Number(status) & 127 ? null : Number(status) >> 8 })

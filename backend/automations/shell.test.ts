@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
@@ -11,8 +11,8 @@ const server = new ShellServer(() => {})
 beforeAll(() => {
   folder = mkdtempSync(join(tmpdir(), 'orvo shell-'))
 })
-afterAll(() => {
-  server.close()
+afterAll(async () => {
+  await server.close()
   rmSync(folder, { recursive: true, force: true })
 })
 /** Tells if a process still runs. A zombie, which has ended but is still listed, doesn't count. */
@@ -74,6 +74,20 @@ describe.each([
     await vi.waitFor(() => expect(isAlive(stderr)).toBe(false))
   })
 
+  it("leaves the person's browser open", async () => {
+    const browser = join(folder, 'xdg-open')
+    writeFileSync(browser, '#!/bin/sh\nsleep 60 &\necho $! >opened\nwait\n', { mode: 0o755 })
+    const ending = new AbortController()
+    const ended = run('./xdg-open page.html & wait', { signal: ending.signal })
+    const opened = join(folder, 'opened')
+    const pid = await vi.waitUntil(() => existsSync(opened) && readFileSync(opened, 'utf8'), 5000)
+    ending.abort()
+    await ended
+    rmSync(opened)
+    expect(isAlive(pid)).toBe(true)
+    process.kill(Number(pid))
+  })
+
   it.concurrent('keeps background processes of earlier commands, and abandons processes that it can’t signal', async () => {
     const { stdout: left } = await run('sleep 30 >/dev/null 2>&1 & echo $!')
     const started = performance.now()
@@ -115,8 +129,9 @@ it('ends running commands with the backend', async () => {
     cwd: folder,
   }).done
   const pid = await vi.waitUntil(() => existsSync(pidFile) && readFileSync(pidFile, 'utf8'), 5000)
-  other.close()
+  const closed = other.close()
   await expect(running).rejects.toThrow('interrupted')
+  await closed
   await vi.waitFor(() => expect(isAlive(pid)).toBe(false))
   expect(isAlive(stdout)).toBe(true)
   process.kill(Number(stdout))

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { personEnvironment } from '@system/person-environment.ts'
 import { ownTree, signalTree } from '@system/process-trees.ts'
+import { listGroup, sendSignal } from '@system/runs.ts'
 import { byPlainShell } from '@system/shells.ts'
 
 const MAX_OUTPUT = 1024 * 1024
@@ -61,7 +62,8 @@ function startShell({ command, cwd, env }: ShellCommand): StartedShell {
   return {
     done,
     signal(name) {
-      signalTree(child, name)
+      if (process.platform === 'win32') signalTree(child, name)
+      else for (const { pid } of child.pid ? listGroup(child.pid) : []) sendSignal(pid, name)
       if (name === 'SIGTERM') return
       // Stops reading, because processes that have left the group may keep the output open for ever.
       child.stdout.destroy()
