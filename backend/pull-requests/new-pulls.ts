@@ -78,7 +78,7 @@ export class NewPulls {
     signal?: AbortSignal,
   ): Promise<CreatedPullRequest> {
     const { title, body, base, head, headSha, reviewers } = draft
-    const place = await this.reader.require(cwd)
+    const place = await this.reader.findToChange(cwd)
     const { repo, forge } = place
     if (!title.trim()) throw new Error('Give the pull request a title.')
     const facts = await this.readHead(place, head)

@@ -134,7 +134,7 @@ export class PullChanges {
     wanted: PullRequestChange | ((facts: PullRequestFacts) => PullRequestChange),
   ): Promise<ChangeResult & { pullRequest: PullRequestDetail }> {
     const { number } = of
-    const place = await this.reader.findPull(of)
+    const place = await this.reader.findPull(of, true)
     return await this.inTurn(`${place.repo.repoFullName}#${number}`, async () => {
       const before = await this.reader.facts(place, number, false)
       const change = typeof wanted === 'function' ? wanted(before.value) : wanted
@@ -183,7 +183,7 @@ export class PullChanges {
   async review(of: OfPull, wanted: ReviewChange): Promise<null> {
     requirePlainIds(wanted)
     const { number } = of
-    const place = await this.reader.findPull(of)
+    const place = await this.reader.findPull(of, true)
     const change = await this.place(place, number, wanted)
     await this.send(place, number, change).catch((error: unknown) => {
       // New commits may be the reason. Then the page shows them, and moves the comments with their lines.
@@ -234,7 +234,7 @@ export class PullChanges {
   async react(of: OfPull, change: PullRequestChange & { kind: 'react' }) {
     requirePlainIds(change)
     const { number } = of
-    const place = await this.reader.findPull(of)
+    const place = await this.reader.findPull(of, true)
     const { target } = change
     return await this.inTurn(`${place.repo.repoFullName}#${number} ${target.kind} ${target.id}`, async () => {
       const { reactions } = await this.send(place, number, change)
@@ -247,7 +247,7 @@ export class PullChanges {
   async rerun(of: OfPull, change: PullRequestChange & { kind: 'rerun' }) {
     requirePlainIds(change)
     const { number } = of
-    const place = await this.reader.findPull(of)
+    const place = await this.reader.findPull(of, true)
     await this.send(place, number, change)
     await this.refresh(place, number, change).catch(() => {})
     return await this.reader.checks(place, number, false)

@@ -111,14 +111,19 @@ export class PullReader {
     const repo = await this.repos.find(cwd)
     return repo && (await this.connect(cwd, repo))
   }
+  /** Works like `find`, but for something that is posted in the person's name. Fails if no forge is known. */
+  async findToChange(cwd: string): Promise<Place> {
+    return await this.connect(cwd, (await this.require(cwd)).repo, true)
+  }
   /**
    * Finds the forge and the repository of a pull request. It is one of those to which the folder's remotes lead, but not always the
-   * one that `find` returns: that changes when the folder gets a remote to the original of a fork.
+   * one that `find` returns: that changes when the folder gets a remote to the original of a fork. `isChange` tells that something
+   * will be posted in the person's name.
    */
-  async findPull({ cwd, repoFullName, number, ...rest }: OfPull): Promise<Place> {
+  async findPull({ cwd, repoFullName, number, ...rest }: OfPull, isChange = false): Promise<Place> {
     const name = { ...resolveForgeRef(rest), repoFullName, number }
     const repo = await this.repos.findNamed(cwd, name)
-    if (repo) return await this.connect(cwd, repo)
+    if (repo) return await this.connect(cwd, repo, isChange)
     const text = repoFullName
       ? `This folder has no remote for ${repoFullName}, so pull request ${number} of that repository can't be reached from here. Add one with “git remote add”, or open the pull request at ${forgeDisplayName(name)}.`
       : `It isn't known to which repository pull request ${number} belongs. Open it again from the list.`
@@ -126,9 +131,9 @@ export class PullReader {
     this.availability.note({ cwd, repo: name as ForgeRepo, number }, error)
     throw error
   }
-  private async connect(cwd: string, repo: ProjectRepo): Promise<Place> {
+  private async connect(cwd: string, repo: ProjectRepo, isChange = false): Promise<Place> {
     try {
-      const { forge, account } = await this.accounts.requireConnection(repo)
+      const { forge, account } = await this.accounts.requireConnection(repo, { isChange })
       return { cwd, repo, forge, login: account.login }
     } catch (error) {
       this.availability.note({ cwd, repo }, error)

@@ -123,6 +123,15 @@ test("a comment stays with the pull request of the fork when the folder also has
   )
 })
 
+test('after `gh auth switch`, the next comment is posted by the new account', async () => {
+  const authors = async (login: string) => {
+    writeFileSync(join(seeded.bin, 'gh-user'), login)
+    await backend.invoke('comment_on_pull_request', { ...ofPull(1), body: `From ${login}` })
+    return repo.pulls.get(1)!.events.findLast(({ comment }) => comment)!.comment!.author
+  }
+  expect([await authors('carol'), await authors('bob')]).toEqual(['carol', 'bob'])
+})
+
 test('a checkout follows its pull request, and local commits need a decision', async () => {
   const of = ofPull(1)
   git(cwd, 'stash', '--quiet', '--include-untracked')

@@ -41,7 +41,7 @@ export interface SeededForge {
   app: string
   /** Bob's checkout of "acme/busy", which has no fork. */
   busy: string
-  /** Folder with a command-line client in which Bob is signed in. */
+  /** Folder with a command-line client in which Bob is signed in. Its file "gh-user" names who is. */
   bin: string
 }
 
@@ -116,13 +116,14 @@ export async function seedForge({ large = false, port = 0 } = {}): Promise<Seede
     join(bin, 'gh'),
     `#!/bin/sh
 case "$*" in
-  "auth token"*) echo token-of-bob ;;
+  "auth token"*) echo "token-of-$(cat "$0-user")" ;;
   "auth status"*) printf 'github.com\\n  Logged in to github.com account bob (oauth_token)\\n' ;;
   *) exit 1 ;;
 esac
 `,
   )
   chmodSync(join(bin, 'gh'), 0o755)
+  writeFileSync(join(bin, 'gh-user'), 'bob')
   return {
     forge,
     sample,

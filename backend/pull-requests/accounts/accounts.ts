@@ -126,6 +126,22 @@ export class ForgeAccounts {
     return { token, account }
   }
 
+  /**
+   * Asks a command-line client for its token again, which takes no network. The person may have switched accounts there a moment
+   * ago, or signed in anew because the old token was refused. Null if they are signed out by now.
+   */
+  private async readCliAgain(known: CliAccount): Promise<CliAccount | null> {
+    const { forge, instance, login } = known.account
+    const token = await pullClient.run('readCliLogin', { forge, host: instance })
+    if (token === known.token) return known
+    const now = await this.readCliAccount({ forge, instance })
+    const others = this.cli?.found?.filter(({ account }) => !isSameForge(account, known.account)) ?? []
+    if (this.cli) this.cli.found = now ? [...others, now] : others
+    if (now?.account.login !== login) this.onChange(known.account)
+    this.tellChange(known.account)
+    return now
+  }
+
   async list(): Promise<ForgeAccount[]> {
     const cli = (await this.findCli()).map(({ account }) => account)
     return [...this.stored(), ...cli].map(toRecord)
@@ -144,21 +160,25 @@ export class ForgeAccounts {
     return forge
   }
 
-  /** Returns the adapter through which a forge is used with the person's account. Null if they have no account there. */
-  async connect(origin: ForgeRef): Promise<Connected | null> {
+  /**
+   * Returns the adapter through which a forge is used with the person's account. Null if they have no account there. `isChange`
+   * tells that something will be posted or pushed in that account's name, so it has to be the present one.
+   */
+  async connect(origin: ForgeRef, { isChange = false } = {}): Promise<Connected | null> {
     const account = this.stored().find(known => isSameForge(known, origin))
     const secret = account && this.secrets.get(keyOf(origin))
     if (account && secret) {
       const login = { token: secret, username: account.username }
       return { forge: this.adapter(origin, login), account, login }
     }
-    const cli = (await this.findCli()).find(known => isSameForge(known.account, origin))
+    const found = (await this.findCli()).find(known => isSameForge(known.account, origin))
+    const cli = found && (isChange || found.account.error) ? await this.readCliAgain(found) : found
     if (!cli) return null
     const login = { token: cli.token }
     return { forge: this.adapter(origin, login), account: cli.account, login }
   }
-  async requireConnection(origin: ForgeRef): Promise<Connected> {
-    const connected = await this.connect(origin)
+  async requireConnection(origin: ForgeRef, options?: { isChange: boolean }): Promise<Connected> {
+    const connected = await this.connect(origin, options)
     if (connected) return connected
     const name = forgeDisplayName(origin)
     throw new ForgeError('signedOut', `You aren't connected to ${name}. Connect an account in Settings.`)
@@ -176,7 +196,7 @@ export class ForgeAccounts {
     return [...byOrigin.values()]
   }
   async gitLogin(origin: ForgeRef): Promise<GitLogin | null> {
-    const connected = await this.connect(origin)
+    const connected = await this.connect(origin, { isChange: true })
     if (!connected) return null
     const { login } = connected
     // Git needs a user name as well. Most forges accept any name together with a token.
