@@ -1,6 +1,7 @@
 import { type PullRequestId, pullRequestNumber } from '@shared/pull-requests/pull-request-id.ts'
 import { numberedPullRequestKey, pullRequestKey } from '@/model/app/keys.ts'
 import { REVIEW_COMMENTS } from '@/model/pull-requests/review/review-drafts.ts'
+import type { DraftPath } from '@/model/workspace/pane-drafts.ts'
 import { state } from '../app/state.ts'
 import { useSharedDrafts } from '../workspace/drafts/shared-drafts.ts'
 
@@ -16,7 +17,9 @@ export function adoptNumberedDrafts(projectId: string, pullId: PullRequestId): v
     const isReview = kind === REVIEW_COMMENTS && owner === numberedPullRequestKey(projectId, pullId)
     const isOfIt = String(kind).startsWith('pull-request') && owner === projectId && about === number
     if (!isReview && !isOfIt) continue
-    const now = isReview ? [kind, pullRequestKey(projectId, pullId)] : [kind, owner, pullId, ...rest]
+    const now: DraftPath = isReview
+      ? [kind, pullRequestKey(projectId, pullId)]
+      : [kind, owner, pullId, ...rest]
     if (!drafts.get(paneId, now)) drafts.set({ paneId, path: now, value, lifetime: {} })
     drafts.delete(paneId, path)
   }

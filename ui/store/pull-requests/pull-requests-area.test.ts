@@ -100,7 +100,7 @@ test('unsent texts that were stored by number belong to the pull request that is
   const { useSharedDrafts } = await import('../workspace/drafts/shared-drafts.ts')
   const { adoptNumberedDrafts } = await import('./numbered-drafts.ts')
   const replies = [[1, 'Fine.']]
-  const put = (path: (string | number)[], value: unknown) =>
+  const put = (path: DraftPath, value: unknown) =>
     useSharedDrafts().set({ paneId: '', path, value, lifetime: {} })
   put(['pull-request', shop, 7, 'review-input', 'replies'], replies)
   put(['pull-request', shop, 8, 'review-input', 'replies'], replies)
