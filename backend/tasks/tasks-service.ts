@@ -78,7 +78,9 @@ export function createTasksService(
       // A plan that is accepted automatically needs no notification.
       const isSettled =
         task.workflow.reason === 'proposalPending' && settingsOf(task).effective.autoAcceptSlicePlans.value
-      if (told && !isSettled) backend.emit('task:notification', { projectId, taskId: task.id, ...told })
+      const isUnstarted = task.workflow.state === 'error' && !engine.hasAgentBegun(task.id)
+      if (told && !isSettled)
+        backend.emit('task:notification', { projectId, taskId: task.id, ...told, isUnstarted })
     }
   })
 

@@ -174,5 +174,12 @@ export interface TasksEvents {
   'task-slice-proposals:changed': { taskId: string; upserted: TaskSliceProposal[] }
   'task-summary:changed': TaskSummaryChange
   /** Shown if the person isn't looking at the task. */
-  'task:notification': { projectId: string; taskId: string; title: string; body: string }
+  'task:notification': {
+    projectId: string
+    taskId: string
+    title: string
+    body: string
+    /** True if a step has failed before any agent began with it. */
+    isUnstarted: boolean
+  }
 }

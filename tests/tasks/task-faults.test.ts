@@ -80,6 +80,8 @@ test('an agent that fails, crashes, asks or never ends leaves its task in a matc
     ['fail', 'crash', 'ask', 'hang', 'long'].map(add),
   )
   await expect.poll(() => stands(failing!)).toBe('todo error')
+  const news = await backend.event('task:notification', ({ taskId }) => taskId === failing!.id)
+  expect(news.isUnstarted).toBe(false)
   expect((await read(failing!)).task.workflow.error).toContain('overloaded')
   await expect.poll(() => stands(falling!)).toBe('todo error')
   await expect.poll(() => stands(asking!)).toBe('todo awaitingInput')
@@ -306,6 +308,8 @@ test('fixes of a task without a worktree are committed to the branch of its firs
   await backend.invoke('move_task', { ...of, status: 'implementing', beforeTaskId: null, afterTaskId: null })
   await expect.poll(() => stands(task)).toBe('implementing error')
   expect((await read(task)).task.workflow.error).toContain(`on the branch ${branch}. Check that out`)
+  // No thread tells the person, so the window has to.
+  await backend.event('task:notification', ({ isUnstarted, taskId }) => isUnstarted && taskId === task.id)
   git('switch', '-q', branch)
   await backend.invoke('retry_task_step', of)
   await expect.poll(() => stands(task)).toBe('humanReview idle')

@@ -48,6 +48,8 @@ export class StepRun {
   readonly runId = randomUUID()
   readonly threads = new Set<string>()
   isStopped = false
+  /** True as soon as an agent was given some work of the step. */
+  hasBegun = false
   /** Resolves when all agents of the step have ended. */
   ended: Promise<void> = Promise.resolve()
   place: StepPlace | undefined
@@ -131,6 +133,7 @@ export class StepRun {
     this.noteThread(threadId, step)
     this.desks.set(threadId, desk)
     this.threads.add(threadId)
+    this.hasBegun = true
     const end = work(desk).finally(() => {
       this.threads.delete(threadId)
       this.desks.delete(threadId)

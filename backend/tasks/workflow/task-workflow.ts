@@ -439,6 +439,10 @@ export class TaskEngine {
     this.retry(task.id, false)
   }
 
+  /** Tells if any agent has begun with the step of a task that runs now or is just ending. */
+  hasAgentBegun(taskId: string): boolean {
+    return this.runs.get(taskId)?.hasBegun === true
+  }
   listAgentsOf(taskId: string): string[] {
     return [...(this.runs.get(taskId)?.threads ?? [])]
   }

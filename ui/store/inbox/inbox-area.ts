@@ -4,6 +4,7 @@ import { useLayoutMode } from '../app/layout-mode.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import type { SidebarViewsSlice } from '../explorer/sidebar-views-slice.ts'
 import type { SettingsDialogSlice } from '../settings/settings-dialog-slice.ts'
+import { tellUnstartedTask } from '../tasks/tell-unstarted-task.ts'
 import { followNotificationClicks } from './notification-clicks.ts'
 import type { NotificationDispatcher } from './notification-dispatcher.ts'
 import { changeTriage } from './triage.ts'
@@ -22,6 +23,7 @@ export interface InboxOperations {
 export function createInboxArea(
   state: AppState,
   store: Parameters<typeof followNotificationClicks>[1] &
+    Parameters<typeof tellUnstartedTask>[0] &
     Pick<SettingsDialogSlice, 'closeSettings'> &
     Pick<SidebarViewsSlice, 'setSidebarView'>,
   notifications: NotificationDispatcher,
@@ -56,8 +58,10 @@ export function createInboxArea(
       toggleInbox,
     },
     events: {
-      async 'task:notification'({ body, title, ...target }) {
-        await notifications.sendNotification(title, body, { target }).catch(console.warn)
+      async 'task:notification'(news) {
+        const { body, isUnstarted, title, ...target } = news
+        const isTold = await notifications.sendNotification(title, body, { target }).catch(console.warn)
+        if (isUnstarted && !isTold) tellUnstartedTask(store, news)
       },
     },
     loads: {
