@@ -65,15 +65,11 @@ async function readRegular(path: string): Promise<string> {
   return await readFile(path, 'utf8')
 }
 
-/**
- * Writes a file and returns the change. Restores the old content if that fails, because on a full disk the file would otherwise be
- * left empty.
- */
-async function writeWhole(path: string, content: string): Promise<FileDiff> {
+/** Writes a file, and restores its old content if that fails. On a full disk, the file would otherwise be left empty. */
+async function writeWhole(path: string, content: string): Promise<void> {
   const before = existsSync(path) ? await readFile(path) : null
   try {
     await writeFile(path, content)
-    return { path, oldText: before?.toString() ?? null, newText: content }
   } catch (error) {
     await (before ? writeFile(path, before) : rm(path, { force: true })).catch(() => {})
     throw error
@@ -108,10 +104,11 @@ export class AgentFiles {
       if (fault) throw new Error(fault)
       await mkdir(dirname(full), { recursive: true })
       await checkRegular(full)
-      this.note({ ...files, diffs: [await writeWhole(full, content)], ended: true })
+      await writeWhole(full, content)
     } catch (error) {
       throw toFileRefusal(path, error)
     }
+    this.note({ ...files, diffs: [{ path: full, oldText: null, newText: content }], ended: true })
     return {}
   }
 

@@ -172,6 +172,31 @@ test.each([
 })
 
 test.each(['try-opencode', 'try-gemini', 'try-codex-acp'])(
+  'the edits of %s are undone, and other lines stay',
+  async agentId => {
+    const cwd = join(home, `${agentId}-edits`)
+    const notes = join(cwd, 'notes.txt')
+    write(notes, 'one\ntwo\nthree\n')
+    const thread = await ThreadClient.open(backend, { cwd, agentId, permissionMode: 'fullAccess' })
+    await thread.send(
+      'read notes.txt\nedit notes.txt two => TWO\nwrite new.txt hello\nrun echo mine >> notes.txt',
+    )
+    const view = await thread.until(
+      ({ status, turns }) => turns.length === 2 && /ready|error/.test(status),
+      90_000,
+    )
+    expect(readFileSync(notes, 'utf8')).toBe('one\nTWO\nthree\nmine\n')
+    const { fileChanges, id: turnId } = view.turns.at(-1)!
+    expect(fileChanges).toMatchObject({ filesChanged: 2, totalAdditions: 2, totalDeletions: 1 })
+    await backend.invoke('revert_turn_files', { threadId: thread.threadId, turnId } as never)
+    expect([readFileSync(notes, 'utf8'), existsSync(join(cwd, 'new.txt'))]).toEqual([
+      'one\ntwo\nthree\nmine\n',
+      false,
+    ])
+  },
+)
+
+test.each(['try-opencode', 'try-gemini', 'try-codex-acp'])(
   '%s works as a custom agent, with its tools and without disabled ones',
   async runtime => {
     const transport: McpTransport = {

@@ -5,14 +5,16 @@ import { mergeChanges } from './merge-changes.ts'
 export interface Edit {
   /** The file when the agent named it. Some agents write first, so it may contain the edit already, or a part of it. */
   copy: FileState
+  /** True if the copy certainly doesn't contain the edit. */
+  isSound: boolean
   /** The file when the edit had ended. */
   found: FileState
+  /** True if the file was created during the turn. */
+  isNew: boolean
   /** What the agent has reported: the whole text, or only the changed part. */
   diffs: readonly FileDiff[]
   /** True if the agent reports success. An edit that failed or was stopped may have been written, too. */
   isDone: boolean
-  /** When the turn began. */
-  turnMs: number
 }
 type Replacement = Record<'oldText' | 'newText', string>
 
@@ -37,6 +39,13 @@ function apply(text: string, edits: readonly Replacement[]): string | undefined 
   }
   return edited
 }
+/** Tells if an edit leads from one text to another. */
+function leadsTo(before: string, after: string, edits: readonly Replacement[]): boolean {
+  if (isSame(apply(before, edits), after)) return true
+  // If the agent has reported the whole text, others may have changed other lines before it wrote.
+  const [{ newText, oldText }, ...others] = edits as [Replacement, ...Replacement[]]
+  return !others.length && isSame(mergeChanges(oldText, before, newText), after)
+}
 /** Reverts an edit in a text. Undefined if the edit isn't there, or if it can be in several places. */
 function takeOut(text: string, edits: readonly Replacement[]): string | undefined {
   let rest = text
@@ -49,36 +58,36 @@ function takeOut(text: string, edits: readonly Replacement[]): string | undefine
   return rest
 }
 
+function toReplacements(diffs: readonly FileDiff[], text: string): Replacement[] {
+  // Agents report lines without their carriage returns.
+  const end = text.includes('\r\n') ? '\r\n' : '\n'
+  const inFile = (part: string | null) => toText(Buffer.from((part ?? '').replace(/\r?\n/g, end)))
+  return diffs.map(({ newText, oldText }) => ({ newText: inFile(newText), oldText: inFile(oldText) }))
+}
+
 /**
  * Returns what a file would contain without an agent's edit: its old text, and all that others have written meanwhile. Only what
  * the agent has reported counts as its edit. Undefined if that doesn't explain the file.
  */
-export function beforeEdit({ copy, found, isDone, turnMs, ...told }: Edit): Buffer | null | undefined {
-  const diffs = told.diffs.filter(({ newText, oldText }) => oldText !== newText)
+export function beforeEdit(edit: Edit): Buffer | null | undefined {
+  const { copy, found, isDone, isNew, isSound } = edit
+  const diffs = edit.diffs.filter(({ newText, oldText }) => oldText !== newText)
   const isUnchanged = copy.digest === found.digest
   if (isUnchanged && !(isDone && diffs.length)) return found.bytes
   if (!diffs.length || copy.isLarge || found.isLarge) return undefined
   const [before, after] = [copy, found].map(({ bytes }) => (bytes ? toText(bytes) : '')) as [string, string]
-  // Agents report lines without their carriage returns.
-  const inFile = (text: string | null) =>
-    toText(Buffer.from(after.includes('\r\n') ? (text ?? '').replace(/\r?\n/g, '\r\n') : (text ?? '')))
-  const edits = diffs.map(({ newText, oldText }) => ({ newText: inFile(newText), oldText: inFile(oldText) }))
+  const edits = toReplacements(diffs, after)
 
   // A copy that was read during the write is the beginning of the new text. It may be followed by zeros.
-  const isOld = copy.changedMs !== undefined && copy.changedMs < turnMs
-  const isWritten = !isOld && after.startsWith(before.replace(/\0+$/, ''))
+  const isWritten = !isSound && after.startsWith(before.replace(/\0+$/, ''))
   const whole = edits.find(({ newText }) => isSame(newText, after))
   // The agent has replaced the whole file, with all that others had written before.
   if (whole && !isWritten) return copy.bytes
   // Some agents report every file that they write as a new one.
-  if (whole && !whole.oldText) return !copy.bytes || (found.bornMs ?? 0) >= turnMs ? null : undefined
+  if (whole && !whole.oldText) return isNew ? null : undefined
 
-  const edited = apply(before, edits)
-  if (!isUnchanged && isSame(edited, after)) return copy.bytes
-  // If the agent has reported the whole text, others may have changed other lines before it wrote.
-  const joined = edits.length === 1 ? mergeChanges(edits[0]!.oldText, before, edits[0]!.newText) : undefined
-  if (!isUnchanged && isSame(joined, after)) return copy.bytes
-  const rest =
-    edited === undefined || isWritten ? isDone && takeOut(after, edits) : mergeChanges(edited, before, after)
+  if (!isUnchanged && leadsTo(before, after, edits)) return copy.bytes
+  const edited = isWritten ? undefined : apply(before, edits)
+  const rest = edited === undefined ? isDone && takeOut(after, edits) : mergeChanges(edited, before, after)
   return typeof rest === 'string' && rest !== after ? toBytes(rest) : undefined
 }

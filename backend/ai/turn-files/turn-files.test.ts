@@ -1,9 +1,11 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, readFileSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { gzipSync } from 'node:zlib'
 import type { ChangedFile, FileDiff } from '@shared/ai/session-records.ts'
 import { expect, test, vi } from 'vitest'
 import { trustRepository } from '../../git/trust.ts'
+import { digestOf } from './file-state.ts'
 import { TurnFiles } from './turn-files.ts'
 import { database, edit, files, folder, note, path, read, root, wait, write } from './fake-turn.ts'
 
@@ -421,6 +423,39 @@ test('nothing is undone when the same line was changed since, or by others betwe
   expect(await files.revert('second')).toEqual({ restored: 0, left: ['a'] })
 })
 
+test('turns that an earlier version has stored can be undone, unless their copies lack text by others', async () => {
+  const marks = { whole: {}, mixed: { mixed: true }, older: { isOlder: true }, lost: { lost: true } }
+  for (const [name, mark] of Object.entries(marks)) {
+    write(name, NEW)
+    const state = { was: digestOf(Buffer.from(OLD)), mixed: false, toolIds: ['1'], ...mark }
+    const row = [
+      'thread',
+      'turn',
+      path(name),
+      gzipSync(OLD),
+      digestOf(Buffer.from(NEW)),
+      JSON.stringify(state),
+    ]
+    database.sql
+      .prepare('INSERT INTO ai_file (thread, turn, path, before, after, state) VALUES (?, ?, ?, ?, ?, ?)')
+      .run(...row)
+  }
+  expect(await files.revert('turn')).toEqual({ restored: 1, left: ['mixed', 'older', 'lost'] })
+  expect(Object.keys(marks).map(read)).toEqual([OLD, NEW, NEW, NEW])
+  await files.redo('turn')
+  expect(read('whole')).toBe(NEW)
+})
+
+test('a file keeps its carriage returns, although the agent reports none', async () => {
+  const inWindows = (text: string) => text.replaceAll('\n', '\r\n')
+  write('a', inWindows(OLD))
+  note('1', 'a', false, { oldText: 'one\ntwo', newText: 'one\nTWO' })
+  write('a', inWindows(`${NEW}mine\n`))
+  note('1', 'a', true)
+  await files.revert('turn')
+  expect(read('a')).toBe(inWindows(`${OLD}mine\n`))
+})
+
 test('a deleted file is restored byte by byte', async () => {
   const bytes = Uint8Array.from([0, 1, 2, 255, 254])
   write('image', bytes)
@@ -440,6 +475,20 @@ test('a symbolic link that leads out of the folder is ignored', async () => {
   writeFileSync(join(folder, 'outside'), 'new')
   note('1', 'link/outside', true)
   expect(await files.summarize('turn')).toBeNull()
+})
+
+test('a file that an agent extends twice through Orvo gets back its old text', async () => {
+  write('a', 'one\n')
+  utimesSync(path('a'), 1e9, 1e9)
+  for (const newText of ['one\ntwo\n', 'one\ntwo\nthree\n']) {
+    note(`write:${newText}`, 'a', false)
+    write('a', newText)
+    // Such a write doesn't say if the file is new.
+    note(`write:${newText}`, 'a', true, { oldText: null, newText })
+  }
+  expect(await files.summarize('turn')).toMatchObject({ totalAdditions: 2, totalDeletions: 0 })
+  await files.revert('turn')
+  expect(read('a')).toBe('one\n')
 })
 
 test('lines inserted by two edits are both undone, though each edit is reported twice', async () => {

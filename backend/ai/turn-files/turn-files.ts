@@ -177,8 +177,14 @@ export class TurnFiles {
         continue
       }
       const told = call.diffs.filter(diff => resolveInside(this.folder(), diff.path) === path)
-      const diffs = told.length || kind === 'edit' ? told : [{ path, oldText: null, newText: '' }]
-      const rest = beforeEdit({ copy, found, diffs, isDone, turnMs: this.turnMs })
+      // The agent has only looked at this file, and reports changes of others.
+      if (call.diffs.length && !told.length) continue
+      const isGone = !told.length && kind !== 'edit'
+      const diffs = isGone ? [{ path, oldText: null, newText: '' }] : told
+      // Since the turn began, nobody has written the file but this agent, whose earlier edits are counted.
+      const isSound = (copy.changedMs ?? Infinity) < this.turnMs || copy.digest === known?.after.digest
+      const isNew = copy.digest === NO_FILE || (found.bornMs ?? 0) >= this.turnMs
+      const rest = beforeEdit({ copy, isSound, found, isNew, diffs, isDone })
       if (rest === undefined ? !isDone : digestOf(rest) === found.digest) continue
       const { madeFolder, mode } = known ?? copy
       this.save(path, { before: addOthers(known, rest), after: found, mode, madeFolder, toolIds })
