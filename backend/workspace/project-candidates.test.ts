@@ -1,0 +1,24 @@
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { openBackend, type TellPage } from '../service.ts'
+import { createProjectCandidates } from './project-candidates.ts'
+
+test('repositories that the computer finds are told to its own window, and to no paired device', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'candidates-'))
+  mkdirSync(join(folder, 'code', 'shop', '.git'), { recursive: true })
+  vi.stubEnv('ORVO_DATA', join(folder, 'data'))
+  const [window, phone] = [vi.fn<TellPage>(), vi.fn<TellPage>()]
+  const backend = openBackend(window)
+  backend.connect({ device: 'phone' }, phone)
+  onTestFinished(() => {
+    backend.close()
+    vi.unstubAllEnvs()
+    rmSync(folder, { recursive: true })
+  })
+  // The host asks without naming a page.
+  await createProjectCandidates(backend).discover_project_candidates!({ roots: [join(folder, 'code')] })
+  await expect.poll(() => window.mock.calls.map(([event]) => event)).toContain('onboarding:candidate-logo')
+  expect(phone).not.toHaveBeenCalled()
+})
