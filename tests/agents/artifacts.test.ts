@@ -220,6 +220,19 @@ test("an entry that is added to an artifact's data is kept while its page clears
   await expect.poll(() => entriesIn(view)).toBe('Two')
 })
 
+test("a half-written document of an artifact's data is there again after a reload", async () => {
+  const { pane, view } = await openArtifact('Plan')
+  await run(view, 'orvo.collection("entries").set("a", { text: "One" })')
+  await choose(pane, 'Data')
+  await page.getByRole('option', { name: 'One' }).click()
+  const field = page.getByRole('textbox', { name: 'Document JSON' })
+  await field.click()
+  await typeByHand(page, 'ControlOrMeta+A', ...'{"tex')
+  await page.reload()
+  await field.waitFor()
+  expect(await field.innerText()).toContain('{"tex')
+})
+
 test("an artifact's data survives a killed backend, and other pages can't access it", async () => {
   const mine = await openArtifact('Mine')
   await run(mine.view, 'orvo.collection("entries").set("a", { text: "Kept" })')

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
@@ -206,6 +206,8 @@ test('a phone adds projects from the folder that is open to it, and can close, e
   const download = phone.waitForEvent('download')
   await press('Export')
   expect((await download).suggestedFilename()).toBe('orvo-settings.json')
+  // Without the permission for terminals, the phone doesn't know these lists.
+  expect(readFileSync(await (await download).path(), 'utf8')).not.toMatch(/mcpServers|customAgents/)
   await press('Close settings')
   await settings.waitFor({ state: 'detached' })
   await press('Connect')

@@ -80,7 +80,7 @@ export function showSettingsTab({ openSettings, state }: Velmora, tab: string): 
 export async function savePersonsEdits(runner: Velmora): Promise<void> {
   if (runner.state.settingsOpen) await runner.flushSettingsAutosave()
 }
-/** Changes a setting and saves it. An invalid value is reverted, because it would block all later saves. */
+/** Changes a setting and saves it. An invalid value is reverted, because it can’t be saved. */
 export async function saveSetting<K extends SettingsKey>(
   runner: Velmora,
   key: K,

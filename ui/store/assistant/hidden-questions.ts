@@ -1,5 +1,7 @@
 import { computed, effectScope, onScopeDispose, shallowReactive, watch, watchEffect } from 'vue'
+import { aiInboxKey } from '@/model/ai/threads/session-keys.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
+import { requestReveal } from '../inbox/reveal-requests.ts'
 import { useVelmora } from '../useVelmora.ts'
 
 interface Question {
@@ -27,6 +29,8 @@ export function tellHiddenQuestions(questions: () => Iterable<Question>): void {
   const idOf = (requestId: string) => `assistant-asks:${requestId}`
   const threadOf = ({ threadId }: Question) => threadId.replace(/^orvo-companion:/, '')
   async function show(threadId: string): Promise<void> {
+    // A phone has pages of its own, and shows the thread there.
+    if (requestReveal({ inboxKey: aiInboxKey(threadId) })) return
     const store = useVelmora()
     if (store.state.settingsOpen) await store.closeSettings()
     store.openRailThread(threadId)
