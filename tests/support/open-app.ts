@@ -1,10 +1,11 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { chromium, type Page } from 'playwright-core'
 import { BackendClient, NO_AGENTS } from './backend-client.ts'
+import { makePersonHome, personVariables, watchPerson } from './person-home.ts'
 
 export interface OpenApp {
   page: Page
@@ -21,7 +22,7 @@ const root = resolve(import.meta.dirname, '..', '..')
 
 export function makeTestFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-test-'))
-  mkdirSync(join(folder, 'home'))
+  makePersonHome(join(folder, 'home'))
   return folder
 }
 
@@ -30,9 +31,7 @@ export function startHost(folder: string, args: string[] = [], env: NodeJS.Proce
   return spawn(process.execPath, [join(root, 'dist', 'app', 'main.js'), ...args], {
     stdio: ['ignore', 'ignore', 'pipe'],
     env: {
-      PATH: process.env.PATH,
-      LANG: 'C.UTF-8',
-      HOME: home,
+      ...personVariables(home),
       XDG_RUNTIME_DIR: folder,
       ORVO_PROFILE: join(folder, 'profile'),
       ORVO_HEADLESS: '1',
@@ -78,6 +77,7 @@ export async function openApp({
   const browserProfile = join(folder, 'profile', 'browser')
   const { ORVO_TEST_BROWSER_PROFILE: installed } = process.env
   if (installed && !existsSync(browserProfile)) cpSync(installed, browserProfile, { recursive: true })
+  const checkPerson = watchPerson(join(folder, 'home'))
   const host = startHost(folder, [], env)
   let output = ''
   host.stderr!.on('data', chunk => (output += chunk))
@@ -105,10 +105,12 @@ export async function openApp({
         .browser()
         ?.close()
         .catch(() => {})
-      if (host.exitCode !== null) return
-      const ended = new Promise(done => host.once('exit', done))
-      host.kill('SIGTERM')
-      await ended
+      if (host.exitCode === null) {
+        const ended = new Promise(done => host.once('exit', done))
+        host.kill('SIGTERM')
+        await ended
+      }
+      checkPerson()
     },
   }
 }

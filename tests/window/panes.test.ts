@@ -144,7 +144,7 @@ test('an empty pane is filled by a shortcut and a search, and a full one can be 
   await search.fill('custom script')
   await page.keyboard.press('Enter')
   await page.getByLabel('Name').fill('greet')
-  await page.getByLabel('Command').fill('echo "from $(basename "$PWD")"')
+  await page.getByRole('textbox', { name: 'Command' }).fill('echo "from $(basename "$PWD")"')
   await page.getByRole('button', { name: 'Create' }).click()
   await pane('greet').getByRole('button', { name: 'Run script' }).last().click()
   await expect.poll(() => read('greet')).toContain('from shop')

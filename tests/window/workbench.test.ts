@@ -36,7 +36,7 @@ async function start(folder = makeTestFolder()): Promise<void> {
   await page.getByRole('treeitem', { name: 'build' }).waitFor()
 }
 async function open(folder: string): Promise<void> {
-  app = await openApp({ folder })
+  app = await openApp({ folder, settings: { terminalBlocksEnabled: false } })
   page = app.page
   errors.length = 0
   page.on('pageerror', error => errors.push(error.message))
