@@ -15,7 +15,7 @@ import { McpServers } from '../agents/mcp/mcp-servers.ts'
 import { createSkillHandlers } from '../agents/skills/skill-handlers.ts'
 import { listEnabledAgents } from '../agents/resolve-agent.ts'
 import { findOwnToolRule } from '../agents/definitions/tool-rules.ts'
-import { toBudgetError } from '../ai-usage/budgets.ts'
+import { startOfDay, toBudgetError } from '../ai-usage/budgets.ts'
 import { isAnswering } from '../answering-folders.ts'
 import { describeThread } from '../app/activity.ts'
 import type { Invoke } from '../automations/run-context.ts'
@@ -70,6 +70,7 @@ import { type AgentWork, WorkThreads } from './work-threads.ts'
 
 const SEEN_AGENT = 'seen-agent'
 const AGENT_FILE = 'agent-file'
+const MINUTE_MS = 60_000
 const MAX_DESCRIBED_TURNS = 20
 const MAX_DESCRIBED_TEXT = 2000
 
@@ -125,6 +126,20 @@ export function createAiService(backend: Backend): Service & {
     const spent = threads.host.findSpentBudget(agentId)
     if (spent) throw toBudgetError(spent)
   }
+  const budgetsNow = () => {
+    const { aiUsageBudgetAction, aiUsageDailyBudgets, aiUsageWeeklyCap } = settings()
+    // Each budget begins anew with a day.
+    const day = startOfDay(Date.now()).getTime()
+    return JSON.stringify([aiUsageBudgetAction, aiUsageDailyBudgets, aiUsageWeeklyCap, day])
+  }
+  let budgets: string | undefined
+  const noteBudgets = () => {
+    const now = budgetsNow()
+    if (budgets !== now) threads.continuePaid()
+    budgets = now
+  }
+  backend.onEvent('settings:changed', noteBudgets)
+  const budgetTimer = setInterval(noteBudgets, MINUTE_MS).unref()
   const hasMonitors = () => settings().aiMonitors !== false
   const monitors = new Monitors(
     backend,
@@ -598,6 +613,7 @@ export function createAiService(backend: Backend): Service & {
     },
     listActivity: () => threads.listOpen().flatMap(thread => describeThread(thread) ?? []),
     async close() {
+      clearInterval(budgetTimer)
       monitors.close()
       tools.close()
       mcp.signIns.close()

@@ -4,6 +4,7 @@ import type { AiPromptRequest, AttachmentPayload, PromptDisplaySegment } from '@
 import type { QueuedPrompt } from '@shared/ai/session-records.ts'
 import { isByPerson } from '@shared/ai/turn-origins.ts'
 import type { QueueAction } from '@shared/contract/ai.ts'
+import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
 
 /** Tells who wrote a prompt, and why it waits for the person. Without an author, the person wrote it. */
 export type Origin = Pick<QueuedPrompt, 'author' | 'dispatchError'>
@@ -114,6 +115,8 @@ export function findNext(queue: readonly QueuedPrompt[]): QueuedPrompt | undefin
 }
 
 const waitsForEdit = ({ dispatchError }: QueuedPrompt): boolean => dispatchError === UNSAVED
+/** Tells if a prompt waits only until the agent's budget is raised or begins anew. */
+export const waitsForBudget = ({ dispatchError }: QueuedPrompt): boolean => dispatchError === BUDGET_SPENT
 /** Holds all prompts back after a turn has failed or was stopped. They wait until the person sends something. */
 export const holdBack = (queue: readonly QueuedPrompt[], why: string): QueuedPrompt[] =>
   queue.map(prompt => ({

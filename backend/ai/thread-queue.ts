@@ -18,6 +18,7 @@ import {
   releaseAfterEdit,
   releaseHeld,
   type StoreFiles,
+  waitsForBudget,
   type Origin,
 } from './prompt-queue.ts'
 import type { ThreadRecord } from './thread-record.ts'
@@ -78,7 +79,14 @@ export class ThreadQueue {
   }
   /** Releases prompts that were held back after a failure, Stop or a restart. */
   release(): void {
-    if (this.prompts.some(({ dispatchError }) => dispatchError)) this.prompts = releaseHeld(this.prompts)
+    if (!this.prompts.some(({ dispatchError }) => dispatchError)) return
+    this.prompts = releaseHeld(this.prompts)
+    this.judge()
+  }
+  /** Sends what a spent budget has held back. Called when budgets have changed or begun anew. */
+  continuePaid(): void {
+    const isFree = !this.turns.isRunning() && !hasPendingInput(this.record.view)
+    if (isFree && this.prompts.some(waitsForBudget)) this.continue()
   }
 
   /**
@@ -93,14 +101,17 @@ export class ThreadQueue {
     const next = { details, view: { ...view, ...view.pendingSettings } }
     return mayDoMore(next, this.host.findRights(writer) ?? LEAST_RIGHTS) ? FROM_LESS_FREE : undefined
   }
-  /** Holds back the prompts that only the person can send. */
+  /** Holds back the prompts that only the person can send, and those that the budget doesn't allow now. */
   private judge(): void {
-    if (!this.isWaiting) return
+    if (!this.isWaiting && !this.prompts.some(waitsForBudget)) return
     const isSpent = this.turns.findSpentBudget() !== null
     this.prompts = this.prompts.map(prompt => {
+      const { dispatchError: before, ...rest } = prompt
       const overBudget = isSpent && !prompt.mayExceedBudget ? BUDGET_SPENT : undefined
-      const dispatchError = prompt.dispatchError ?? this.findRefusal(prompt) ?? overBudget
-      return dispatchError ? { ...prompt, dispatchError } : prompt
+      const known = waitsForBudget(prompt) ? undefined : before
+      const dispatchError = known ?? this.findRefusal(prompt) ?? overBudget
+      if (dispatchError === before) return prompt
+      return dispatchError ? { ...rest, dispatchError } : rest
     })
   }
   private isSteerNext(): boolean {

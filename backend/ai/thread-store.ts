@@ -110,6 +110,7 @@ function prepare({ sql }: Database) {
     unsummarized: sql
       .prepare(`SELECT id FROM ai_thread WHERE instr(details, '"openFilesTurn":') > 0`)
       .pluck(),
+    containing: sql.prepare('SELECT id FROM ai_thread WHERE instr(fields, ?) > 0').pluck(),
     unlisted: sql.prepare('SELECT id FROM ai_thread WHERE id NOT IN (SELECT thread FROM ai_summary)').pluck(),
   }
 }
@@ -199,6 +200,10 @@ export class ThreadStore {
   /** Returns threads whose last turn was interrupted, and whose changed files aren't listed yet. */
   listUnsummarized(): string[] {
     return this.statements.unsummarized.all() as string[]
+  }
+  /** Returns threads in which a text stands outside of their turns. Reads all threads. */
+  listContaining(text: string): string[] {
+    return this.statements.containing.all(JSON.stringify(text).slice(1, -1)) as string[]
   }
   /** Returns threads without a summary. It was lost when a part of the database was damaged. */
   listUnlisted(): string[] {

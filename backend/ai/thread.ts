@@ -218,6 +218,13 @@ export class Thread {
     if (this.working) this.queue.add({ ...prompt, modelText })
     else this.begin(prompt, { ...request, notes })
   }
+  /** Goes on with what a spent budget has held back, if it is no longer spent. */
+  continuePaid(): void {
+    const { goal } = this.view
+    if (this.spentBudget) return
+    this.queue.continuePaid()
+    if (goal?.status === 'paused' && goal.detail === BUDGET_SPENT) this.goal.change(goal.id, 'resume')
+  }
   resumeGoal(goalId: string, isAgreed: boolean): void {
     this.goal.change(goalId, 'resume', isAgreed ? this.spentBudget?.resetsAtMs : undefined)
   }

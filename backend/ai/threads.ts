@@ -24,7 +24,7 @@ import { noteSignedOut } from '../agents/sign-in.ts'
 import { type AgentRules, findToolRule } from '../agents/definitions/tool-rules.ts'
 import { noteLimits } from '../ai-usage/limits.ts'
 import { isAnswering, noteAnswering } from '../answering-folders.ts'
-import { findSpentBudget } from '../ai-usage/budgets.ts'
+import { BUDGET_SPENT, findSpentBudget } from '../ai-usage/budgets.ts'
 import { noteAnswer, noteTurn } from '../ai-usage/note-turn.ts'
 import { type Client, Interests } from '../clients.ts'
 import { DISK_IS_FULL } from '../disk-space/free-space.ts'
@@ -219,12 +219,19 @@ export class Threads {
   private async summarizeInterrupted(): Promise<void> {
     for (const id of this.store.listUnlisted()) this.find(id)?.record.tellSummary()
     this.onRecovered?.()
+    this.continuePaid()
     await settleUndos(this.backend.database)
     for (const id of this.store.listUnsummarized()) {
       const thread = this.find(id)
       const turnId = thread?.record.details.openFilesTurn
       if (turnId) await thread.files.summarizeInterrupted(turnId)
     }
+  }
+
+  /** Called when budgets have changed or begun anew. Goes on with what a spent one has held back, in all threads. */
+  continuePaid(): void {
+    const ids = new Set([...this.open.keys(), ...this.store.listContaining(BUDGET_SPENT)])
+    for (const id of ids) this.find(id)?.continuePaid()
   }
 
   find(id: string): Thread | null {

@@ -6,20 +6,24 @@ import { expect, test } from 'vitest'
 import { backend, project, restart } from '../support/agent-project.ts'
 import { textOfTurn, ThreadClient } from '../support/thread-client.ts'
 
-/** Lets the agent leave a command running, ends the command, and returns its id. `before` is done while the command runs. */
-async function wake(thread: ThreadClient, order: string, before?: () => Promise<unknown>): Promise<string> {
+/** Lets the agent leave a command running, and ends the command. `before` is done while it runs. */
+async function wake(
+  thread: ThreadClient,
+  order: string,
+  before?: (view: AiSessionView) => unknown,
+): Promise<void> {
   await thread.send(`wake ${order}`)
-  const { backgroundTasks } = await thread.until(
-    view => view.status === 'ready' && view.backgroundTasks.length > 0,
-  )
-  await before?.()
+  await before?.(await thread.until(view => view.status === 'ready' && textOfTurn(view).includes('I wait')))
   writeFileSync(join(project, 'go'), '')
-  return backgroundTasks[0]!.id
 }
 
 test('an agent that goes on by itself works in a turn of its own, which can be undone', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
-  const taskId = await wake(thread, 'edit NOTES.md built')
+  let taskId: string | undefined
+  await wake(thread, 'edit NOTES.md built', async () => {
+    const { backgroundTasks } = await thread.until(view => view.backgroundTasks.length > 0)
+    taskId = backgroundTasks[0]!.id
+  })
   const asking = await thread.until(view => view.pendingPermissions.length > 0)
   expect(asking.status).toBe('awaiting-input')
   await thread.answer()

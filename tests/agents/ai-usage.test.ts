@@ -5,7 +5,7 @@ import { buildUsageRange } from '@shared/ai-usage/usage-days.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { expect, test } from 'vitest'
 import { removeFolder } from '../support/remove-folder.ts'
-import { startAgentBackend, ThreadClient } from '../support/thread-client.ts'
+import { startAgentBackend, textOfTurn, ThreadClient } from '../support/thread-client.ts'
 
 test('each turn is counted, including the first of a new session, and a spent budget blocks the next prompt', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-usage-'))
@@ -33,6 +33,33 @@ test('each turn is counted, including the first of a new session, and a spent bu
   const { providers } = await backend.invoke('get_ai_usage_limits', null)
   const limits = providers.find(({ providerId }) => providerId === 'scripted')
   expect(limits?.windows).toMatchObject([{ id: 'budget:daily', usedPercent: 400 }])
+  await backend.end('SIGKILL')
+  await removeFolder(folder)
+})
+
+test('what a spent budget has held back goes on once it is raised, also after a restart', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvo-budget-'))
+  let backend = await startAgentBackend(join(folder, 'data'))
+  const settings = (await backend.invoke('get_settings', null)) as AppSettings
+  const save = (scripted: number) =>
+    backend.invoke('save_settings', { settings: { ...settings, aiUsageDailyBudgets: { scripted } } })
+  await save(0.03)
+  let thread = await ThreadClient.open(backend, { cwd: folder, permissionMode: 'fullAccess' })
+  for (const name of ['one', 'two', 'three', 'four']) await thread.send(`edit ${name} line`)
+  await thread.until(({ queuedPrompts }) => !!queuedPrompts[0]?.dispatchError)
+  await save(0.05)
+  const { turns } = await thread.until(
+    view => view.turns.length === 6 && !!view.queuedPrompts[0]?.dispatchError,
+  )
+  expect(textOfTurn(thread.view!, 4)).toBe('edit three line')
+  expect(turns).toHaveLength(6)
+
+  await backend.end('SIGTERM')
+  backend = await startAgentBackend(join(folder, 'data'))
+  await save(1)
+  thread = await ThreadClient.open(backend, { cwd: folder, threadId: thread.threadId })
+  await thread.until(view => view.turns.length === 8 && view.status === 'ready')
+  expect(textOfTurn(thread.view!, 6)).toBe('edit four line')
   await backend.end('SIGKILL')
   await removeFolder(folder)
 })

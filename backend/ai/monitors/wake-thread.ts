@@ -2,6 +2,7 @@ import { FROM_LONG_CHAIN, WOKEN_OFTEN } from '@shared/ai/held-prompts.ts'
 import type { MonitorSource, MonitorWake } from '@shared/ai/monitors.ts'
 import type { AiSessionView, QueuedPrompt } from '@shared/ai/session-records.ts'
 import type { AutomationChain } from '@shared/automations/chain.ts'
+import { BUDGET_SPENT } from '../../ai-usage/budgets.ts'
 import { causeOf, longest, newChain } from '../../automations/chains.ts'
 import { chainFrom, fromAgent } from '../from-agent.ts'
 import { enqueue, toQueuedPrompt } from '../prompt-queue.ts'
@@ -15,7 +16,6 @@ const WHAT: Record<MonitorWake['kind'], string> = {
   failed: 'Your monitor failed',
   paused: 'Your monitor woke you too often and was ended',
 }
-const OVER_BUDGET = 'The budget for this agent is spent.'
 /**
  * How often monitors wake an agent without a word from the person. The agent may cause the events itself, or set a new monitor each
  * time it is woken.
@@ -50,7 +50,7 @@ function findRefusal({ agent, record }: Thread, checkBudget: (agentId: string) =
   try {
     checkBudget(agent.account)
   } catch {
-    return OVER_BUDGET
+    return BUDGET_SPENT
   }
   return countWakes(record.view) >= MAX_WAKES ? WOKEN_OFTEN : undefined
 }
