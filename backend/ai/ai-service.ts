@@ -553,7 +553,7 @@ export function createAiService(backend: Backend): Service & {
       await threads.delete(threadId)
       return null
     },
-    resolve_ai_runtime_notification({ sessionKey, event }) {
+    async resolve_ai_runtime_notification({ sessionKey, event }) {
       const thread = threads.findBySession(sessionKey)
       if (!thread) return null
       const { view, details } = thread.record
@@ -561,7 +561,11 @@ export function createAiService(backend: Backend): Service & {
       const isStep = view.turns.findLast(({ role }) => role === 'user')?.source?.kind === 'taskStep'
       if (isStep && event.kind !== 'agent-notification') return null
       const projects = listProjects(backend.database.documents)
-      return resolveNotification(settings(), projects, summarizeThread(view, details), event)
+      // Only once the turn is closed, it is known if the agent goes on with its goal.
+      if (event.kind === 'done' && !view.turns.at(-1)?.streaming) await thread.whenIdle()
+      const isOfGoal = view.goal?.status === 'active' || details.goalTurnId === view.turns.at(-1)?.id
+      const goal = isOfGoal ? view.goal : null
+      return resolveNotification(settings(), projects, summarizeThread(view, details), event, goal)
     },
     set_ai_session_interest({ threadIds, resyncThreadIds }, from = OWN_WINDOW) {
       threads.show(from, threadIds, resyncThreadIds)

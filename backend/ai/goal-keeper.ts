@@ -50,12 +50,11 @@ export class GoalKeeper {
   continue(): void {
     const { goal, turns } = this.record.view
     if (goal?.status !== 'active' && goal?.status !== 'blocked') return
-    const next = judgeGoal(
-      goal,
-      turns.findLast(({ role }) => role === 'assistant'),
-    )
+    const answer = turns.findLast(({ role }) => role === 'assistant')
+    const next = judgeGoal(goal, answer)
     // An agent that was blocked may still reach the goal, for example by itself when a background command has ended.
     if (goal.status === 'blocked' && next.status !== 'completed') return
+    this.record.details.goalTurnId = answer?.id
     this.set(next)
     this.remind()
   }

@@ -24,3 +24,13 @@ test('a project has its own rules for its threads, also for those in its worktre
   expect(tell('done', '/elsewhere')).toBeUndefined()
   expect(tell('error', '/elsewhere')).toBe('Out of memory')
 })
+
+test.each([
+  ['active', undefined],
+  ['blocked', 'Needs you for its goal: Which key?'],
+  ['completed', 'Finished'],
+] as const)('a turn for a goal that is %s then tells: %s', (status, told) => {
+  const goal = { id: 'g', objective: 'All prices', status, detail: 'Which key?' }
+  const thread = { title: 'Prices', snippet: null, cwd: '/shop', projectRootPath: null }
+  expect(resolveNotification({}, [], thread, { kind: 'done', reason: 'end_turn' }, goal)?.body).toBe(told)
+})

@@ -1,4 +1,5 @@
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
+import type { ThreadGoal } from '@shared/ai/session-records.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { CommandResult } from '@shared/contract/index.ts'
 import type { Project } from '@shared/contract/workspace.ts'
@@ -13,6 +14,8 @@ export function resolveNotification(
   projects: readonly Project[],
   thread: Pick<AiThreadSummary, 'title' | 'snippet' | 'cwd' | 'projectRootPath'>,
   event: AiSessionEvent,
+  /** The thread's goal, if its agent has just worked on that. */
+  goal: ThreadGoal | null = null,
 ): CommandResult<'resolve_ai_runtime_notification'> {
   const { title, snippet, cwd, projectRootPath } = thread
   const project = findFolderProject(projects, projectRootPath) ?? findFolderProject(projects, cwd)
@@ -36,6 +39,10 @@ export function resolveNotification(
     case 'error':
       return tell(rules.error, event.message.replace(/^agent-(auth-required|unavailable):[^:]*:/, ''))
     case 'done':
+      // The agent goes on with the next turn.
+      if (goal?.status === 'active') return null
+      if (goal && goal.status !== 'completed')
+        return tell(rules.permissionRequest, `Needs you for its goal: ${goal.detail ?? goal.objective}`)
       return tell(rules.sessionComplete, snippet ?? 'Finished')
     case 'agent-notification': {
       const { title: heading, body = title, urgency } = event.notification

@@ -52,6 +52,8 @@ export interface ThreadDetails {
   /** The account with which the agent's conversation began. No other account can load it. */
   account?: string
   goalOperationId?: string
+  /** The last turn after which it was judged how far the goal is. */
+  goalTurnId?: string
   /** Custom agents that the thread's agent may call without asking the person. */
   allowedAgents?: string[]
   /** The person has allowed the thread's agent something for the whole thread, for example with "Always allow". */

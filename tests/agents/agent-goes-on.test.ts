@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
+import type { BackendEvents } from '@shared/contract/index.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { expect, test } from 'vitest'
 import { backend, project, restart } from '../support/agent-project.ts'
@@ -116,4 +117,21 @@ test('work that an agent began by itself is shown as interrupted after a restart
   const { turns, unreadBadge } = await again.idle()
   expect(turns.at(-1)).toMatchObject({ initiatedBy: 'agent', stoppedByClosing: true, streaming: false })
   expect(unreadBadge).toBe('completion')
+})
+
+test.each([
+  ['nothing after a turn with which it goes on', 'edit NOTES.md', null],
+  ['when it needs the person', 'say GOAL BLOCKED: Which key?', 'Needs you for its goal: Which key?'],
+])('an agent that works on a goal tells %s', async (_, prompt, body) => {
+  const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
+  const goal = { threadId: thread.threadId, operationId: 'a', objective: 'All', initialPrompt: { prompt } }
+  await backend.invoke('start_ai_thread_goal', goal)
+  const findEnd = () =>
+    backend.events.flatMap(({ event, payload }) => {
+      const told = payload as BackendEvents['ai-session:event']
+      return event === 'ai-session:event' && told.event.kind === 'done' ? told : []
+    })[0]
+  await thread.until(() => findEnd() !== undefined)
+  const told = await backend.invoke('resolve_ai_runtime_notification', findEnd()!)
+  expect(told?.body ?? null).toEqual(body)
 })
