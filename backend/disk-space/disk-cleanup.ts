@@ -17,6 +17,7 @@ import { isOwnBranch } from '@shared/project-envs.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import { findTargetBranch } from '../git/worktrees/linked-worktrees.ts'
 import { describeUnsavedWork } from '../git/worktrees/unsaved-work.ts'
+import { describeReference } from '../git/worktrees/worktree-references.ts'
 import type { Backend } from '../service.ts'
 import { findProject } from '../workspace/app-data.ts'
 import { diskClient } from './disk-client.ts'
@@ -142,6 +143,8 @@ export class DiskCleanup {
     ])
     if (user) return user
     const { documents } = this.backend.database
+    const reference = describeReference(documents, path)
+    if (reference) return { kind: 'guard', error: reference }
     const { path: cwd } = findProject(documents, projectId!)
     const targetBranch = findTargetBranch(documents, path)
     const unsaved = await diskClient.run('findUnsavedWork', { cwd, path, targetBranch })

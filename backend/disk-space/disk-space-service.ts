@@ -13,6 +13,7 @@ import { toErrorMessage } from '@shared/errors.ts'
 import { whenAnswering } from '../answering-folders.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import { type Client, OWN_WINDOW } from '../clients.ts'
+import { findReference } from '../git/worktrees/worktree-references.ts'
 import type { Backend, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { findProject, listProjects } from '../workspace/app-data.ts'
@@ -48,7 +49,7 @@ export function createDiskSpaceService(
   invoke: Invoke,
   listActivity: () => readonly ActivityItem[],
 ): Service {
-  const work = new WorktreeWork(invoke, listActivity)
+  const work = new WorktreeWork(invoke, listActivity, path => findReference(backend.database.documents, path))
   const scan = new DiskScan(backend, invoke, work)
   const cleanup = new DiskCleanup(backend, scan, invoke)
   const external = new ExternalCleanup(backend, scan, cleanup)

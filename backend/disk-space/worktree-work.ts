@@ -17,6 +17,7 @@ export class WorktreeWork {
   constructor(
     private readonly invoke: Invoke,
     private readonly listActivity: () => readonly ActivityItem[],
+    private readonly findReference: (path: string) => string | null,
   ) {}
 
   private listTasks(path: string): Promise<Task[]> {
@@ -31,7 +32,7 @@ export class WorktreeWork {
     worktree: GitLinkedWorktree,
     all?: readonly AiThreadSummary[],
   ): Promise<Pick<DiskWorktree, 'owner' | 'lifecycle'>> {
-    const { path, pullRequest, threadId } = worktree
+    const { appManaged, branch, path, pullRequest, threadId } = worktree
     const statuses = await this.invoke('list_task_statuses', null)
     const tasks = await this.listTasks(path)
     const threads = (all ?? (await this.listThreads())).filter(({ cwd }) => isPathInside(cwd, path))
@@ -41,7 +42,13 @@ export class WorktreeWork {
     const thread = threads.find(one => one.threadId === threadId)
     // Threads that belong to a task are finished when the task is.
     const others = threads.filter(({ archived, link }) => !archived && link?.kind !== 'task')
-    const isFinished = (task ? isDone(task) : !!thread?.archived) && !others.length
+    // The person's own branches are theirs to finish. A task may have got its branch when it was completed.
+    const isOurs =
+      appManaged ||
+      pullRequest !== null ||
+      tasks.some(({ workflow }) => workflow.postCompletion?.branch === branch)
+    const isOver = (task ? isDone(task) : !!thread?.archived) && !others.length
+    const isFinished = isOver && isOurs && !this.findReference(path)
     return {
       owner: this.describeOwner(task, task && roleOfStatus(statuses, task.status), {
         pullRequest,

@@ -177,6 +177,12 @@ test('completing a task merges its work and deletes nothing that is only in its 
   git('worktree', 'add', '-q', '-b', 'feature', own)
   expect(await complete('mine', own)).toEqual([true, true, 'the worktree stays, as it is one of your own'])
 
+  const shown = join(folder, 'data', 'git-worktrees', 'shown')
+  git('worktree', 'add', '-q', '-b', 'velmora/shown', shown)
+  await backend.invoke('add_project', { path: shown })
+  const isProject = 'the worktree stays, as “shown” is one of your projects'
+  expect(await complete('shown', shown)).toEqual([true, true, isProject])
+
   // The project's branch was changed meanwhile.
   const draft = { title: 'elsewhere', body: '', size: 'm', parentId: null, attachments: [] }
   const task = await backend.invoke('create_task', { projectId, draft: { ...draft, status: 'backlog' } })

@@ -18,6 +18,7 @@ import type { Documents } from '../../storage/documents.ts'
 import { effectiveCopyPatterns } from './copy-patterns.ts'
 import { gitClient } from '../git-client.ts'
 import { describeUnsavedWork } from './unsaved-work.ts'
+import { describeReference, findReference } from './worktree-references.ts'
 import type { Worktree } from './worktrees.ts'
 
 const KIND = 'worktree'
@@ -294,13 +295,15 @@ export class LinkedWorktrees {
     const isNamed = !!worker || isTerminalUsed
     const held = describeUnsavedWork(unsaved)
     const isOurs = worktree?.prunable || worktree?.appManaged
-    if (!held.length && !worker && !isTerminalUsed && isOurs) return null
+    const reference = describeReference(this.backend.database.documents, path)
+    if (!held.length && !worker && !isTerminalUsed && !reference && isOurs) return null
     const said = [
       worker && `${worker} works in ${name}.`,
       isTerminalUsed && `A terminal that you worked in is still open in ${worker ? 'that worktree' : name}.`,
       held.length
         ? `${isNamed ? 'The worktree' : name} holds ${held.join(' and ')}. Everything in it is deleted.`
         : `The folder ${path} is deleted with everything in it, also what git ignores.`,
+      reference,
     ]
     const stays = worktree?.branch && !worktree.appManaged ? ' Its branch stays, with its commits.' : ''
     return {
@@ -312,7 +315,9 @@ export class LinkedWorktrees {
     }
   }
 
-  /** Removes a worktree. With `onlyIfSaved`, one with unsaved work is kept, and `kept` says why. */
+  /**
+   * Removes a worktree. With `onlyIfSaved`, one that has unsaved work or is still referred to is kept, and `kept` says why.
+   */
   async remove(
     projectCwd: string,
     worktreePath: string,
@@ -328,6 +333,8 @@ export class LinkedWorktrees {
     worktreePath: string,
     onlyIfSaved: boolean,
   ): Promise<string | null> {
+    const reference = onlyIfSaved && findReference(this.backend.database.documents, worktreePath)
+    if (reference) return reference
     this.removals.begin({ path: worktreePath })
     const targetBranch = this.findTarget(worktreePath)
     const request = { cwd: projectCwd, path: worktreePath, onlyIfSaved, targetBranch }
