@@ -1,8 +1,9 @@
+import { toErrorMessage } from '@shared/errors.ts'
 import { isOwnBranch } from '@shared/project-envs.ts'
 import { switchTo } from '../check-out.ts'
 import { currentBranch } from '../current-branch.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
-import { runGit } from '../run-git.ts'
+import { GitError, runGit } from '../run-git.ts'
 import { noteStart, readStart } from './own-branch.ts'
 import { isDirty } from './worktrees.ts'
 
@@ -29,7 +30,11 @@ export async function renewWorktree({ cwd, targetBranch }: RenewWorktree): Promi
   const hasOwn =
     head !== start?.commit && (await runGit(root, ['rev-list', '--max-count=1', head, `^${target}`])) !== ''
   if (hasOwn || (await isDirty({ cwd: root }))) return null
-  await switchTo(root, '--no-track', '--force-create', branch, target)
+  await switchTo(root, '--no-track', '--force-create', branch, target).catch((error: unknown) => {
+    throw new GitError(
+      `The worktree ${root} can't be brought to the newest commit of ${targetBranch}: ${toErrorMessage(error)}`,
+    )
+  })
   await noteStart(root, { commit: target, branch: targetBranch })
   return null
 }
