@@ -210,3 +210,15 @@ test('after a crash a worktree is either complete or gone', async () => {
   await settleRemoval({ path: tree })
   expect(siblings()).toEqual([])
 })
+
+test('commits that only the reflog of a removed worktree had can still be found', async () => {
+  put(join(tree, 'draft'), 'x')
+  inTree('add', '.')
+  inTree('commit', '-qm', 'a draft')
+  inTree('reset', '-q', '--hard', 'HEAD~1')
+  expect(await remove()).toMatchObject({ kept: null })
+  repo.git('gc', '--quiet', '--prune=now')
+  expect(repo.git('log', '--walk-reflogs', '--format=%s', 'refs/orvo/left')).toBe('first\na draft\n')
+  // A push of all refs would publish what the ref itself names.
+  expect(repo.git('log', '--format=%s', 'refs/orvo/left')).toBe('first\n')
+})

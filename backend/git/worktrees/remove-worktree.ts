@@ -1,11 +1,11 @@
 import { existsSync, readdirSync, readFileSync, rmdirSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
-import { dirname, join, resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
 import { isOwnBranch } from '@shared/project-envs.ts'
 import { inRealFolder } from '@system/places.ts'
 import { findObstacle, takeAway } from '../../disk-space/take-away.ts'
-import { requireRepository } from '../repository.ts'
+import { requireCommit, requireRepository } from '../repository.ts'
 import { GitError, runGit } from '../run-git.ts'
 import {
   describeUnsavedWork,
@@ -43,6 +43,33 @@ export async function forgetEntry(entry: string): Promise<void> {
     rmdirSync(dirname(entry))
   } catch {
     // The folder can't be removed while it contains other worktrees' entries.
+  }
+}
+
+/** The reflog of this ref names commits of removed worktrees. Git drops them from there after the usual time. */
+const LEFT = 'refs/orvo/left'
+/**
+ * Keeps those commits of a worktree findable that only its reflog has, for example after a reset. The reflog is deleted with the
+ * worktree, and git would delete the commits soon after.
+ */
+async function nameTakenBack(cwd: string, entry: string, branch: string | null): Promise<void> {
+  const own = `worktrees/${basename(entry)}/HEAD`
+  try {
+    const known = await runGit(cwd, ['log', '--walk-reflogs', '--format=%H', own, '--'])
+    const commits = [...new Set(known.split('\n').filter(Boolean))]
+    if (!commits.length) return
+    const goesToo = branch && isOwnBranch(branch) ? [`--exclude=${branch}`] : []
+    const others = [...goesToo, '--branches', '--remotes', '--tags']
+    const lost = new Set((await runGit(cwd, ['rev-list', ...commits, '--not', ...others])).split('\n'))
+    const left = commits.filter(commit => lost.has(commit))
+    if (!left.length) return
+    const tips = (await runGit(cwd, ['merge-base', '--independent', ...left])).split('\n').filter(Boolean)
+    const head = await requireCommit(cwd, 'HEAD')
+    // The ref itself stays at a commit of the project, so that a push of all refs publishes nothing that was taken back.
+    for (const commit of [...tips, head])
+      await runGit(cwd, ['update-ref', '--create-reflog', '-m', `left by ${basename(entry)}`, LEFT, commit])
+  } catch (error) {
+    console.error('[git] commits of a removed worktree may be lost:', error)
   }
 }
 
@@ -95,7 +122,10 @@ export async function removeWorktree(request: RemoveWorktree): Promise<RemovedWo
     if ('reason' in taken) return { kept: taken.reason, rest }
     rest = taken.gone
   }
-  if (entry) await forgetEntry(entry)
+  if (entry) {
+    if (onlyIfSaved) await nameTakenBack(cwd, entry, branch)
+    await forgetEntry(entry)
+  }
   // The worktree's folder is gone already, so a failure to delete the branch is only logged.
   if (!branch || !isOwnBranch(branch)) return { kept: null, rest, branch }
   await runGit(cwd, ['branch', '-D', '--', branch]).catch(error =>
