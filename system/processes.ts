@@ -67,7 +67,7 @@ export function listProcesses(): Process[] {
   return readdirSync('/proc').flatMap(name => (/^\d+$/.test(name) && readOnLinux(Number(name))) || [])
 }
 export function isRunning(pid: number): boolean {
-  if (process.platform === 'linux') return readOnLinux(pid) !== null
+  if (process.platform !== 'win32') return readProcess(pid) !== null
   try {
     return process.kill(pid, 0)
   } catch {
