@@ -1,3 +1,4 @@
+import type { PullRequestName } from '../pull-requests/pull-request-id.ts'
 import { isPlainRecord, trimmedOrAbsent, finiteNumberOrUndefined } from '../value-coercers.ts'
 
 // Conditions that wake a thread.
@@ -12,7 +13,7 @@ export type MonitorSource =
   | { type: 'process'; paneKey: string; kind: string; exitCode?: number }
   | { type: 'output'; paneKey: string; pattern: string }
   | { type: 'task'; taskId: string | null; projectId: string | null; kind: string; to: string | null }
-  | { type: 'pullRequest'; projectId: string; number?: number; kind: string }
+  | ({ type: 'pullRequest'; projectId: string; kind: string } & Partial<PullRequestName>)
 
 export interface AiMonitor {
   id: string
@@ -84,7 +85,20 @@ export function normalizeMonitorSource(value: unknown): MonitorSource | null {
     case 'task':
       return { type, taskId: orNull('taskId'), projectId: orNull('projectId'), kind, to: orNull('to') }
     case 'pullRequest':
-      return projectId ? { type, projectId, number: finiteNumberOrUndefined(value.number), kind } : null
+      return projectId
+        ? {
+            type,
+            projectId,
+            number: finiteNumberOrUndefined(value.number),
+            kind,
+            // The backend adds the repository to which the number belongs.
+            ...(text('repoFullName') && {
+              repoFullName: text('repoFullName'),
+              forge: orNull('forge'),
+              instance: orNull('instance'),
+            }),
+          }
+        : null
     default:
       return null
   }

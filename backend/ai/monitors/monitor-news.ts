@@ -61,11 +61,14 @@ export class MonitorNews implements TerminalListener {
       if (this.monitors.isAwaited(({ type }) => type === 'task'))
         void this.attempt(() => this.noteTask(taskId, upserted, invoke))
     })
-    backend.onEvent('git:pull-request-news', ({ kind, projectId, pullRequest: { number, title } }) =>
-      this.monitors.notice(source => {
-        const isIt = source.type === 'pullRequest' && source.projectId === projectId && source.kind === kind
-        return isIt && (source.number ?? number) === number ? { number, title } : null
-      }),
+    backend.onEvent(
+      'git:pull-request-news',
+      ({ kind, projectId, pullRequest: { number, repoFullName, title } }) =>
+        this.monitors.notice(source => {
+          const isIt = source.type === 'pullRequest' && source.projectId === projectId && source.kind === kind
+          const isOther = isIt && (source.repoFullName ?? repoFullName) !== repoFullName
+          return isIt && !isOther && (source.number ?? number) === number ? { number, title } : null
+        }),
     )
     const isRunAwaited = () => this.monitors.isAwaited(({ type }) => type === 'automation')
     backend.onEvent('automation:execution:started', ({ automationId }) => {

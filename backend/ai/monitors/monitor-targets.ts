@@ -83,7 +83,10 @@ export class MonitorTargets {
         if (!kinds.includes(source.kind)) throw new Error(`Say with "kind" one of ${kinds.join(', ')}.`)
         if (readSettings(this.backend.database.documents).pullRequestPollIntervalMinutes === 0)
           throw new Error('The person has switched off the regular look at pull requests.')
-        return source
+        const project = listProjects(this.backend.database.documents).find(({ id }) => id === projectId)
+        const repo =
+          source.number && project && (await this.invoke?.('resolve_forge_repo', { cwd: project.path }))
+        return { ...source, ...repo }
       }
       default:
         findOtherThread(this.threads, callerId, source.threadId)

@@ -3,6 +3,7 @@ import { pluralizeCount } from '@shared/count-text.ts'
 import { normalizeMonitorSource } from '@shared/ai/monitors.ts'
 import { formatDateTime, formatDuration } from '../../app/texts/formats.ts'
 import { monitorSourceLabel } from '../monitors/monitor-sources.ts'
+import { formatPullRequestNumber } from '../../pull-requests/references.ts'
 import { appToolRefs, type ToolRef } from './tool-refs.ts'
 import { type Fields, isRecord, textOf, toolCallArguments, unwrapToolOutput } from '../tool-values.ts'
 
@@ -33,8 +34,10 @@ function salientToolArgument(fields: Fields, skip: readonly string[] = []): unkn
 const shown = (value: unknown) =>
   typeof value === 'string' ? value : value === undefined || value === null ? '' : JSON.stringify(value)
 
-function monitorCreatedSummary(fields: Fields): string {
-  const source = normalizeMonitorSource(fields.source)
+function monitorCreatedSummary(fields: Fields, output: unknown): string {
+  const made = isRecord(output) ? normalizeMonitorSource(output.source) : null
+  // Only the created monitor tells the forge of a pull request.
+  const source = made?.type === 'pullRequest' ? made : normalizeMonitorSource(fields.source)
   const fallback = withDetail('Created monitor', textOf(fields.label))
   if (!source) return fallback
   if (source.type === 'time') {
@@ -45,7 +48,8 @@ function monitorCreatedSummary(fields: Fields): string {
   }
   const label = monitorSourceLabel(source)
   if (!label) return fallback
-  const number = source.type === 'pullRequest' && source.number ? ` #${source.number}` : ''
+  const number =
+    source.type === 'pullRequest' && source.number ? ` ${formatPullRequestNumber(source, source.number)}` : ''
   return `Watching for ${label.charAt(0).toLowerCase()}${label.slice(1)}${number}`
 }
 function monitorListSummary(output: unknown): string {
@@ -74,7 +78,7 @@ function storageToolSummary(fields: Fields): string | null {
 export function monitorToolSummary(name: string, fields: Fields, output: () => unknown): string | null {
   switch (name) {
     case 'create_monitor':
-      return monitorCreatedSummary(fields)
+      return monitorCreatedSummary(fields, unwrapToolOutput(output()))
     case 'list_monitors':
       return monitorListSummary(unwrapToolOutput(output()))
     case 'cancel_monitor':

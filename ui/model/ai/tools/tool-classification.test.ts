@@ -54,6 +54,15 @@ test.each([
   expect(presentUndone(call(name, args)).sentence).toBe(sentence)
 })
 
+test('a monitor of a merge request writes its number as its forge does', () => {
+  const source = { type: 'pullRequest', projectId: 'p', kind: 'merged', number: 7 }
+  const made = { ...source, repoFullName: 'acme/app', forge: 'gitlab', instance: 'gitlab.com' }
+  const output = JSON.stringify(content({ id: 'm', source: made }))
+  expect(call('create_monitor', { label: 'Merge', source }, { output }).sentence).toBe(
+    'Watching for merged !7',
+  )
+})
+
 test("labels the application's tools in words, even if the agent sends their technical name", () => {
   const name = 'mcp__velmora-thread-0a1b2c__write_task_plan'
   expect(call(name, {}, { displayName: name }).label).toBe('Wrote task plan')
