@@ -113,7 +113,10 @@ export class ProjectRepos {
     return (await this.list(cwd))[0] ?? null
   }
   /** Finds the repository of a pull request among those of a folder's remotes. */
-  async findNamed(cwd: string, { repoFullName, ...forge }: PullRequestName): Promise<ProjectRepo | null> {
+  async findNamed(
+    cwd: string,
+    { repoFullName, ...forge }: Omit<PullRequestName, 'number'>,
+  ): Promise<ProjectRepo | null> {
     const isWanted = (repo: ProjectRepo) =>
       isSameForge(repo, forge) && repo.repoFullName.toLowerCase() === repoFullName.toLowerCase()
     return (await this.list(cwd)).find(isWanted) ?? null

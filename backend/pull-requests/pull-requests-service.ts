@@ -233,10 +233,12 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     sync_git_pull_request_checkout: wanted => checkouts.sync(wanted),
     force_push_git_pull_request_checkout: wanted => checkouts.forcePush(wanted),
     fetch_forge_attachment: wanted => fetchAttachment(reader, accounts, wanted),
-    async upload_forge_attachment({ cwd, name, contentType, ...file }) {
-      const { forge, repo } = await reader.require(cwd)
+    async upload_forge_attachment({ cwd, name, contentType, path, dataBase64, ...to }) {
+      const repo = await repos.findNamed(cwd, to)
+      if (!repo) throw new Error(`This folder has no remote for ${to.repoFullName}.`)
+      const { forge } = await accounts.requireConnection(repo, { isChange: true })
       if (!forge.upload) throw new Error('This forge takes no files from here. Attach it on its web page.')
-      const data = await readUpload(file)
+      const data = await readUpload({ path, dataBase64 })
       return { markdown: await forge.upload(repo.repoFullName, { name, contentType, data }) }
     },
     get_pull_request_chat: of => ({ chatThreadId: readChat(of) }),

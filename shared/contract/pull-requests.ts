@@ -230,7 +230,13 @@ export interface PullRequestsCommands {
    * because the window would freeze if it had to send a large file as text.
    */
   upload_forge_attachment: Command<
-    InProject & { name: string; contentType: string; path: string | null; dataBase64: string | null },
+    InProject &
+      Omit<PullRequestName, 'number'> & {
+        name: string
+        contentType: string
+        path: string | null
+        dataBase64: string | null
+      },
     { markdown: string }
   >
   /** Loads an image or another file from the project's forge, up to 25 MB. */

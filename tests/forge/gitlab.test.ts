@@ -148,7 +148,7 @@ test('a review publishes neither drafts begun at the forge nor those of a review
 test('a local file is attached by its path', async () => {
   const upload = (path: string) => {
     const file = { name: 'app.txt', contentType: 'text/plain', path, dataBase64: null }
-    return backend.invoke('upload_forge_attachment', { cwd: of.cwd, ...file })
+    return backend.invoke('upload_forge_attachment', { ...of, ...file })
   }
   const path = join(of.cwd, 'app.txt')
   expect((await upload(path)).markdown).toMatch(/^!\[app\.txt\]\(\/uploads\/\w+\/app\.txt\)$/)

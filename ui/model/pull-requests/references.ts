@@ -11,6 +11,7 @@ import {
   pullRequestId,
   readPullRequestId,
 } from '@shared/pull-requests/pull-request-id.ts'
+import type { PullRequestBinding, PullRequestDiffBinding } from '@shared/workspace/pane-binding-types.ts'
 import type { AppState } from '../app/app-state.ts'
 import { parsePullRequestUrl } from './pull-request-urls.ts'
 
@@ -27,6 +28,12 @@ export function withProjectForgeOrigin<
   if (pull.forge || pull.instance) return pull
   return { ...pull, ...nonDefaultForgeFields(pullRequests.forgeRepoByProjectId[pull.projectId]) }
 }
+
+/** Names the pull request of a pane. */
+export const boundPullRequestId = (
+  state: Pick<AppState, 'pullRequests'>,
+  binding: PullRequestBinding | PullRequestDiffBinding,
+): PullRequestId => pullRequestId(withProjectForgeOrigin(state, binding))
 
 /**
  * Names a pull request of which only the number is known. It is in the repository whose pull requests the project lists, unless

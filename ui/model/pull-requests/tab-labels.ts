@@ -1,3 +1,4 @@
+import { boundPullRequestId } from './references.ts'
 import type { ForgeCapabilities } from '@shared/pull-requests/forge-accounts.ts'
 import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { PullRequestDetail, PullRequestSummary } from '@shared/pull-requests/records.ts'
@@ -24,7 +25,7 @@ export function findPullRequestTabLabel(
   state: Pick<AppState, 'data' | 'pullRequests'>,
   binding: PullRequestBinding | PullRequestDiffBinding,
 ): string | null {
-  const known = findPullRequestSummary(state, binding.projectId, pullRequestId(binding))
+  const known = findPullRequestSummary(state, binding.projectId, boundPullRequestId(state, binding))
   if (!known) return null
   const path = state.data.projects.find(({ id }) => id === binding.projectId)?.path
   return getPullRequestTabLabel(binding, known, state.pullRequests.forgeCapabilitiesByCwd[path ?? ''])
@@ -32,16 +33,17 @@ export function findPullRequestTabLabel(
 
 /** Updates the labels of tabs that contain only this pull request. */
 export function refreshPullRequestTabLabels(
-  { data, pullRequests, tabs }: Pick<AppState, 'data' | 'pullRequests' | 'tabs'>,
+  state: Pick<AppState, 'data' | 'pullRequests' | 'tabs'>,
   detail: PullRequestDetail,
 ): void {
+  const { data, pullRequests, tabs } = state
   const { number, repoFullName } = detail.summary
   const pullId = pullRequestId({ ...detail, repoFullName, number })
   for (const tab of tabs) {
     const { kind, root } = tab
     const binding = kind === 'workspace' && root?.kind === 'terminal' ? root.binding : null
     if (binding?.kind !== 'pullRequest' && binding?.kind !== 'pullRequestDiff') continue
-    if (pullRequestId(binding) !== pullId) continue
+    if (boundPullRequestId(state, binding) !== pullId) continue
     const path = data.projects.find(({ id }) => id === binding.projectId)?.path
     const label = getPullRequestTabLabel(binding, detail, pullRequests.forgeCapabilitiesByCwd[path ?? ''])
     // The layout is replaced, because layouts are immutable.

@@ -1,5 +1,5 @@
+import { boundPullRequestId } from '@/model/pull-requests/references.ts'
 import type { ExplorerTreeId } from '@shared/explorer-trees.ts'
-import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { computed, type ComputedRef, watch } from 'vue'
 import { aiThreadKey, pullRequestKey, pullRequestKeyBase } from '@/model/app/keys.ts'
@@ -84,7 +84,7 @@ export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, Atte
     const panes = [...store.visiblePaneIds.value].flatMap(id => {
       const binding = store.getPaneBinding(id)
       const isRequest = binding?.kind === 'pullRequest' || binding?.kind === 'pullRequestDiff'
-      return isRequest ? pullRequestKey(binding.projectId, pullRequestId(binding)) : []
+      return isRequest ? pullRequestKey(binding.projectId, boundPullRequestId(state, binding)) : []
     })
     return requestKeys.value.filter(key => panes.includes(key) && !snooze.value.pullRequestKeys.includes(key))
   })

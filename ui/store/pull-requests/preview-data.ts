@@ -1,4 +1,4 @@
-import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
+import { boundPullRequestId } from '@/model/pull-requests/references.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import { pullRequestKey } from '@/model/app/keys.ts'
 import { hasBackend } from '@/platform/backend-bridge.ts'
@@ -11,7 +11,7 @@ const requested = new Set<string>()
 export function ensureTinyPanePullRequestData({ binding }: Pick<LayoutLeaf, 'binding'>): void {
   if ((binding?.kind !== 'pullRequest' && binding?.kind !== 'pullRequestDiff') || !hasBackend()) return
   const { projectId } = binding
-  const pullId = pullRequestId(binding)
+  const pullId = boundPullRequestId(state, binding)
   const key = pullRequestKey(projectId, pullId)
   if (requested.has(key)) return
   requested.add(key)

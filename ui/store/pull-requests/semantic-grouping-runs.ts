@@ -1,15 +1,15 @@
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { SemanticGroupingRun } from '@shared/pull-requests/semantic-grouping.ts'
 import type { PullRequestBinding, PullRequestDiffBinding } from '@shared/workspace/pane-binding-types.ts'
+import type { PullRequestName } from '@shared/pull-requests/pull-request-id.ts'
+import { withProjectForgeOrigin } from '@/model/pull-requests/references.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { state } from '../app/state.ts'
 
 export type GroupedPullRequest = PullRequestBinding | PullRequestDiffBinding
-export function groupingPlace({ cwd, number, repoFullName }: GroupedPullRequest): {
-  cwd: string
-  repoFullName: string
-  number: number
-} {
-  return { cwd: cwd ?? '', repoFullName, number }
+export function groupingPlace(binding: GroupedPullRequest): PullRequestName & { cwd: string } {
+  const { cwd, forge, instance, number, repoFullName } = withProjectForgeOrigin(state, binding)
+  return { cwd: cwd ?? '', repoFullName, number, ...(forge && { forge, instance }) }
 }
 export interface FoundGroupingRun extends SemanticGroupingRun {
   view: AiSessionView
@@ -32,9 +32,7 @@ const toFound = (view: AiSessionView): FoundGroupingRun | null =>
 
 /** Finds the agent that is currently grouping the pull request's changes. It may have been started in another window. */
 export async function findSemanticGroupingRun(binding: GroupedPullRequest): Promise<FoundGroupingRun | null> {
-  const { forge, instance } = binding
-  const payload = { ...groupingPlace(binding), forge, instance }
-  const found = await invokeBackend('find_pull_request_semantic_grouping_run', payload)
+  const found = await invokeBackend('find_pull_request_semantic_grouping_run', groupingPlace(binding))
   const view = found && (await invokeBackend('get_ai_session_view', { threadId: found.threadId }))
   const isSame =
     view?.backendSessionId === found?.sessionKey &&

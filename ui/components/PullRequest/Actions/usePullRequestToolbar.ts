@@ -1,4 +1,5 @@
-import { type PullRequestId, pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
+import { boundPullRequestId } from '@/model/pull-requests/references.ts'
+import type { PullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { DropdownMenuItem } from '@nuxt/ui'
 import { forgeDisplayName } from '@shared/forge-refs.ts'
 import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
@@ -46,7 +47,7 @@ export function usePullRequestToolbar(source: {
       if (!bound) return null
       const { cwd, number, projectId, repoFullName } = bound
       return {
-        pullId: pullRequestId(bound),
+        pullId: boundPullRequestId(store.state, bound),
         cwd,
         number,
         projectId,
@@ -66,7 +67,7 @@ export function usePullRequestToolbar(source: {
   const { checkedOut } = ai
   const onBinding = (act: (projectId: string, pullId: PullRequestId) => unknown) => () => {
     const bound = binding()
-    if (bound) void act(bound.projectId, pullRequestId(bound))
+    if (bound) void act(bound.projectId, boundPullRequestId(store.state, bound))
     return bound !== null
   }
   const checkOut = onBinding((projectId, pullId) => checkoutPullRequest(projectId, pullId))

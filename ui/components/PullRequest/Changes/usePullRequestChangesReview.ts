@@ -1,4 +1,4 @@
-import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
+import { boundPullRequestId } from '@/model/pull-requests/references.ts'
 import type { DropdownMenuItem } from '@nuxt/ui'
 import { resolveForgeRef } from '@shared/forge-refs.ts'
 import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
@@ -70,7 +70,7 @@ export function usePullRequestChangesReview(source: {
   provideDiffCommands('pullRequestDiff')
   const comments = usePullRequestCommentActions({
     projectId: () => binding.value?.projectId ?? null,
-    pullId: () => binding.value && pullRequestId(binding.value),
+    pullId: () => binding.value && boundPullRequestId(app, binding.value),
   })
   const viewerLogin = computed(() => data.reviewThreads.value?.viewerLogin ?? null)
   const isOwn = computed(() => {
@@ -82,7 +82,7 @@ export function usePullRequestChangesReview(source: {
   const ai = usePullRequestAiReview({
     place: () =>
       binding.value && {
-        pullId: pullRequestId(binding.value),
+        pullId: boundPullRequestId(app, binding.value),
         repoFullName: binding.value.repoFullName,
         number: binding.value.number,
         projectId: binding.value.projectId,

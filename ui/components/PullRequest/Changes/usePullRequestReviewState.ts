@@ -1,4 +1,5 @@
-import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
+import { state } from '@/store/app/state.ts'
+import { boundPullRequestId } from '@/model/pull-requests/references.ts'
 import { forgeDisplayName, type ForgeFields } from '@shared/forge-refs.ts'
 import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
@@ -43,7 +44,7 @@ export function usePullRequestReviewState(source: {
     return bound?.kind === 'pullRequest' || bound?.kind === 'pullRequestDiff' ? bound : null
   })
   const projectId = () => binding.value?.projectId ?? null
-  const pullId = () => binding.value && pullRequestId(binding.value)
+  const pullId = () => binding.value && boundPullRequestId(state, binding.value)
   const origin = usePullRequestBindingForgeOrigin(() => binding.value)
   const forgeName = computed(() => forgeDisplayName(origin.value))
   const { can } = useForgeCapabilities(projectId)

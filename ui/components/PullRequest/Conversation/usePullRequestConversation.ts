@@ -1,4 +1,4 @@
-import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
+import { boundPullRequestId } from '@/model/pull-requests/references.ts'
 import { isDefaultForgeRef } from '@shared/forge-refs.ts'
 import type { PullRequestTimelineItem } from '@shared/pull-requests/records.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
@@ -50,7 +50,7 @@ export function usePullRequestConversation(source: {
     return bound?.kind === 'pullRequest' || bound?.kind === 'pullRequestDiff' ? bound : null
   })
   const projectId = () => binding.value?.projectId ?? null
-  const pullId = () => binding.value && pullRequestId(binding.value)
+  const pullId = () => binding.value && boundPullRequestId(state, binding.value)
   const origin = usePullRequestBindingForgeOrigin(() => binding.value)
 
   const data = usePullRequestConversationData({ projectId, pullId, active })

@@ -1,4 +1,4 @@
-import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
+import { boundPullRequestId } from '@/model/pull-requests/references.ts'
 import { getRelativePath } from '@shared/paths.ts'
 import type { PullRequestBinding, PullRequestDiffBinding } from '@shared/workspace/pane-binding-types.ts'
 import { onScopeDispose } from 'vue'
@@ -21,7 +21,8 @@ export function usePullRequestFileLinkRouting(
     const bound = binding()
     if (!bound || intent.kind !== 'openFile' || intent.location?.projectId !== bound.projectId) return null
     const wanted = getRelativePath(intent.link.path, intent.location.rootPath)
-    const files = pulls.getPullRequestDiff(bound.projectId, pullRequestId(bound))?.files ?? []
+    const files =
+      pulls.getPullRequestDiff(bound.projectId, boundPullRequestId(store.state, bound))?.files ?? []
     const found = files.find(file => file.path === wanted || file.previousPath === wanted)
     return found?.path ?? null
   }
@@ -42,7 +43,7 @@ export function usePullRequestFileLinkRouting(
     },
     env() {
       const bound = binding()
-      const envId = bound && findPullRequestEnvId(bound.projectId, pullRequestId(bound))
+      const envId = bound && findPullRequestEnvId(bound.projectId, boundPullRequestId(store.state, bound))
       const env = envId && store.getProjectEnvs(bound.projectId).find(({ id }) => id === envId)
       return env ? { projectId: bound.projectId, envId: env.id, rootPath: env.rootPath } : null
     },

@@ -1,4 +1,5 @@
 import { toErrorMessage } from '@shared/errors.ts'
+import type { ForgeFields } from '@shared/forge-refs.ts'
 import { nextTick, onScopeDispose, type Ref } from 'vue'
 import {
   type ClipboardAttachments,
@@ -13,9 +14,11 @@ import {
 import { getActivePlatformAdapter, useToastQueue } from '@/platform/backend-bridge.ts'
 import { readFileAsBase64 } from '@/store/ai/prompts/attachment-files.ts'
 import {
+  injectPullRequestForgeOrigin,
   usePullRequestForgeCapabilities,
   usePullRequestForgeName,
   usePullRequestMarkdownCwd,
+  usePullRequestMarkdownRepo,
 } from '../view-context.ts'
 import type { TextUpdate } from './upload-targets.ts'
 
@@ -23,6 +26,7 @@ const MAX_BYTES = 100 * 1024 * 1024
 
 interface UploadTarget {
   folder: string
+  repository: ForgeFields & { repoFullName: string }
   update: TextUpdate
 }
 
@@ -35,6 +39,8 @@ export function useForgeAttachmentUploads(options: {
 }): ClipboardAttachments {
   const { body, field } = options
   const cwd = usePullRequestMarkdownCwd()
+  const repoFullName = usePullRequestMarkdownRepo()
+  const origin = injectPullRequestForgeOrigin()
   const capabilities = usePullRequestForgeCapabilities()
   const forgeName = usePullRequestForgeName()
   let isAlive = true
@@ -56,6 +62,7 @@ export function useForgeAttachmentUploads(options: {
   /** Remembers where the text belongs when an upload starts. The pane may show another pull request before it ends. */
   const captureTarget = (): UploadTarget => ({
     folder: cwd() ?? '',
+    repository: { ...origin.value, repoFullName: repoFullName() ?? '' },
     update: options.captureUpdate()?.() ?? updateOwn,
   })
 
@@ -83,7 +90,7 @@ export function useForgeAttachmentUploads(options: {
   async function uploadFile(
     file: File,
     placeholder: string,
-    { folder, update }: UploadTarget,
+    { folder, repository, update }: UploadTarget,
   ): Promise<string | null> {
     /** Whether the upload is still needed. It isn't if its placeholder was deleted or the text was sent without it. */
     function isWanted(): boolean {
@@ -102,6 +109,7 @@ export function useForgeAttachmentUploads(options: {
       if (!isWanted()) return ''
       const { markdown } = await backend.invoke('upload_forge_attachment', {
         cwd: folder,
+        ...repository,
         name: file.name,
         contentType: file.type,
         path,

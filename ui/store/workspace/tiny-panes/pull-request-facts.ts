@@ -1,6 +1,7 @@
+import { boundPullRequestId } from '@/model/pull-requests/references.ts'
 import { pluralizeCount } from '@shared/count-text.ts'
 import { PULL_REQUEST_FILTERS } from '@shared/pull-requests/filters.ts'
-import { type PullRequestId, pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
+import type { PullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { PullRequestSummary } from '@shared/pull-requests/records.ts'
 import type { PullRequestBinding, PullRequestDiffBinding } from '@shared/workspace/pane-binding-types.ts'
 import type { AppState } from '@/model/app/app-state.ts'
@@ -58,7 +59,7 @@ function badgeToPill(badge: ToneBadge | null): TinyPanePillSpec[] {
 
 export function buildPullRequestTinyPaneFacts(state: State, pane: PullRequestPane): TinyPaneFacts {
   const { projectId, repoFullName } = pane
-  const pullId = pullRequestId(pane)
+  const pullId = boundPullRequestId(state, pane)
   const { checksByKey, detailsByKey, diffsByKey, loadingDetailKeys, reviewThreadsByKey, viewedFilesByKey } =
     state.pullRequests
   const key = pullRequestKey(projectId, pullId)
