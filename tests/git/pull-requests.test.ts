@@ -40,6 +40,11 @@ beforeAll(async () => {
     const dashboards = [
       { id: 'd', name: 'Review', root: pane },
       { id: 'e', name: 'Lines first', root: { ...pane, id: 'q', pullRequestTab: 'changes' } },
+      {
+        id: 'f',
+        name: 'Notes',
+        root: { ...pane, id: 'r', binding: { ...binding, repoFullName: 'bob/app' } },
+      },
     ]
     await window.sidecar!.invoke('save_dashboards', { dashboards })
   }, seeded.app)
@@ -133,6 +138,38 @@ test('a comment whose connection breaks is kept, and sent again only after a que
   await page.getByText('merged this pull request').waitFor()
   expect(pull.merged).toBe(true)
   expect(forge.faults).toEqual([])
+})
+
+test('a pane of a pull request in the fork comments and closes there, though the project lists those of the original', async () => {
+  const { forge } = seeded
+  const fork = forge.repositories.get('bob/app')!
+  const own = await forge.openPull(fork, { title: 'My notes', base: 'main', head: 'small', author: 'bob' })
+  await pick('Notes')
+  const pane = page.locator('#pane-r')
+  await pane.getByRole('heading', { name: 'My notes' }).waitFor()
+  const field = pane.getByRole('textbox', { name: 'Comment', exact: true })
+  await field.fill('To myself')
+  await field.press('Control+Enter')
+  await pane.locator('article', { hasText: 'To myself' }).waitFor()
+  const bodies = (of: typeof own) => of.events.flatMap(({ comment }) => comment?.body ?? [])
+  expect(bodies(own)).toEqual(['To myself'])
+  expect(bodies(forge.repositories.get('acme/app')!.pulls.get(1)!)).not.toContain('To myself')
+})
+
+test('the form for a new pull request says where its branch and the request will go', async () => {
+  const { forge, sample } = seeded
+  sample.git('app', 'switch', '--quiet', '--create', 'fix', 'upstream/main')
+  sample.write('app', 'fix.txt', 'fixed\n')
+  sample.commit('app', 'Fix it')
+  await pick('Create pull request…')
+  const dialog = page.getByRole('dialog', { name: 'Create pull request' })
+  await dialog.getByText('Into acme/app. fix will be pushed to bob/app.').waitFor()
+  await dialog.getByRole('button', { name: 'Create pull request' }).click()
+  await dialog.waitFor({ state: 'detached' })
+  const made = [...forge.repositories.get('acme/app')!.pulls.values()].at(-1)!
+  expect([made.title, made.headRepo.fullName]).toEqual(['Fix it', 'bob/app'])
+  const heads = ['acme/app', 'bob/app'].map(name => forge.repositories.get(name)!.git.shaOf('refs/heads/fix'))
+  expect(await Promise.all(heads)).toEqual([null, sample.git('app', 'rev-parse', 'fix')])
 })
 
 test("a pull request's commands work before its comments were opened", async () => {
