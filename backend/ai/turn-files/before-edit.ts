@@ -1,5 +1,5 @@
 import type { FileDiff } from '@shared/ai/session-records.ts'
-import type { FileState } from './file-state.ts'
+import { type FileState, NO_FILE } from './file-state.ts'
 import { mergeChanges } from './merge-changes.ts'
 
 export interface Edit {
@@ -83,11 +83,16 @@ export function beforeEdit(edit: Edit): Buffer | null | undefined {
   const whole = edits.find(({ newText }) => isSame(newText, after))
   // The agent has replaced the whole file, with all that others had written before.
   if (whole && !isWritten) return copy.bytes
-  // Some agents report every file that they write as a new one.
-  if (whole && !whole.oldText) return isNew ? null : undefined
+  // Some agents report every file that they write as a new one. It may also be one that the person has created just now.
+  if (whole && !whole.oldText)
+    return copy.digest === NO_FILE || (isNew && (isUnchanged || !before)) ? null : undefined
 
   if (!isUnchanged && leadsTo(before, after, edits)) return copy.bytes
-  const edited = isWritten ? undefined : apply(before, edits)
-  const rest = edited === undefined ? isDone && takeOut(after, edits) : mergeChanges(edited, before, after)
-  return typeof rest === 'string' && rest !== after ? toBytes(rest) : undefined
+  const edited = apply(before, edits)
+  // If the copy may contain the edit already, the file is searched for the new text. That would be a guess if the edit failed.
+  const isSearched = isDone && (!isSound || edited === undefined)
+  const rest =
+    (isSearched ? takeOut(after, edits) : undefined) ??
+    (edited === undefined ? undefined : mergeChanges(edited, before, after))
+  return rest === undefined || rest === after ? undefined : toBytes(rest)
 }

@@ -491,6 +491,41 @@ test('a file that an agent extends twice through Orvo gets back its old text', a
   expect(read('a')).toBe('one\n')
 })
 
+test('a file that the person has just created is kept when an agent extends it and reports it as new', async () => {
+  const newText = 'by hand\nby the agent\n'
+  for (const [toolId, left, text] of [
+    ['1', ['a'], newText],
+    ['write:1', [], 'by hand\n'],
+  ] as const) {
+    files.begin(toolId)
+    write('a', 'by hand\n')
+    note(toolId, 'a', false, { oldText: null, newText })
+    write('a', newText)
+    note(toolId, 'a', true)
+    await files.summarize(toolId)
+    expect((await files.revert(toolId)).left).toEqual(left)
+    expect(read('a')).toBe(text)
+  }
+})
+
+test('lines by the person stay if they were saved between a write through Orvo and the end of its call', async () => {
+  for (const byHand of [(text: string) => `mine\n${text}`, (text: string) => `${text}mine\n`]) {
+    files.begin('turn')
+    write('a', 'one\ntwo\n')
+    utimesSync(path('a'), 1e9, 1e9)
+    const newText = 'one\nmore\ntwo\n'
+    note('1', 'a', false, { oldText: 'one', newText: 'one\nmore' })
+    note('write:1', 'a', false)
+    write('a', newText)
+    note('write:1', 'a', true, { oldText: null, newText })
+    write('a', byHand(newText))
+    note('1', 'a', true)
+    expect(await files.summarize('turn')).toMatchObject({ totalAdditions: 1, totalDeletions: 0 })
+    await files.revert('turn')
+    expect(read('a')).toBe(byHand('one\ntwo\n'))
+  }
+})
+
 test('lines inserted by two edits are both undone, though each edit is reported twice', async () => {
   write('a', '# Demo\n')
   const edit = (toolId: string, oldText: string, newText: string) => {

@@ -61,6 +61,8 @@ interface Row extends State {
   merged?: Buffer
 }
 interface Copy extends FileState {
+  /** True if the copy certainly doesn't contain anything by its call. */
+  isSound: boolean
   madeFolder?: string
 }
 interface Call extends Pick<ToolFiles, 'kind' | 'paths' | 'diffs'> {
@@ -140,7 +142,7 @@ export class TurnFiles {
     if (waits) this.count(toolId, call, false)
     // A call that waits or was refused writes nothing, whatever the agent reports. Only others change its files.
     if (call.waits) call.copies.clear()
-    else this.copyFiles(call)
+    else this.copyFiles(toolId, call)
     if (!ended) return
     this.count(toolId, call, !failed)
     this.calls.delete(toolId)
@@ -150,18 +152,26 @@ export class TurnFiles {
     const call = this.calls.get(toolId)
     if (!call) return
     call.waits = false
-    this.copyFiles(call)
+    this.copyFiles(toolId, call)
   }
-  private copyFiles({ copies, diffs, kind, paths }: Call): void {
+  private copyFiles(toolId: string, { copies, diffs, kind, paths }: Call): void {
     if (!diffs.length && !EDITS.includes(kind ?? '')) return
     for (const name of paths) {
       const path = resolveInside(this.folder(), name)
       // Reads a file only once, because some agents send an event with every word of a call.
       if (!path || copies.has(path)) continue
+      const others = [...this.calls].filter(([, call]) => call.copies.has(path))
       // Some agents never report that a call has ended.
-      for (const [toolId, call] of this.calls) if (call.copies.has(path)) this.count(toolId, call, false)
+      for (const [id, call] of others) this.count(id, call, false)
       const found = readFileState(path)
-      if (found) copies.set(path, { ...found, madeFolder: missingFolder(path) })
+      if (!found) continue
+      const isSound =
+        // Nobody has written the file since the turn began, or only this agent, whose edits are counted.
+        (found.changedMs ?? Infinity) < this.turnMs ||
+        found.digest === this.files.get(path)?.after.digest ||
+        // Orvo is about to write the file itself. Some agents do so, too, but then a tool call names the file.
+        (!isToolCall(toolId) && !others.length)
+      copies.set(path, { ...found, isSound, madeFolder: missingFolder(path) })
     }
   }
   /** Counts what a call has changed. `isDone` is false if the agent hasn't reported success. */
@@ -181,20 +191,19 @@ export class TurnFiles {
       if (call.diffs.length && !told.length) continue
       const isGone = !told.length && kind !== 'edit'
       const diffs = isGone ? [{ path, oldText: null, newText: '' }] : told
-      // Since the turn began, nobody has written the file but this agent, whose earlier edits are counted.
-      const isSound = (copy.changedMs ?? Infinity) < this.turnMs || copy.digest === known?.after.digest
-      const isNew = copy.digest === NO_FILE || (found.bornMs ?? 0) >= this.turnMs
-      const rest = beforeEdit({ copy, isSound, found, isNew, diffs, isDone })
-      if (rest === undefined ? !isDone : digestOf(rest) === found.digest) continue
+      const isNew = (found.bornMs ?? 0) >= this.turnMs
+      const rest = beforeEdit({ copy, isSound: copy.isSound, found, isNew, diffs, isDone })
+      // A write through Orvo that isn't explained belongs to a tool call, which will report more.
+      if (rest === undefined ? !isDone || !isToolCall(toolId) : digestOf(rest) === found.digest) continue
       const { madeFolder, mode } = known ?? copy
       this.save(path, { before: addOthers(known, rest), after: found, mode, madeFolder, toolIds })
     }
   }
   private save(path: string, file: EditedFile): void {
     this.files.set(path, file)
-    // Some agents name all files before they write the first one.
+    // Some agents name all files before they write the first one, or report the same edit by two calls.
     for (const { copies } of this.calls.values())
-      if (copies.has(path)) copies.set(path, { ...copies.get(path), ...file.after })
+      if (copies.has(path)) copies.set(path, { ...copies.get(path), ...file.after, isSound: false })
     const { after, before, ...details } = file
     const was = before === undefined ? undefined : digestOf(before)
     this.insert(this.turnId, path, before ?? null, after.digest, { ...details, was })
