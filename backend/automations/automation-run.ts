@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { setMaxListeners } from 'node:events'
+import { isAbsolute } from 'node:path'
 import { setImmediate as others } from 'node:timers/promises'
 import { plainFailure } from '@shared/errors.ts'
-import { formatValue, resolveTemplate, type Scope } from './expressions.ts'
+import { resolveTemplate, type Scope } from './expressions.ts'
 import type { AutomationChain } from '@shared/automations/chain.ts'
 import { groupEdgesBySource, reachableFrom } from '@shared/automations/graph.ts'
 import { FOR_EACH_CONCURRENCY } from '@shared/automations/nodes/control.ts'
@@ -19,7 +20,7 @@ import {
 } from '@shared/automation-templates.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { personEnvironment } from '@system/person-environment.ts'
-import { createDebugValues } from './debug-values.ts'
+import { createDebugValues, createSecretHider } from './debug-values.ts'
 import { runNode } from './nodes/run-node.ts'
 import type { NodeContext, NodeResult, Surroundings } from './run-context.ts'
 import { type GraphWalk, planWalk, runWalk, type WayOut } from './run-graph.ts'
@@ -68,12 +69,22 @@ const readsVariable = ({ data }: AutomationNode, name: unknown): boolean =>
     return sources.some(source => expressionIdentifiers(source).includes(String(name)))
   })
 
+/** Returns the environment variables that an automation names. Paths are left out, because they would be missed in its record. */
+function findReadEnvironment({ graph }: Automation, env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const names = [...JSON.stringify(graph.nodes).matchAll(/\benv\W+(\w+)/g)].map(([, name]) => name!)
+  return Object.fromEntries(
+    names.flatMap(name => (env[name] && !isAbsolute(env[name]) ? [[name, env[name]]] : [])),
+  )
+}
+
 export class AutomationRun {
   readonly record: AutomationDebugRun
   private readonly ending = new AbortController()
   private isCanceled = false
   private resumedAt = 0
   private readonly kills = new Map<string, () => void>()
+  /** Hides secrets in all that the run stores or reports. */
+  private readonly hide: (text: string) => string
   private readonly show: ReturnType<typeof createDebugValues>
   /** Nodes that read the list of projects. Making that list takes longer than many a step, so other nodes do without. */
   private readonly readsProjects: ReadonlySet<string>
@@ -87,9 +98,9 @@ export class AutomationRun {
     const { automation, executionId = randomUUID(), globals, triggerNodeId } = request
     // Every running step listens to this signal. Node.js takes many listeners for an error, so that warning is turned off.
     setMaxListeners(0, this.ending.signal)
-    this.show = createDebugValues(
-      Object.fromEntries(Object.entries(globals).map(([name, value]) => [name, formatValue(value)])),
-    )
+    const env = personEnvironment()
+    this.hide = createSecretHider({ ...globals, env: findReadEnvironment(automation, env) })
+    this.show = createDebugValues(this.hide)
     const reading = automation.graph.nodes.filter(({ data }) => READS_PROJECTS.test(JSON.stringify(data)))
     this.readsProjects = new Set(reading.map(({ id }) => id))
     this.record = {
@@ -102,7 +113,7 @@ export class AutomationRun {
     }
     const startedAt = new Date(this.record.startedAtMs).toISOString()
     this.known = {
-      env: personEnvironment(),
+      env,
       automation: { id: automation.id, name: automation.name },
       run: { id: executionId, startedAt },
     }
@@ -183,7 +194,7 @@ export class AutomationRun {
     } catch (error) {
       const isEnded = this.ending.signal.aborted
       step.status = isEnded ? 'canceled' : 'failed'
-      const reason = plainFailure((error as Error).message)
+      const reason = this.hide(plainFailure((error as Error).message))
       if (!isEnded) step.error = reason
       throw new Error(`${node.data.label}: ${reason}`, { cause: error })
     } finally {

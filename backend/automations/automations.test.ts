@@ -95,6 +95,20 @@ it('follows the output of a condition, and joins both branches', async () => {
   expect(valueOf(result, 'last')).toBe('yes •token•')
 })
 
+it.each(['token', 'env.OWN_WORD'])('hides a variable in errors, wherever they are shown: %s', async name => {
+  vi.stubEnv('OWN_WORD', 'sesame')
+  const result = await runThrough(
+    [
+      ['all', 'forEachAction', { items: '[1]', itemVariable: 'n', resultVariable: 'results' }],
+      ['bad', 'forEachAction', { items: `{{ ${name} }}`, itemVariable: 'n' }],
+    ],
+    'start>all all:each>bad',
+  )
+  vi.unstubAllEnvs()
+  expect(result.error).toMatch(/^all: .* bad: The items are no list in JSON: .*•(env\.)?\w+•/)
+  expect(JSON.stringify(result)).not.toContain('sesame')
+})
+
 it('runs a loop for each item, then continues once with all results', async () => {
   const result = await runThrough(
     [

@@ -3,7 +3,7 @@ import type { AutomationDebugRun, AutomationDebugStep } from '@shared/automation
 import { createDebugValues } from '../../automations/debug-values.ts'
 import type { WorkEnd } from '../../ai/work-threads.ts'
 
-const show = createDebugValues({})
+const show = createDebugValues()
 const NOTHING = show({})
 
 /**

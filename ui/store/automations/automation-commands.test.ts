@@ -34,6 +34,26 @@ it('shows a change at once, and undoes it when saving fails', async () => {
   expect(store.state.error).toBe('The disk is full.')
 })
 
+it('says that a disabled automation still runs, and ends it if the person wants that', async () => {
+  Object.assign(backend.answers, {
+    set_automation_enabled: () => backend.stored.data,
+    cancel_automation_execution: () => null,
+  })
+  await store.setAutomationEnabled(stored.id, false)
+  expect(toasts.value).toEqual([])
+  backend.emit('automation:execution:started', { executionId: 'going', automationId: stored.id })
+  backend.emit('automation:execution:started', { executionId: 'other', automationId: 'other' })
+  await store.setAutomationEnabled(stored.id, true)
+  expect(toasts.value).toEqual([])
+  await store.setAutomationEnabled(stored.id, false)
+  const [{ actions, title }] = toasts.value as [{ actions: { onClick: () => void }[]; title: string }]
+  expect(title).toBe('“Nightly” still runs')
+  expect(backend.countCalls('cancel_automation_execution')).toBe(0)
+  actions[0]!.onClick()
+  const stops = () => backend.calls.filter(([command]) => command === 'cancel_automation_execution')
+  await vi.waitFor(() => expect(stops()).toEqual([[expect.anything(), { executionId: 'going' }]]))
+})
+
 it('keeps changes made while the backend is down, and saves them once it is back', async () => {
   Object.assign(backend.answers, {
     rename_automation: ({ name }: { name: string }) => {

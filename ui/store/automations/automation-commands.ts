@@ -7,7 +7,7 @@ import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { createAutomationBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { findWorkingFolder } from '@shared/workspace/tab-answers.ts'
 import { layoutValue, workspaceTabTitle } from '@/model/workspace/tabs/tabs.ts'
-import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import { hasBackend, invokeBackend, useToastQueue } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import type { ShowUndoToast } from '../app/undo-toasts.ts'
@@ -51,7 +51,7 @@ type Needed = Pick<WorkspaceSelectors, 'activeTab'> &
   Pick<TabOperations, 'closeDeletedTabs' | 'closeTab'> &
   Pick<ProjectResolvers, 'getProjectById' | 'getProjectForCwd'> &
   Pick<NewPaneCommands, 'resolveWorkspaceOpenContext'> &
-  Pick<AutomationRuns, 'isAutomationRunning'>
+  Pick<AutomationRuns, 'cancelAutomationRuns' | 'isAutomationRunning'>
 type Open = (automation: Automation) => unknown
 
 /** Loaded on first use, because this module includes the definitions of all kinds of steps. */
@@ -128,6 +128,20 @@ export function createAutomationCommands(
     }
   }
 
+  /**
+   * Says that a disabled automation still runs. Only the person knows if its next step must not begin any more, or if it would be
+   * worse to end it halfway.
+   */
+  function tellOfRun(automationId: string): void {
+    useToastQueue().add({
+      id: `automation-runs-on:${automationId}`,
+      title: `“${find(automationId)?.name}” still runs`,
+      description: 'It won’t start by itself again, but goes on with its steps.',
+      icon: 'i-lucide-power',
+      actions: [{ label: 'Stop it', onClick: () => void store.cancelAutomationRuns(automationId) }],
+    })
+  }
+
   /** Returns the project of the active tab's first pane with a working folder, as a tab may show several projects. */
   function findProjectForNewAutomation(): Project | null {
     const tab = store.activeTab.value
@@ -178,7 +192,8 @@ export function createAutomationCommands(
     },
     async setAutomationEnabled(automationId, enabled, options) {
       const command = () => invokeBackend('set_automation_enabled', { automationId, enabled })
-      await attempt(() => edit(automationId, { enabled }, command), options)
+      const isSaved = await attempt(() => edit(automationId, { enabled }, command), options)
+      if (isSaved && !enabled && store.isAutomationRunning(automationId)) tellOfRun(automationId)
     },
     async deleteAutomation(automationId, options) {
       const automation = find(automationId)

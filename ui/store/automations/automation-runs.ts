@@ -12,6 +12,8 @@ export interface AutomationRuns {
   refreshAutomationDebugRuns: (automationId: string) => Promise<void>
   loadAutomationDebugRun: (executionId: string) => Promise<void>
   cancelAutomationExecution: (executionId: string) => Promise<void>
+  /** Ends all current runs of an automation. */
+  cancelAutomationRuns: (automationId: string) => Promise<void>
   continueAutomationChain: (chainId: string) => Promise<void>
   killAutomationDebugStepProcess: (executionId: string, stepId: string) => Promise<void>
   isAutomationRunning: (automationId: string) => boolean
@@ -70,12 +72,12 @@ export function createAutomationRuns(state: AppState): {
     delete state.automationRuns.runningAutomationIdByExecutionId[executionId]
     eventsWhileLoading?.set(executionId, null)
   }
-  /** Counts the automation's current runs. Steps of tasks send no start event, so the list of runs is counted, too. */
-  function countRunning(automationId: string): number {
+  /** Returns the ids of an automation's current runs. Steps of tasks send no start event, so the list of runs is read, too. */
+  function listRunning(automationId: string): Set<string> {
     const { byAutomation, runningAutomationIdByExecutionId: running } = state.automationRuns
     const ids = Object.keys(running).filter(id => running[id] === automationId)
     const shown = (byAutomation[automationId] ?? []).filter(({ status }) => status === 'running')
-    return new Set([...ids, ...shown.map(({ executionId }) => executionId)]).size
+    return new Set([...ids, ...shown.map(({ executionId }) => executionId)])
   }
 
   const operations: AutomationRuns = {
@@ -99,6 +101,10 @@ export function createAutomationRuns(state: AppState): {
     cancelAutomationExecution: async executionId => {
       await invokeBackend('cancel_automation_execution', { executionId })
     },
+    async cancelAutomationRuns(automationId) {
+      const ends = [...listRunning(automationId)].map(id => operations.cancelAutomationExecution(id))
+      await Promise.all(ends).catch((error: unknown) => recordError(state, 'automations', error))
+    },
     async continueAutomationChain(chainId) {
       useToastQueue().remove(`automation-news:${chainId}`)
       // Other errors are shown in the automation's pane, but this may be called from a toast.
@@ -120,8 +126,8 @@ export function createAutomationRuns(state: AppState): {
           killing.delete(key)
         }
       }),
-    isAutomationRunning: automationId => countRunning(automationId) > 0,
-    countRunningAutomationRuns: countRunning,
+    isAutomationRunning: automationId => listRunning(automationId).size > 0,
+    countRunningAutomationRuns: automationId => listRunning(automationId).size,
   }
   async function load(executionId: string): Promise<void> {
     const run = await invokeBackend('get_automation_debug_run', { executionId })
