@@ -16,7 +16,7 @@ import type { UnsentPrompt } from '@shared/contract/ai.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { isPathInside } from '@shared/paths.ts'
 import { rebasePath } from '@shared/project-envs.ts'
-import { homeFolder } from '@system/places.ts'
+import { homeFolder, toRealPath } from '@system/places.ts'
 import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
 import { findAccount } from '../agents/find-account.ts'
 import { resolveAgent } from '../agents/resolve-agent.ts'
@@ -292,8 +292,13 @@ export class Threads {
     this.making.set(threadId, making)
     return making
   }
-  private async create(spec: AiSessionSpec, allowLowDisk: boolean): Promise<Thread> {
-    const { cwd: root, target } = spec
+  private async create(given: AiSessionSpec, allowLowDisk: boolean): Promise<Thread> {
+    const named = [given.cwd, given.projectRootPath ?? '']
+    await noteAnswering(named.filter(Boolean))
+    // Accounts, worktrees and changes are found by real paths, but these may lead through a link.
+    const [root = '', around] = named.map(path => (path && isAnswering(path) ? toRealPath(path) : path))
+    const spec = { ...given, cwd: root, projectRootPath: around || null }
+    const { target } = spec
     // A worktree is only created with the first prompt, so that no worktree or branch is left when an unused thread is closed.
     const isForLater = target === 'newWorktree' && !!root && (spec.projectRootPath ?? root) === root
     const place = isForLater
