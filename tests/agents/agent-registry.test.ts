@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { quoteWord } from '@system/shells.ts'
 import { BackendClient } from '../support/backend-client.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 import { textOfTurn, ThreadClient } from '../support/thread-client.ts'
@@ -146,8 +147,8 @@ function replaceTool(tool: string): () => string {
   const bin = join(folder, 'bin')
   mkdirSync(bin, { recursive: true })
   const agent = resolve('tests/support/small-agent.mjs')
-  const note = `echo "$@" $ADA_AUTO_UPDATE $NODE_OPTIONS > '${bin}/seen'`
-  writeFileSync(join(bin, tool), `#!/bin/sh\n${note}\nexec '${agent}'\n`, { mode: 0o755 })
+  const note = `echo "$@" $ADA_AUTO_UPDATE $NODE_OPTIONS > ${quoteWord(join(bin, 'seen'))}`
+  writeFileSync(join(bin, tool), `#!/bin/sh\n${note}\nexec ${quoteWord(agent)}\n`, { mode: 0o755 })
   return () => readFileSync(join(bin, 'seen'), 'utf8')
 }
 

@@ -9,6 +9,8 @@ import type { Project } from '@shared/contract/workspace.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
+import { quoteWord } from '@system/shells.ts'
+import { toRealPath } from '@system/places.ts'
 import type { BackendClient } from '../support/backend-client.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 import { startAgentBackend, textOfTurn, ThreadClient } from '../support/thread-client.ts'
@@ -18,7 +20,7 @@ let project: string
 let backend: BackendClient
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'orvo-runs-'))
-  project = join(folder, 'project')
+  project = join(toRealPath(folder), 'project')
   mkdirSync(project)
   backend = await startAgentBackend(join(folder, 'data'), { HOME: folder })
 })
@@ -209,7 +211,7 @@ test('an agent that is called while the worktree is being created works there, e
   execFileSync('git', ['init', '-q'], { cwd: project })
   execFileSync('git', [...author, 'commit', '-qm', 'first', '--allow-empty'], { cwd: project })
   const [begun, goOn] = [join(folder, 'begun'), join(folder, 'go-on')]
-  const hook = `#!/bin/sh\ntouch '${begun}'\nuntil [ -e '${goOn}' ]; do sleep 0.05; done\n`
+  const hook = `#!/bin/sh\ntouch ${quoteWord(begun)}\nuntil [ -e ${quoteWord(goOn)} ]; do sleep 0.05; done\n`
   writeFileSync(join(project, '.git/hooks/post-checkout'), hook, { mode: 0o755 })
 
   const place = { cwd: project, projectRootPath: project, target: 'newWorktree' } as const
@@ -275,7 +277,7 @@ test('the changes of an agent in its own worktree are merged or deleted with it'
   const saved = join(third.worktree!.path, 'saved.txt')
   mkdirSync(join(project, '.git', 'hooks'), { recursive: true })
   // Simulates a person who saves a file in the worktree during the merge.
-  const hook = `#!/bin/sh\necho late > '${saved}'\n`
+  const hook = `#!/bin/sh\necho late > ${quoteWord(saved)}\n`
   writeFileSync(join(project, '.git', 'hooks', 'post-merge'), hook, { mode: 0o755 })
   await merge(third.worktree!.path)
   expect(readFileSync(saved, 'utf8')).toBe('late\n')
@@ -574,7 +576,7 @@ test.runIf(process.platform === 'linux')(
       return last(await thread.until(view => last(view)?.state !== 'running'))
     }
     const mayEnd = join(project, 'may-end')
-    const wait = `until [ -e ${mayEnd} ]; do sleep 0.05; done`
+    const wait = `until [ -e ${quoteWord(mayEnd)} ]; do sleep 0.05; done`
     expect(await endOf(`serve ${wait}; exit 3`, () => writeFileSync(mayEnd, ''))).toMatchObject({
       state: 'unknown',
       endedAtMs: expect.any(Number),

@@ -4,6 +4,8 @@ import { basename, join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { Project } from '@shared/contract/workspace.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { quoteWord } from '@system/shells.ts'
+import { toRealPath } from '@system/places.ts'
 import { backend, folder, project } from '../support/agent-project.ts'
 import { textOfTurn, ThreadClient } from '../support/thread-client.ts'
 
@@ -22,7 +24,7 @@ test('a selected worktree is created with the first prompt, and created again if
   await backend.invoke('move_ai_session_thread', { ...place, threadId })
   // A thread that is stopped meanwhile is free at once, and the next prompt uses the worktree.
   const [goOn, made] = [join(folder, 'go-on'), join(folder, 'made')]
-  const hook = `#!/bin/sh\nuntil [ -e '${goOn}' ]; do sleep 0.05; done\necho >> '${made}'\n`
+  const hook = `#!/bin/sh\nuntil [ -e ${quoteWord(goOn)} ]; do sleep 0.05; done\necho >> ${quoteWord(made)}\n`
   writeFileSync(join(project, '.git/hooks/post-checkout'), hook, { mode: 0o755 })
   await thread.send('say early')
   await thread.until(({ status }) => status === 'submitted')
@@ -149,7 +151,7 @@ test('a thread follows its worktree', async () => {
   const ofTask = (await write('four')).cwd
   expect(await backend.invoke('resolve_task_env', { taskId: task.id })).toEqual({ cwd: ofTask })
 
-  const moved = join(folder, 'moved')
+  const moved = join(toRealPath(folder), 'moved')
   renameSync(project, moved)
   await backend.invoke('relocate_project', { projectId, path: moved })
   await thread.until(({ projectRootPath }) => projectRootPath === moved)

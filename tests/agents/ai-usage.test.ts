@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { buildUsageRange } from '@shared/ai-usage/usage-days.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { expect, test } from 'vitest'
+import { toRealPath } from '@system/places.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 import { startAgentBackend, textOfTurn, ThreadClient } from '../support/thread-client.ts'
 
@@ -24,7 +25,7 @@ test('each turn is counted, including the first of a new session, and a spent bu
   const { byProvider } = await backend.event('ai-usage:today', today => today.byProvider[0]?.[1].turns === 2)
   expect(byProvider).toMatchObject([['scripted', { costUsd: 0.04 }]])
   const report = await backend.invoke('get_ai_usage_report', { query: buildUsageRange(1) })
-  expect(report).toMatchObject({ threadCount: 2, byProject: [{ projectRoot: project }] })
+  expect(report).toMatchObject({ threadCount: 2, byProject: [{ projectRoot: toRealPath(project) }] })
 
   const settings = (await backend.invoke('get_settings', null)) as AppSettings
   const aiUsageDailyBudgets = { scripted: 0.01 }

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { toRealPath } from '@system/places.ts'
 import { addLaxAgent, backend, folder, project } from '../support/agent-project.ts'
 import { textOfTurn, ThreadClient } from '../support/thread-client.ts'
 
@@ -10,7 +11,7 @@ async function use(thread: ThreadClient, tool: string, args: object): Promise<st
 }
 
 test('a thread that an agent begins gets its pictures, and in another project none of its rights', async () => {
-  const blog = join(folder, 'blog')
+  const blog = join(toRealPath(folder), 'blog')
   mkdirSync(blog)
   for (const path of [project, blog]) await backend.invoke('add_project', { path })
   const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'acceptEdits' })
@@ -38,7 +39,7 @@ test.each([
   ['in another project', { projectId: 'blog' }, 'agent'],
   ['while it plans', { mode: 'agent' }, 'plan'],
 ] as const)('an agent that asks has no other one change files unasked %s', async (_, args, mode) => {
-  const blog = join(folder, 'blog')
+  const blog = join(toRealPath(folder), 'blog')
   mkdirSync(blog)
   for (const path of [project, blog]) await backend.invoke('add_project', { path })
   const agentId = await addLaxAgent()

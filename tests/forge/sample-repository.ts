@@ -3,13 +3,14 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
+import { toRealPath } from '@system/places.ts'
 
 const run = promisify(execFile)
 
 export const LINES = Array.from({ length: 60 }, (_, i) => `line ${i + 1}`)
 
 export class SampleFolder {
-  readonly root = mkdtempSync(join(tmpdir(), 'orvo-forge-'))
+  readonly root = toRealPath(mkdtempSync(join(tmpdir(), 'orvo-forge-')))
 
   git(checkout: string, ...args: string[]): string {
     const who = [

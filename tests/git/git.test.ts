@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { toRealPath } from '@system/places.ts'
 import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 import { typeByHand } from '../support/type-by-hand.ts'
@@ -308,7 +309,7 @@ test('pressing the merge shortcut twice merges only one worktree', async () => {
     const rows = page.getByRole('treeitem', { name })
     await rows.nth(1).waitFor()
     await rows.first().click()
-    await page.getByText(`Git worktree · ${join(shop, '..', name)}`).waitFor()
+    await page.getByText(`Git worktree · ${toRealPath(join(shop, '..', name))}`).waitFor()
     await page.getByText(`Sell ${name}`).first().waitFor()
   }
   await page.getByRole('textbox', { name: 'Merge message' }).last().click()

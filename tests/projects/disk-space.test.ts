@@ -4,6 +4,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, symlinkSync, writeFile
 import { tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { toRealPath } from '@system/places.ts'
 import { BackendClient } from '../support/backend-client.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
@@ -192,12 +193,12 @@ test('unused build output of a project is deleted after the person has confirmed
   await backend.invoke('add_project', { path: join(folder, 'link/shop') })
   fillOutput()
   shell("find . -depth -exec touch -h -d '40 days ago' {} +", shop)
-  const path = join(folder, 'link/shop/node_modules')
+  const path = toRealPath(join(shop, 'node_modules'))
   const { unattributed } = await backend.invoke('scan_disk', { worktreePaths: null })
   expect(unattributed.find(entry => entry.path === path)).toMatchObject({ externalKind: 'nodeModules' })
   const asked = await backend.invoke('plan_disk_external_delete', { paths: [path, folder], acks: [] })
   expect([asked.plan, asked.items.map(({ refusal }) => !!refusal)]).toEqual([null, [false, true]])
-  expect(asked.items[0]!.resolvedPath).toBe(join(shop, 'node_modules'))
+  expect(asked.items[0]!.resolvedPath).toBe(path)
   const acks = [{ path, inUseReasons: [], sensitive: false, needsToken: true }]
   const { plan } = await backend.invoke('plan_disk_external_delete', { paths: [path], acks })
   expect(await backend.invoke('run_disk_cleanup', { planId: plan!.id })).toMatchObject({ removed: 1 })

@@ -2,6 +2,7 @@ import { chmodSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs
 import { join, resolve } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
+import { quoteWord } from '@system/shells.ts'
 import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
@@ -83,7 +84,7 @@ test("a backend that can't be started is reported, and the page loads once it ca
   writeFileSync(elsewhere, 'half an installation')
   app = await openApp({ folder, env: { SIDECAR_PATH: elsewhere } })
   await app.page.getByText('Sidecar failed to start').waitFor()
-  writeFileSync(`${elsewhere}.new`, `#!/bin/sh\nexec '${program}'\n`)
+  writeFileSync(`${elsewhere}.new`, `#!/bin/sh\nexec ${quoteWord(program)}\n`)
   chmodSync(`${elsewhere}.new`, 0o755)
   renameSync(`${elsewhere}.new`, elsewhere)
   await explorer(app.page).getByText('No projects yet').waitFor()

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { AppDataChange } from '@shared/contract/workspace.ts'
 import type { LayoutNode } from '@shared/workspace/layout-types.ts'
+import { toRealPath } from '@system/places.ts'
 import { BackendClient } from '../support/backend-client.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
@@ -47,12 +48,13 @@ test('custom scripts survive scans, deletion with undo, and moving and removing 
   renameSync(path, moved)
   expect(await backend.event('projects:folders')).toEqual([projectId])
   await expect(backend.invoke('scan_project', { projectId })).rejects.toThrow('is missing')
-  expect(await backend.invoke('get_nearest_existing_folder', { projectId })).toBe(folder)
+  const real = toRealPath(folder)
+  expect(await backend.invoke('get_nearest_existing_folder', { projectId })).toBe(real)
   const data = await backend.invoke('relocate_project', { projectId, path: moved })
-  expect(data.projects[0]).toMatchObject({ id: projectId, name: 'store', path: moved })
+  expect(data.projects[0]).toMatchObject({ id: projectId, name: 'store', path: join(real, 'store') })
   expect(scriptsOf(data)).toMatchObject([
-    { command: 'make all', cwd: moved },
-    { id: saved!.id, label: 'Ship', cwd: join(moved, 'web') },
+    { command: 'make all', cwd: join(real, 'store') },
+    { id: saved!.id, label: 'Ship', cwd: join(real, 'store', 'web') },
   ])
   expect(await backend.invoke('check_project_folders', null)).toEqual([])
 

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { toRealPath } from '@system/places.ts'
 import { afterEach, beforeEach } from 'vitest'
 import type { BackendClient } from './backend-client.ts'
 import { removeFolder } from './remove-folder.ts'
@@ -16,7 +17,8 @@ export let backend: BackendClient
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'orvo-agents-'))
-  project = join(folder, 'project')
+  // Pages know projects by the real paths that the backend gives them.
+  project = join(toRealPath(folder), 'project')
   mkdirSync(project)
   backend = await startAgentBackend(join(folder, 'data'))
 })

@@ -7,15 +7,18 @@ import {
   mkdirSync,
   mkdtempSync,
   readFileSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs'
 import { type AddressInfo, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import Sqlite from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { Task } from '@shared/contract/task-records.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { toRealPath } from '@system/places.ts'
 import { BackendClient } from '../support/backend-client.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
@@ -173,7 +176,7 @@ test('completing a task merges its work and deletes nothing that is only in its 
   const holds = 'the worktree stays, as it holds .env, which git ignores'
   expect(await complete('keys', null, { '.env': 'KEY=1' })).toEqual([true, true, holds])
 
-  const own = join(folder, 'my-feature')
+  const own = join(toRealPath(folder), 'my-feature')
   git('worktree', 'add', '-q', '-b', 'feature', own)
   expect(await complete('mine', own)).toEqual([true, true, 'the worktree stays, as it is one of your own'])
 
@@ -322,4 +325,29 @@ test('fixes of a task without a worktree are committed to the branch of its firs
   await backend.invoke('complete_task', of)
   expect(git('branch', '--format=%(refname:short)').split('\n')).toEqual(['main', branch])
   expect(git('rev-list', '--count', `main..${branch}`)).toBe('2')
+})
+
+test('a task whose project was stored through a link by an earlier version is completed', async () => {
+  await set({ postCompletionAction: 'migrateToProject', migrateMode: 'merge' })
+  const task = await add('price list')
+  const { path } = (await backend.invoke('create_task_env', { taskId: task.id })).worktree
+  writeFileSync(join(path, 'prices'), 'pear 2\n')
+  await backend.end('SIGTERM')
+  symlinkSync('.', join(folder, 'link'))
+  const sql = new Sqlite(join(folder, 'data', 'orvo.db'))
+  const [real, link] = [toRealPath(folder), join(folder, 'link')]
+  for (const column of ['id', 'body'])
+    sql
+      .prepare(`UPDATE doc SET ${column} = replace(${column}, ?, ?) WHERE kind IN ('project', 'worktree')`)
+      .run(real, link)
+  sql.prepare('UPDATE task SET body = replace(body, ?, ?)').run(real, link)
+  sql.exec("DELETE FROM doc WHERE kind = 'real-places'")
+  sql.close()
+  backend = start()
+  const { workflow } = await backend.invoke('complete_task', { taskId: task.id })
+  expect([workflow.completion, existsSync(join(folder, 'shop', 'prices')), existsSync(path)]).toEqual([
+    null,
+    true,
+    false,
+  ])
 })

@@ -6,6 +6,7 @@ import Sqlite from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { TerminalPaneState } from '@shared/contract/terminals.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { toRealPath } from '@system/places.ts'
 import { BackendClient } from '../support/backend-client.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
@@ -149,7 +150,7 @@ test.each([
   await atPrompt()
   await type('p', 'cd "sub dir"; test $FROM_RC = yes\r')
   expect(await ended(s => s.lastExitSuccess === true)).toMatchObject({ displayStatus: 'succeeded' })
-  await ended(s => s.liveCwd === join(folder, 'sub dir'))
+  await ended(s => s.liveCwd === join(toRealPath(folder), 'sub dir'))
   await type('p', '(exit 3)\r')
   expect(await ended(s => s.lastExitSuccess === false)).toMatchObject({
     exitCode: 3,

@@ -2,6 +2,7 @@ import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { quoteWord } from '@system/shells.ts'
 import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
@@ -15,7 +16,7 @@ beforeEach(async () => {
   // Simulates the desktop's dialog for new files, which prints the chosen path.
   const tools = join(folder, 'tools')
   mkdirSync(tools)
-  writeFileSync(join(tools, 'zenity'), `#!/bin/sh\necho '${file}'\n`)
+  writeFileSync(join(tools, 'zenity'), `#!/bin/sh\necho ${quoteWord(file)}\n`)
   chmodSync(join(tools, 'zenity'), 0o755)
   app = await openApp({ folder, env: { PATH: `${tools}:${process.env.PATH}` } })
   page = app.page
