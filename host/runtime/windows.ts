@@ -67,7 +67,8 @@ export class Windows {
 
   /** Closes a window that the browser opened on its own, and opens its URL in the default browser. */
   private closeStray({ targetId, url }: Target): void {
-    if (!/^(https?|file|chrome):/.test(url)) return
+    // The preview for printing is a page of the browser's own, which is shown in our window.
+    if (!/^(https?|file|chrome):/.test(url) || url.startsWith('chrome://print/')) return
     this.pipe.root.post('Target.closeTarget', { targetId })
     if (/^https?:/.test(url)) this.front()?.events.emit('openUrl', url)
   }
