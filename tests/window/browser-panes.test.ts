@@ -200,6 +200,16 @@ test('a video fills the window, and returns to its pane', async () => {
   await expect.poll(sizes).toEqual([width, whole])
 })
 
+test('a page that has left full screen covers nothing, even if the browser keeps it over the window', async () => {
+  await openShop()
+  const covers = () => page.evaluate(() => document.fullscreenElement !== null)
+  // A maximised window stays in this state after Escape. With a test attached, the browser cleans up by itself.
+  await page.evaluate(() => document.querySelector('controlledframe')!.requestFullscreen())
+  expect(await covers()).toBe(true)
+  await inPage('void document.dispatchEvent(new Event("fullscreenchange"))')
+  await expect.poll(covers).toBe(false)
+})
+
 test('a page is left or its form sent again only once the person agrees', async () => {
   await openShop()
   await address().fill(`${web}order`)
