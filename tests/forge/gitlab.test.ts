@@ -176,7 +176,7 @@ test('people, labels, viewed files and the conversation', async () => {
 
 test("git push and pull work with the account, and git's credential helper never gets its token", async () => {
   const told = join(sample.root, 'told')
-  const helper = `"!f() { echo $1 >> ${told}; cat >> ${told}; }; f"`
+  const helper = `"!f() { echo $1 >> \\"${told}\\"; cat >> \\"${told}\\"; }; f"`
   writeFileSync(join(sample.root, '.gitconfig'), `[credential]\n\thelper = ${helper}\n`)
   const here = { cwd: of.cwd, limit: 1 }
   sample.git('app', 'switch', '--quiet', '--create', 'mine')

@@ -329,7 +329,11 @@ test('fixes of a task without a worktree are committed to the branch of its firs
 
 test('a task whose project was stored through a link by an earlier version is completed', async () => {
   await set({ postCompletionAction: 'migrateToProject', migrateMode: 'merge' })
-  const task = await add('price list')
+  const draft = { title: 'price list', body: '', size: 'm', parentId: null, attachments: [] } as const
+  const task = await backend.invoke('create_task', {
+    projectId,
+    draft: { ...draft, status: 'backlog', attachments: [] },
+  })
   const { path } = (await backend.invoke('create_task_env', { taskId: task.id })).worktree
   writeFileSync(join(path, 'prices'), 'pear 2\n')
   await backend.end('SIGTERM')

@@ -14,6 +14,7 @@ import Sqlite from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { unpackProjects } from '@shared/workspace/packed-projects.ts'
+import { toRealPath } from '@system/places.ts'
 import { BackendClient } from '../support/backend-client.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
@@ -21,7 +22,7 @@ let folder: string
 let backend: BackendClient
 const start = () => (backend = new BackendClient(join(folder, 'data')))
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'orvo-records-'))
+  folder = toRealPath(mkdtempSync(join(tmpdir(), 'orvo-records-')))
   start()
 })
 afterEach(async () => {
