@@ -1,7 +1,9 @@
 import { defineConfig, mergeConfig } from 'vitest/config'
 import LongestFirst from './tools/longest-first.ts'
+import { useOrdinaryPaths } from './tools/ordinary-paths.ts'
 import viteConfig from './vite.config.ts'
 
+useOrdinaryPaths()
 const root = import.meta.dirname
 const alias = { '@shared': `${root}/shared`, '@system': `${root}/system`, '@': `${root}/ui` }
 /** Newer versions of Node.js have a `localStorage` of their own, which would replace that of a test's page. */
