@@ -180,7 +180,7 @@ test('completing a task merges its work and deletes nothing that is only in its 
   git('worktree', 'add', '-q', '-b', 'feature', own)
   expect(await complete('mine', own)).toEqual([true, true, 'the worktree stays, as it is one of your own'])
 
-  const shown = join(folder, 'data', 'git-worktrees', 'shown')
+  const shown = join(toRealPath(folder), 'data', 'git-worktrees', 'shown')
   git('worktree', 'add', '-q', '-b', 'velmora/shown', shown)
   await backend.invoke('add_project', { path: shown })
   const isProject = 'the worktree stays, as “shown” is one of your projects'
