@@ -1,5 +1,5 @@
 import type { AutomationChain } from '@shared/automations/chain.ts'
-import { nextCronRun } from '@shared/automations/cron-schedule.ts'
+import { findDueRun, nextCronRun } from '@shared/automations/cron-schedule.ts'
 import { parseCron } from '@shared/automations/cron-syntax.ts'
 import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
 import type { Automation, AutomationNode } from '@shared/automations/records.ts'
@@ -159,13 +159,13 @@ export class Triggers {
       this.checkedUntil = now
     }
     if (now === this.checkedUntil) return
-    const since = new Date(this.checkedUntil)
+    const since = this.checkedUntil
     this.checkedUntil = now
     this.each('cronTrigger', ({ data, id }, automation) => {
       // A run that takes longer than until the next time would otherwise pile up, until nothing else could start.
       if (this.known.isBusy(automation.id, id)) return null
-      const due = nextCronRun(String(data.cron), since)
-      if (!due || due.getTime() > now) return null
+      const due = findDueRun(String(data.cron), since, now)
+      if (!due) return null
       // As when summer time ends, only schedules for certain hours leave out the times that come again.
       const isRepeated = due.getTime() <= this.repeatedUntil && parseCron(String(data.cron)).hours
       const mayHaveRun = isRestarted || isRepeated

@@ -1,5 +1,5 @@
 import { afterEach, expect, it } from 'vitest'
-import { isCronDue, nextCronRun } from './cron-schedule.ts'
+import { findDueRun, nextCronRun } from './cron-schedule.ts'
 import { describeCron } from './cron-syntax.ts'
 
 const after = new Date(2026, 11, 23, 18, 0, 30)
@@ -43,13 +43,13 @@ it.each([
 })
 
 it.each([
-  ['30 14 * * *', true],
-  ['*/15 9-17 * * *', true],
-  ['*/20 * * * *', false],
-  ['15 30 14 * * ?', true],
-  ['30 14 * * MON-FRI', false],
-  ['30 14 13 * SUN', true],
-  ['@hourly', false],
-])('"%s" is due on Sunday, the 1st of March, at 14:30:20: %s', (cron, isDue) => {
-  expect(isCronDue(cron, new Date(2026, 2, 1, 14, 30, 20))).toBe(isDue)
+  ['30 14 * * *', '14:30'],
+  ['*/20 * * * *', '13:20'],
+  ['15 30 14 * * ?', '14:30'],
+  ['0 13 * * *', undefined],
+  ['30 14 * * MON-FRI', undefined],
+  ['31 14 * * *', undefined],
+])('"%s" has first come on a Sunday between 13:00 and 14:30:20 at %s', (cron, first) => {
+  const [since, now] = [new Date(2026, 2, 1, 13), new Date(2026, 2, 1, 14, 30, 20)]
+  expect(findDueRun(cron, since.getTime(), now.getTime())?.toTimeString().slice(0, 5)).toBe(first)
 })

@@ -1,8 +1,6 @@
 import { Cron } from 'croner'
 import { type CronSchedule, parseCron, validateCronExpression } from './cron-syntax.ts'
 
-const MINUTE_MS = 60_000
-
 const formatFields = ({ days, hours, minutes, months, seconds, weekdays, years }: CronSchedule) =>
   [seconds, minutes, hours, days, months, weekdays, years].map(values => values?.join() ?? '*').join(' ')
 
@@ -14,9 +12,11 @@ export function nextCronRun(expression: string, after: Date): Date | null {
   if (validateCronExpression(expression)) return null
   return new Cron(formatFields(parseCron(expression)), { fixedTimeRule: 'no-wildcard' }).nextRun(after)
 }
-/** Whether the schedule has a time within this minute. */
-export function isCronDue(expression: string, time: Date): boolean {
-  const minute = Math.floor(time.getTime() / MINUTE_MS) * MINUTE_MS
-  const next = nextCronRun(expression, new Date(minute - 1))
-  return next !== null && next.getTime() < minute + MINUTE_MS
+/**
+ * The first time of a schedule that has come since it was last checked; null if there is none. It is long past if the computer
+ * slept or Orvo was closed. What was missed several times is made up for once.
+ */
+export function findDueRun(expression: string, since: number, now: number): Date | null {
+  const next = nextCronRun(expression, new Date(since))
+  return next !== null && next.getTime() <= now ? next : null
 }

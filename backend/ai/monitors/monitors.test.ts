@@ -51,6 +51,55 @@ test('monitors wake in time, rest while the person wants none, and end when they
   expect(told().map(([, kind]) => kind)).toEqual([...Array<string>(10).fill('fired'), 'paused'])
 })
 
+test.each([
+  ['while the computer sleeps', { cron: '0 9 * * *' }, 'sleep'],
+  ['while Orvo is closed', { cron: '0 9 * * *' }, 'close'],
+  ['while Orvo is closed', { atMs: new Date(2026, 0, 1, 9).getTime() }, 'close'],
+])('an agent whose time comes %s is woken once afterwards: %j', (_when, source, gap) => {
+  vi.useFakeTimers({ now: new Date(2026, 0, 1, 8, 59, 30) })
+  const { backend, monitors, wakes } = openMonitors()
+  const told = () => wakes.splice(0).map(({ kind, payload }) => [kind, payload])
+  const repeat = { type: 'recurring' } as const
+  const expiresInMs = 20 * 24 * 60 * 60_000
+  monitors.create('t1', {
+    label: 'tea',
+    source: { type: 'time', ...source },
+    repeat,
+    expiresInMs,
+    wakeOnExpiry: true,
+  })
+  vi.advanceTimersByTime(10_000)
+  if (gap === 'close') monitors.close()
+  vi.setSystemTime(new Date(2026, 0, 3, 10, 20))
+  const later =
+    gap === 'close'
+      ? new Monitors(
+          backend,
+          (_, wake) => wakes.push(wake),
+          () => true,
+        )
+      : monitors
+  expect(told()).toEqual([])
+  vi.advanceTimersByTime(120_000)
+  expect(told()).toEqual([['fired', { late: true }]])
+
+  // The clock is set back to before the last wake.
+  vi.setSystemTime(new Date(2026, 0, 2, 8, 58))
+  vi.advanceTimersByTime(5 * 60_000)
+  expect(told()).toEqual('cron' in source ? [['fired', { late: false }]] : [])
+  later.close()
+})
+test('a time that comes after a monitor has expired wakes nobody', () => {
+  vi.useFakeTimers({ now: new Date(2026, 0, 1, 10) })
+  const { monitors, wakes } = openMonitors()
+  const source = { type: 'time', cron: '0 9 * * *' } as const
+  const repeat = { type: 'once' } as const
+  monitors.create('t1', { label: 'tea', source, repeat, expiresInMs: 60 * 60_000, wakeOnExpiry: true })
+  vi.setSystemTime(new Date(2026, 0, 3, 10))
+  vi.advanceTimersByTime(1000)
+  expect(wakes).toMatchObject([{ kind: 'expired' }])
+})
+
 test('an agent is woken by its pull request, and by none of another project', async () => {
   const { backend, monitors, wakes } = openMonitors()
   const threads = { findProjectId: () => 'p' } as unknown as Threads

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { AiMonitor, MonitorSource, MonitorWake } from '@shared/ai/monitors.ts'
-import { isCronDue } from '@shared/automations/cron-schedule.ts'
+import { findDueRun } from '@shared/automations/cron-schedule.ts'
 import { validateCronExpression } from '@shared/automations/cron-syntax.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import type { Backend } from '../../service.ts'
@@ -54,7 +54,8 @@ export class Monitors {
   private loaded: Map<string, Stored> | undefined
   /** Timer that runs as long as any monitor is active. */
   private timer: NodeJS.Timeout | undefined
-  private lastMinute = 0
+  /** When schedules were last checked. They are checked once a minute. */
+  private checkedAt = 0
 
   constructor(
     private readonly backend: Backend,
@@ -66,7 +67,6 @@ export class Monitors {
   }
   private follow(): void {
     if (this.timer) return
-    this.lastMinute = Math.floor(Date.now() / MINUTE_MS)
     this.timer = setInterval(() => this.tick(Date.now()), TICK_MS).unref()
   }
   private get all(): Map<string, Stored> {
@@ -134,24 +134,23 @@ export class Monitors {
     for (const monitor of this.all.values()) if (!isShown(monitor, now)) this.drop(monitor.id)
     const active = this.active()
     if (!active.length) return this.close()
-    const minute = Math.floor(now / MINUTE_MS)
-    const isNewMinute = minute !== this.lastMinute
-    this.lastMinute = minute
+    const before = this.checkedAt
+    const isNewMinute = Math.floor(now / MINUTE_MS) !== Math.floor(before / MINUTE_MS)
+    if (isNewMinute) this.checkedAt = now
     const isAllowed = this.isAllowed()
     for (const monitor of active) {
       // Skips this monitor if an earlier one, firing in the same loop, has changed or removed it.
       if (this.all.get(monitor.id) !== monitor) continue
-      const { source, dueAtMs, expiresAtMs } = monitor
-      if (isAllowed && dueAtMs !== undefined && now >= dueAtMs)
-        this.fire(monitor, { late: now - dueAtMs > MINUTE_MS }, now)
-      else if (
-        isAllowed &&
-        isNewMinute &&
-        source.type === 'time' &&
-        source.cron &&
-        isCronDue(source.cron, new Date(now))
-      )
-        this.fire(monitor, {}, now)
+      const { createdAtMs, dueAtMs, expiresAtMs, lastFiredAtMs, source } = monitor
+      let due = dueAtMs
+      if (isNewMinute && source.type === 'time' && source.cron) {
+        // If the clock was set back, the last wake lies in the future. Each check then begins where the previous one ended.
+        const last = lastFiredAtMs ?? createdAtMs
+        const since = last < now ? last : before
+        due = findDueRun(source.cron, since, Math.min(now, expiresAtMs))?.getTime()
+      }
+      if (isAllowed && due !== undefined && now >= due)
+        this.fire(monitor, { late: now - due > MINUTE_MS }, now)
       else if (now > expiresAtMs) {
         this.put({ ...monitor, status: 'expired' })
         if (monitor.wakeOnExpiry && isAllowed) this.tellOwner(monitor, 'expired', {})
