@@ -2,7 +2,7 @@ import { readLoginEnvironment } from '@system/login-environment.ts'
 import { shareEnvironment } from './own-process.ts'
 
 let asked: Promise<boolean> | undefined
-/** What the variables were that the login shell has changed. */
+/** Variables that the login shell has changed, with their values before that. */
 let former: NodeJS.ProcessEnv = {}
 
 /**

@@ -190,7 +190,7 @@ function findSpeed(option: AgentConfigOption | undefined, speed: string | null):
 
 /** Orvo's own name for the permission mode in which an agent asks the person before it changes anything. */
 export const ASKS_FIRST = 'default'
-/** What agents call that mode. Read-only modes count, because they ask before they do anything else. */
+/** Names of modes in which agents ask first. In read-only modes they ask before they do anything else. */
 const ASKING = [/^default$/, /^ask$/, /read-?only$/i]
 
 const findLevelOption = (options: readonly AgentConfigOption[]): AgentConfigOption | undefined =>

@@ -143,7 +143,7 @@ export class Thread {
   private get spentBudget(): AiUsageBudgetBlock | null {
     return this.host.findSpentBudget(this.agent.account)
   }
-  /** What the agent may do now. The running prompt may have a mode of its own. */
+  /** Rights of the thread's agent at this moment. The running prompt may have a mode of its own. */
   get rights(): Rights {
     return this.working ? { ...this.view, mode: this.turnMode } : this.view
   }

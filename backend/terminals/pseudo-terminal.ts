@@ -214,7 +214,7 @@ export class PseudoTerminal {
     const left = listProcesses().filter(({ session }) => session === this.pid)
     for (const { pid } of listHeld(left, this.pid)) sendSignal(pid, 'SIGHUP')
   }
-  /** What ends now: first the command in front, and of a script also what is left then. */
+  /** Lists the processes to end next: first the command in front, then those that a script has left behind. */
   private listNext(): Process[] {
     const { pid } = this
     const own = readProcess(pid)

@@ -50,7 +50,7 @@ export interface DiskItem {
   unsavedWork: boolean
   mergedDirty: boolean
   approximate: boolean
-  /** What would be lost. Such an item is only deleted if the person has selected it. */
+  /** Says why the item may hold something that no build makes again. It is only deleted if the person has selected it. */
   sensitivity?: DiskSensitivity
 }
 export type DiskWorktreeOwner =

@@ -68,7 +68,7 @@ export function parseSettingsFile(text: string): Values {
   return version === 1 ? migrateSettingsV1(settings) : settings
 }
 
-/** What an entry of a list is called in the settings. */
+/** The name under which the settings show an entry of a list. */
 function nameOfEntry(entry: unknown): string {
   const { id, label, name } = isPlainRecord(entry) ? entry : { id: entry }
   const isName = (text: unknown): text is string => typeof text === 'string' && text !== ''

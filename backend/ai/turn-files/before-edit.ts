@@ -11,7 +11,7 @@ export interface Edit {
   found: FileState
   /** True if the file was created during the turn. */
   isNew: boolean
-  /** What the agent has reported: the whole text, or only the changed part. */
+  /** The agent's own report of its edits: the whole text, or only the changed part. */
   diffs: readonly FileDiff[]
   /** True if the agent reports success. An edit that failed or was stopped may have been written, too. */
   isDone: boolean

@@ -41,7 +41,7 @@ interface EditedFile extends Details {
   before: Buffer | null | undefined
   after: FileState
 }
-/** What is stored of an edited file besides its old content. */
+/** Database record of an edited file, without its old content. */
 interface State extends Details {
   /** Digest of the old content. Missing if that isn't known: the edit can't be undone then. */
   was?: string

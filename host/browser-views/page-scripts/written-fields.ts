@@ -2,7 +2,7 @@ import type { FieldValue, PageWithFields } from '../../runtime/index.ts'
 
 // All functions here run in the page, so they can't use anything from outside.
 
-/** What the person has entered in a field. */
+/** A form field with the value that the person has entered. */
 export interface WrittenField {
   kind: string
   index: number

@@ -11,7 +11,7 @@ export async function mayReplaceAccount(origin: ForgeOrigin, login: string | nul
   const known = state.forgeAccounts.list?.find(
     account => account.source !== 'cli' && isSameForge(account, origin),
   )
-  // Who signs in again because the token doesn't work, or lacks a right, means the same account.
+  // A new sign-in means the same account if the known token doesn't work any more, or lacks a right.
   const isRepair =
     !!known?.error || (!login && !!state.git.clonePicker.githubAuthStatus?.missingScopes?.length)
   if (!known || isRepair || known.login === login) return true

@@ -140,8 +140,8 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     const before = toRaw(state.settings)
     const changed = changedSettingsKeys(settingsSchema, before, next)
     if (!changed.length) return
-    // What a device may not change can't be undone there. It also gets some lists only with a permission, and undo would then
-    // empty them on the computer.
+    // Settings that a device may not change can't be undone there. The device also gets some lists only with a permission, and
+    // undo would then empty them on the computer.
     const fixed = changed.filter(key => !mayChange(key, before) || !mayChange(key, next))
     if (options.recordHistory !== false && savingFor !== null) {
       const known = { ...before, ...pickSettings(next, fixed) }
