@@ -24,6 +24,7 @@ import { readSettings, readVariableEnvironment } from '../settings/settings-serv
 import { changeAppData, listProjects, putPart, readAppData, readPart } from '../workspace/app-data.ts'
 import type { RunRequest } from './automation-run.ts'
 import { describeLength, describeWait, endChain, isTooLong, lengthen, newChain, noteCause } from './chains.ts'
+import { listNotifications, notifyOfRun } from './notifications.ts'
 import { PageActions } from './page-actions.ts'
 import type { Invoke, Surroundings, TaskStepResult } from './run-context.ts'
 import { isNews } from './run-records.ts'
@@ -90,20 +91,18 @@ export function createAutomationsService(
       }
     },
     (refused, reason) => {
-      runs.refuse(refused, reason)
-      tell(refused.automation, 'wasn’t started', reason)
+      tell(refused.automation, runs.refuse(refused, reason), 'wasn’t started', reason)
     },
     () => {
       const [oldest] = runs.listRunning()
       const automation = live().find(({ id }) => id === oldest?.automationId)
       const reason = `${runs.count} automations run already, and this one has for the longest time. The others start when one of them ends, or when you stop one.`
-      if (automation) tell(automation, 'keeps others waiting', reason)
+      if (oldest && automation) tell(automation, oldest.executionId, 'keeps others waiting', reason)
     },
   )
-  function tell({ id: automationId, name }: Automation, what: string, body: string, chainId?: string): void {
-    const title = `“${name}” ${what}`
-    const asks = chainId !== undefined && { chainId }
-    backend.emit('automation:notification', { title, body, urgency: 'normal', automationId, ...asks })
+  function tell(automation: Automation, executionId: string, what: string, body: string): void {
+    const title = `“${automation.name}” ${what}`
+    notifyOfRun(backend, automation, { executionId, title, body, urgency: 'normal' })
   }
   /** Starts an automation. At the end of a long chain, it waits for the person instead, who is asked once for each chain. */
   function add(start: Start): void {
@@ -111,11 +110,20 @@ export function createAutomationsService(
     if (!isTooLong(chain)) return line.add(start)
     const isAsked = listHeld(chain.id).length > 0
     const reason = describeWait(start)
-    runs.refuse(start, reason, { heldChain: chain.id, seeds })
-    if (!isAsked) ask(automation, reason, chain.id)
+    const executionId = runs.refuse(start, reason, { heldChain: chain.id, seeds })
+    if (!isAsked) ask(automation, executionId, reason, chain.id)
   }
-  const ask = (automation: Automation, reason: string, chainId: string) =>
-    tell(automation, 'waits for you', `${reason} Let this go on?`, chainId)
+  /** Asks if a chain may go on. The question isn't kept like other notifications, as it is asked again after each start. */
+  function ask({ id: automationId, name }: Automation, executionId: string, reason: string, chainId: string) {
+    const text = { title: `“${name}” waits for you`, body: `${reason} Let this go on?` }
+    backend.emit('automation:notification', {
+      ...text,
+      urgency: 'normal',
+      automationId,
+      executionId,
+      chainId,
+    })
+  }
   /** Returns the runs that wait for the person at the end of a chain, the newest of each automation first. */
   const listHeld = (chainId: string) =>
     live().flatMap(automation =>
@@ -126,12 +134,12 @@ export function createAutomationsService(
     )
   const toldAt = new Map<string, number>()
   /** Tells the person if an automation has failed that started by itself. */
-  function tellFailure(automation: Automation, { error, status }: AutomationDebugRun): void {
+  function tellFailure(automation: Automation, { error, executionId, status }: AutomationDebugRun): void {
     const { id } = automation
     if (status === 'succeeded') toldAt.delete(id)
     if (status !== 'failed' || performance.now() - (toldAt.get(id) ?? -Infinity) < FAILURE_MS) return
     toldAt.set(id, performance.now())
-    tell(automation, 'failed', error ?? '')
+    tell(automation, executionId, 'failed', error ?? '')
   }
 
   /**
@@ -141,14 +149,15 @@ export function createAutomationsService(
   function tellLeftovers(): void {
     const asked = new Set<string>()
     for (const automation of live()) {
-      if (runs.endInterrupted(automation.id))
-        tell(automation, 'was interrupted', 'Orvo ended while it ran. Start it again if it is still needed.')
+      const left = runs.endInterrupted(automation.id)
+      const advice = 'Orvo ended while it ran. Start it again if it is still needed.'
+      if (left) tell(automation, left.executionId, 'was interrupted', advice)
       if (!automation.enabled) continue
       for (const run of runs.list(automation.id, Infinity)) {
-        const { error, heldChain } = run
-        if (!heldChain || asked.has(heldChain) || !isNews(run)) continue
+        const { error, executionId, heldChain, startedAtMs } = run
+        if (!heldChain || asked.has(heldChain) || !isNews(startedAtMs)) continue
         asked.add(heldChain)
-        ask(automation, error ?? '', heldChain)
+        ask(automation, executionId, error ?? '', heldChain)
       }
     }
   }
@@ -355,6 +364,7 @@ export function createAutomationsService(
       },
       list_automation_debug_runs: ({ automationId, limit }) => runs.list(automationId, limit),
       get_automation_debug_run: ({ executionId }) => runs.get(executionId),
+      list_automation_notifications: () => listNotifications(backend),
       kill_automation_debug_step_process({ executionId, stepId }) {
         runs.killStep(executionId, stepId)
         return null

@@ -9,7 +9,12 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createAutomationNode, newAutomation } from '@shared/automations/new-automation.ts'
 import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
 import { normalizeAutomationGraph } from '@shared/automations/normalize.ts'
-import type { Automation, AutomationDebugRun, AutomationGraph } from '@shared/automations/records.ts'
+import type {
+  Automation,
+  AutomationDebugRun,
+  AutomationDebugRunSummary,
+  AutomationGraph,
+} from '@shared/automations/records.ts'
 import type { AutomationChain } from '@shared/automations/chain.ts'
 import type { AutomationActionRequest } from '@shared/contract/automations.ts'
 import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
@@ -400,6 +405,13 @@ it('reports a failing automation once, and again after a success', async () => {
     })
   }
   await vi.waitFor(() => expect(told).toEqual(Array(2).fill(['a', '“Backup” failed'])))
+  // The inbox keeps the latest of them, which leads to its run.
+  const [{ executionId }] = run('list_automation_debug_runs', { automationId: 'a', limit: 1 }) as [
+    AutomationDebugRunSummary,
+  ]
+  expect(run('list_automation_notifications', null)).toMatchObject([
+    { title: '“Backup” failed', executionId },
+  ])
 })
 
 it('ends a run whose step ignores the cancellation', async () => {

@@ -2,13 +2,12 @@ import type { AutomationDebugRun, AutomationDebugRunSummary } from '@shared/auto
 import type { Backend } from '../service.ts'
 
 const MAX_RUNS = 50
-/** Age from which a restart no longer reports a run. */
+/** Age from which the person isn't told of a run any more. */
 const NEWS_MS = 7 * 24 * 60 * 60_000
 const INDEX = 'automation-runs'
 const RUN = 'automation-run'
 
-export const isNews = ({ startedAtMs }: Pick<AutomationDebugRun, 'startedAtMs'>): boolean =>
-  startedAtMs > Date.now() - NEWS_MS
+export const isNews = (atMs: number): boolean => atMs > Date.now() - NEWS_MS
 
 function summarize({ seeds: _, steps, ...run }: AutomationDebugRun): AutomationDebugRunSummary {
   return { ...run, stepCount: steps.length + (run.omittedSteps ?? 0) }
@@ -41,10 +40,10 @@ export class RunRecords {
       .map(run => this.settle(run))
   }
   /**
-   * Marks runs as ended that were interrupted when Orvo ended. Returns true if the person should know, which isn't so for runs
-   * that belong to a task.
+   * Marks runs as ended that were interrupted when Orvo ended. Returns the newest of which the person should know, which isn't so
+   * for runs that belong to a task.
    */
-  endInterrupted(automationId: string): boolean {
+  endInterrupted(automationId: string): AutomationDebugRunSummary | undefined {
     const left = this.stored(automationId).filter(
       ({ executionId, status }) => status === 'running' && !this.isRunning(executionId),
     )
@@ -52,7 +51,7 @@ export class RunRecords {
       const run = this.get(executionId)
       if (run) this.put(run)
     }
-    return left.some(run => !run.subject && isNews(run))
+    return left.find(run => !run.subject && isNews(run.startedAtMs))
   }
   private stored(automationId: string): AutomationDebugRunSummary[] {
     return this.backend.database.documents.get<AutomationDebugRunSummary[]>(INDEX, automationId) ?? []

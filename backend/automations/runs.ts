@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { AutomationChain } from '@shared/automations/chain.ts'
-import type { AutomationDebugRun } from '@shared/automations/records.ts'
+import type { AutomationDebugRun, AutomationDebugRunSummary } from '@shared/automations/records.ts'
 import type { Backend } from '../service.ts'
 import { AutomationRun, type RunRequest } from './automation-run.ts'
 import { longest } from './chains.ts'
@@ -49,7 +49,7 @@ export class Runs {
   list(automationId: string, limit: number) {
     return this.records.list(automationId, limit)
   }
-  endInterrupted(automationId: string): boolean {
+  endInterrupted(automationId: string): AutomationDebugRunSummary | undefined {
     return this.records.endInterrupted(automationId)
   }
   get(executionId: string): AutomationDebugRun | null {
@@ -85,16 +85,17 @@ export class Runs {
     this.records.put(record)
     return record
   }
-  /** Records that an automation wasn't started. It is shown as a run that has failed. */
+  /** Records that an automation wasn't started. It is shown as a run that has failed. Returns that run's id. */
   refuse(
     { automation, trigger }: Start,
     error: string,
     held?: Pick<AutomationDebugRun, 'heldChain' | 'seeds'>,
-  ): void {
+  ): string {
     const now = Date.now()
     const times = { startedAtMs: now, finishedAtMs: now }
     const ids = { executionId: randomUUID(), automationId: automation.id, triggerNodeId: trigger.id }
     this.show({ ...ids, ...times, ...held, status: 'failed', error, steps: [] }, () => {})
+    return ids.executionId
   }
 
   private changed(run: AutomationDebugRun): void {

@@ -84,3 +84,15 @@ export interface AutomationDebugRun {
   omittedSteps?: number
 }
 export type AutomationDebugRunSummary = Omit<AutomationDebugRun, 'seeds' | 'steps'> & { stepCount: number }
+
+/** What an automation has reported to the person. */
+export interface AutomationNotification {
+  id: string
+  automationId: string
+  /** The run that the text is about. */
+  executionId: string
+  title: string
+  body: string
+  urgency: 'low' | 'normal' | 'high'
+  atMs: number
+}

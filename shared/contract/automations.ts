@@ -1,6 +1,7 @@
 import type {
   Automation,
   AutomationDebugRun,
+  AutomationNotification,
   AutomationDebugRunSummary,
   AutomationGraph,
 } from '../automations/records.ts'
@@ -60,6 +61,7 @@ export interface AutomationsCommands {
   cancel_automation_execution: Command<{ executionId: string }, null>
   list_automation_debug_runs: Command<{ automationId: string; limit: number }, AutomationDebugRunSummary[]>
   get_automation_debug_run: Command<{ executionId: string }, AutomationDebugRun | null>
+  list_automation_notifications: Command<null, AutomationNotification[]>
   kill_automation_debug_step_process: Command<{ executionId: string; stepId: string }, null>
   /** Tells the backend that the page can handle requests of runs from now on. */
   notify_automation_frontend_ready: Command<null, null>
@@ -77,11 +79,9 @@ export interface AutomationsEvents {
   'automation:execution:finished': { executionId: string }
   'automation:debug:run-updated': { run: AutomationDebugRun }
   'automation:action:request': AutomationActionRequest
-  'automation:notification': {
-    title: string
-    body: string
-    urgency: 'low' | 'normal' | 'high'
-    automationId?: string
+  /** What automations have reported lately. The inbox lists it. */
+  'automation:notifications:changed': { notifications: AutomationNotification[] }
+  'automation:notification': Omit<AutomationNotification, 'atMs' | 'id'> & {
     /** The message asks whether the automations of this chain may continue. */
     chainId?: string
   }

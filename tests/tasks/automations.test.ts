@@ -1,5 +1,7 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { createAutomationNode } from '@shared/automations/new-automation.ts'
+import type { AppData } from '@shared/contract/workspace.ts'
 import { expect, test } from 'vitest'
 import { makeTestFolder, openApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
@@ -48,6 +50,58 @@ test('an automation is created, runs, and is restored after a restart', async ()
     await app.page.getByRole('radio', { name: 'Configure' }).click()
     const command = app.page.getByRole('textbox', { name: 'Command' })
     await expect.poll(() => command.textContent()).toBe('echo made > made')
+  } finally {
+    await app.quit()
+    await removeFolder(folder)
+  }
+})
+
+test('what an automation has reported is in the inbox after a restart, and leads to its run', async () => {
+  const folder = makeTestFolder()
+  const path = join(folder, 'home', 'shop')
+  mkdirSync(path, { recursive: true })
+  let app = await openApp({ folder, projects: [path] })
+  const invoke = (name: string, payload?: unknown) =>
+    app.page.evaluate(([command, sent]) => window.sidecar!.invoke(command as never, sent as never), [
+      name,
+      payload,
+    ] as const) as Promise<unknown>
+  const runs = () => app.page.getByRole('listbox', { name: 'Recent runs' }).getByRole('option')
+  const isOlderShown = () => expect.poll(() => runs().nth(1).getAttribute('aria-selected')).toBe('true')
+  try {
+    const { data } = (await invoke('get_app_state')) as { data: AppData }
+    const trigger = createAutomationNode('manualTrigger', { x: 0, y: 0 }, 'start')
+    const tell = createAutomationNode('sendNotificationAction', { x: 260, y: 0 }, 'tell')
+    // The first run reports "Backup 1", the second one "Backup 2".
+    const count = createAutomationNode('readShellOutputAction', { x: 130, y: 0 }, 'count')
+    Object.assign(count.data, { command: 'echo >> runs; wc -l < runs', outputVariable: 'count' })
+    Object.assign(tell.data, { title: 'Backup {{ count.stdout }}' })
+    const edges = [
+      { id: 'one', source: 'start', sourceHandle: null, target: 'count' },
+      { id: 'two', source: 'count', sourceHandle: null, target: 'tell' },
+    ]
+    const graph = { nodes: [trigger, count, tell], edges, viewport: null }
+    const projectId = data.projects[0]!.id
+    const automation = { id: 'a', projectId, name: 'Nightly', enabled: true, graph, updatedAt: '' }
+    await invoke('add_automation', { automation })
+    for (const told of [1, 2]) {
+      await invoke('fire_automation_trigger', { automationId: 'a', triggerNodeId: 'start', focus: false })
+      await expect.poll(() => invoke('list_automation_notifications')).toHaveLength(told)
+    }
+    await app.quit()
+
+    app = await openApp({ folder })
+    const { page } = app
+    await page
+      .getByRole('button', { name: /^Inbox/ })
+      .first()
+      .click()
+    await page.getByRole('button', { name: 'Show 2 updates' }).click()
+    await page.locator('[data-inbox-key]', { hasText: 'Backup 1' }).click()
+    await isOlderShown()
+    await page.keyboard.press('Enter')
+    await page.getByRole('tab', { name: 'Nightly' }).waitFor()
+    await isOlderShown()
   } finally {
     await app.quit()
     await removeFolder(folder)

@@ -112,4 +112,5 @@ export const notificationKindCategory = {
   prChangesRequested: 'reviewOutcomes',
   prMerged: 'reviewOutcomes',
   scriptFailed: 'scripts',
+  automation: null,
 } as const satisfies Record<string, InboxCategory | 'diskSpace' | 'agentNotifications' | null>

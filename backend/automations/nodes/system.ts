@@ -3,6 +3,7 @@ import { resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { systemNodes as known } from '@shared/automations/nodes/system.ts'
 import { withOwnVariables } from '../command-values.ts'
+import { notifyOfRun } from '../notifications.ts'
 import {
   describeExit,
   fieldText,
@@ -20,14 +21,14 @@ import { waitForSession } from './terminal-sessions.ts'
 type Steps = StepsOf<typeof known>
 
 const notify: Steps['sendNotificationAction'] = async context => {
-  const { backend, node, work } = context
+  const { automation, backend, executionId, node, work } = context
   const title = filledProse(context, 'title').trim()
   if (!title) throw new Error('The notification has no title.')
   const urgency = node.data.urgency === 'low' || node.data.urgency === 'high' ? node.data.urgency : 'normal'
   const news = { title, body: filledProse(context, 'body'), urgency } as const
   const hasThread = fieldText(context, 'threadVariable') !== ''
   if (hasThread && (await work.notify(findThread(context, 'threadVariable'), news))) return
-  backend.emit('automation:notification', news)
+  notifyOfRun(backend, automation, { ...news, executionId })
 }
 const open: Steps['openAction'] = async context => {
   const { invoke, node } = context

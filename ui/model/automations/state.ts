@@ -1,6 +1,12 @@
-import type { AutomationDebugRun, AutomationDebugRunSummary } from '@shared/automations/records.ts'
+import type {
+  AutomationDebugRun,
+  AutomationDebugRunSummary,
+  AutomationNotification,
+} from '@shared/automations/records.ts'
 
 export interface AutomationsAreaState {
+  /** What automations have reported lately, the newest first. Null until it is loaded. */
+  automationNotifications: AutomationNotification[] | null
   automationRuns: {
     /** Summaries by automation id, the latest first. */
     byAutomation: Record<string, AutomationDebugRunSummary[]>
@@ -16,6 +22,7 @@ export interface AutomationsAreaState {
 
 export function defaultAutomationsAreaState(): AutomationsAreaState {
   return {
+    automationNotifications: null,
     automationRuns: {
       byAutomation: {},
       whole: {},

@@ -14,6 +14,7 @@ export type InboxItemSource =
   | { kind: 'pullRequest'; projectId: string; number: number; htmlUrl: string }
   /** `leafId` is the id of a script, dashboard or terminal location. */
   | { kind: 'script'; leafId: string }
+  | { kind: 'automation'; automationId: string; executionId: string }
 
 export interface InboxItem {
   /** Identifies the subject that needs attention, such as a thread or script. Begins with the name of its source. */

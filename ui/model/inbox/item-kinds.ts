@@ -29,6 +29,7 @@ export const INBOX_KINDS = {
   },
   prMerged: { bucket: 'update', caption: 'Merged', icon: 'lucide:git-merge' },
   scriptFailed: { bucket: 'update', caption: 'Script exited', icon: 'lucide:terminal' },
+  automation: { bucket: 'update', caption: 'Automation', icon: 'lucide:workflow' },
 } as const satisfies Record<string, KindFacts>
 export type InboxItemKind = keyof typeof INBOX_KINDS
 

@@ -37,6 +37,7 @@ export const INBOX_KIND_LOOKS: Readonly<Record<InboxItemKind, Looks>> = {
   prChangesRequested: { tone: 'warning', action: 'Show comments', pullRequestTab: 'comments' },
   prMerged: { tone: 'success', action: 'Show comments', pullRequestTab: 'comments' },
   scriptFailed: { tone: 'error', action: 'Show output' },
+  automation: { tone: 'info', action: 'Show run' },
 }
 
 const TILES: Readonly<Record<InboxTone, string>> = {

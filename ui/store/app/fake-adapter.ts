@@ -35,6 +35,12 @@ export class FakeBackend {
   readonly taskComments: Record<string, string> = {}
   readonly pullRequestComments: Record<string, string> = {}
   readonly calls: [command: string, payload: unknown][] = []
+  /** Presses a notification of the system that leads to `target`. */
+  pressNotification = (_target: unknown): void => {}
+  private readonly onNotificationPress = (handler: (target: unknown) => void) => {
+    this.pressNotification = handler
+    return () => {}
+  }
   readonly answers: Record<string, Answer> = {
     get_app_state: () => this.stored,
     get_git_repo_snapshot: () => null,
@@ -173,7 +179,7 @@ export class FakeBackend {
       },
       dialog: { openFolder: async () => this.pickedFolder },
       window: { isFocused: async () => true, onFocusChanged: () => () => {} },
-      notification: { supported: false, onClick: () => () => {} },
+      notification: { supported: false, onClick: this.onNotificationPress },
       updater: { supported: false, check: async () => null },
       opener: {},
     } as unknown as PlatformAdapter)

@@ -54,6 +54,15 @@ it('says that a disabled automation still runs, and ends it if the person wants 
   await vi.waitFor(() => expect(stops()).toEqual([[expect.anything(), { executionId: 'going' }]]))
 })
 
+it('a pressed notification opens the run that it is about', async () => {
+  const { getPaneRevealRequests } = await import('../workspace/panes/pane-reveal.ts')
+  backend.pressNotification({ automationId: stored.id, executionId: 'failed' })
+  const requests = getPaneRevealRequests(store.state)
+  await vi.waitFor(() => expect([...requests.values()]).toMatchObject([{ target: 'run:failed' }]))
+  const [paneId] = [...requests.keys()]
+  expect(store.getPaneBinding(paneId!)).toMatchObject({ kind: 'automation', automationId: stored.id })
+})
+
 it('keeps changes made while the backend is down, and saves them once it is back', async () => {
   Object.assign(backend.answers, {
     rename_automation: ({ name }: { name: string }) => {

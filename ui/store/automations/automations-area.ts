@@ -1,5 +1,7 @@
 import type { AppState } from '@/model/app/app-state.ts'
 import { invokeBackend, useToastQueue } from '@/platform/backend-bridge.ts'
+import { attempt } from '../app/attempt.ts'
+import { createStaleResultGuard } from '../app/stale-results.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import { createUndoToastManager } from '../app/undo-toasts.ts'
 import { createNotificationDispatcher } from '../inbox/notification-dispatcher.ts'
@@ -7,6 +9,7 @@ import { showSystemNotification } from '../inbox/system-notifications.ts'
 import { createAutomationChanges } from './automation-changes.ts'
 import { type AutomationCommands, createAutomationCommands } from './automation-commands.ts'
 import { type AutomationRuns, createAutomationRuns } from './automation-runs.ts'
+import { openAutomationRun } from './open-run.ts'
 import { answerAutomationAction } from './page-actions.ts'
 
 export interface AutomationsOperations extends AutomationCommands, AutomationRuns {}
@@ -17,6 +20,11 @@ export function createAutomationsArea(state: AppState, store: Others): StoreArea
   const runs = createAutomationRuns(state)
   const changes = createAutomationChanges(state)
   const showUndoToast = createUndoToastManager(state, useToastQueue)
+  async function loadNotifications(): Promise<void> {
+    const isCurrent = createStaleResultGuard(state)
+    const found = await invokeBackend('list_automation_notifications', null)
+    if (isCurrent()) state.automationNotifications = found
+  }
   return {
     operations: { ...createAutomationCommands(state, store, changes, showUndoToast), ...runs.operations },
     events: {
@@ -24,12 +32,17 @@ export function createAutomationsArea(state: AppState, store: Others): StoreArea
       'automation:execution:finished': runs.noteFinished,
       'automation:debug:run-updated': ({ run }) => runs.accept(run),
       'automation:action:request': request => answerAutomationAction(request, store),
-      async 'automation:notification'({ automationId, chainId, title, body, urgency }) {
+      'automation:notifications:changed'({ notifications }) {
+        state.automationNotifications = notifications
+      },
+      async 'automation:notification'({ automationId, chainId, executionId, title, body, urgency }) {
         const isAway = !createNotificationDispatcher(state).isAppForegrounded()
-        const isShown = isAway && (await showSystemNotification(title, body, { urgency }))
+        const isShown =
+          isAway &&
+          (await showSystemNotification(title, body, { urgency, target: { automationId, executionId } }))
         // A notification that asks a question is also shown as a toast, because only the toast has buttons for the answer.
         if (isShown && !chainId) return
-        const open = () => store.openAutomationPaneInDedicatedTab(automationId!)
+        const open = () => void attempt(state, openAutomationRun(state, store, automationId, executionId))
         const goOn = () => void runs.operations.continueAutomationChain(chainId!)
         useToastQueue().add({
           // The toast stays until it is dismissed, unless its urgency is low. The id lets a repeated notification replace the
@@ -39,12 +52,10 @@ export function createAutomationsArea(state: AppState, store: Others): StoreArea
           title,
           description: body || undefined,
           icon: 'i-lucide-bell',
-          ...(automationId && {
-            actions: [
-              ...(chainId ? [{ label: 'Go on', onClick: goOn }] : []),
-              { label: 'Open', color: 'neutral' as const, variant: 'soft' as const, onClick: open },
-            ],
-          }),
+          actions: [
+            ...(chainId ? [{ label: 'Go on', onClick: goOn }] : []),
+            { label: 'Open', color: 'neutral', variant: 'soft', onClick: open },
+          ],
         })
       },
     },
@@ -54,6 +65,7 @@ export function createAutomationsArea(state: AppState, store: Others): StoreArea
       refresh: [
         () => invokeBackend('notify_automation_frontend_ready', null).catch(() => {}),
         () => runs.refreshRunningAutomationExecutions().catch(() => {}),
+        () => loadNotifications().catch(() => {}),
       ],
     },
   }

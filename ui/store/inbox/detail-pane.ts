@@ -8,12 +8,12 @@ import type { InboxItem } from '@/model/inbox/inbox-item.ts'
 import { INBOX_KIND_LOOKS } from '@/model/inbox/item-presentation.ts'
 import { paneStatusEntry } from '@/model/terminals/script-status.ts'
 import { getBindingEnvId } from '@/model/workspace/panes/pane-environments.ts'
-import { findPullRequestPane } from '@/model/workspace/panes/pane-lookups.ts'
+import { findPaneShowing, findPullRequestPane } from '@/model/workspace/panes/pane-lookups.ts'
 import { allTabs, findTab, inboxTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { layoutValue } from '@/model/workspace/tabs/tabs.ts'
 import { createWorkspaceTab } from '../app/state.ts'
 import type { Velmora } from '../store-slices.ts'
-import { getPaneRevealRequests, requestPaneReveal } from '../workspace/panes/pane-reveal.ts'
+import { getPaneRevealRequests, requestPaneReveal, runTarget } from '../workspace/panes/pane-reveal.ts'
 import type { InboxItems } from './inbox-items.ts'
 import type { InboxListModel } from './list-model.ts'
 import { inboxItemPaneBinding } from './item-binding.ts'
@@ -111,6 +111,13 @@ export function createInboxDetail(
       const found = findPullRequestPane(state.tabs, state.activeTabId, binding)
       return found ? ownPane(found) : undefined
     }
+    if (source.kind === 'automation') {
+      const found = findPaneShowing(
+        state.tabs,
+        shown => shown.kind === 'automation' && shown.automationId === source.automationId,
+      )
+      return found ? ownPane(found) : undefined
+    }
     if (source.kind !== 'script') return undefined
     const key = (binding && getBindingRuntimeKey(binding, '')) || source.leafId
     const found = store.getFirstOpenScriptPane(key)
@@ -164,7 +171,10 @@ export function createInboxDetail(
   }
   function reveal(pane: InboxDetailPane | null, item: InboxItem | null): void {
     withdrawReveal()
-    const target = item && INBOX_KIND_LOOKS[item.kind].reveal
+    const target =
+      item?.source.kind === 'automation'
+        ? runTarget(item.source.executionId)
+        : item && INBOX_KIND_LOOKS[item.kind].reveal
     const identity = item && JSON.stringify([item.key, item.occurrence, item.kind])
     if (!pane || !target || !identity || revealed.get(pane.node.id) === identity) return
     const paneId = (asked = pane.node.id)

@@ -7,6 +7,7 @@ import { INBOX_OCCURRENCE_WINDOW_MS } from '@/model/inbox/item-kinds.ts'
 import { isInboxSourceEnabled } from '@/settings/inbox-source-modes.ts'
 import { notificationKindCategory } from '@/settings/notification-rules.ts'
 import type { Velmora } from '../store-slices.ts'
+import { createAutomationSource } from './automation-source.ts'
 import { createDiskSource } from './disk-source.ts'
 import { type InboxSource, offeredInboxSources } from './inbox-source.ts'
 import { createPullRequestSource } from './pull-request-source.ts'
@@ -30,7 +31,13 @@ export interface InboxItems extends Pick<ThreadSource, 'keepWritten'> {
 export function createInboxItems(store: Velmora): InboxItems {
   const { state } = store
   const threads = createThreadSource(store)
-  const own = [threads, createPullRequestSource(store), createScriptSource(store), createDiskSource(store)]
+  const own = [
+    threads,
+    createPullRequestSource(store),
+    createScriptSource(store),
+    createAutomationSource(store),
+    createDiskSource(store),
+  ]
   const sources = computed(() => [...own, ...offeredInboxSources()])
   const triage = computed(() => state.inbox ?? EMPTY_TRIAGE)
   // Separate values, so that a change in one record doesn't update the lists that only use another.

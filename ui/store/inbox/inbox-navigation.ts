@@ -8,6 +8,7 @@ import { recordError } from '../app/app-log.ts'
 import { attempt } from '../app/attempt.ts'
 import { openExtensionPane } from '../extensions/extension-panes.ts'
 import type { Velmora } from '../store-slices.ts'
+import { requestPaneReveal, runTarget } from '../workspace/panes/pane-reveal.ts'
 import type { InboxDetail, InboxDetailPane } from './detail-pane.ts'
 import { inboxItemPaneBinding, pastItemPaneBinding } from './item-binding.ts'
 import type { InboxItems } from './inbox-items.ts'
@@ -117,7 +118,7 @@ export function createInboxNavigation(
     if (logEntryId) useDiskSpace().openDiskSpaceLog(logEntryId)
     else useDiskSpace().openDiskSpace()
   }
-  function arrive({ key }: InboxItem, { paneId, tabId }: PaneAddress): void {
+  function arrive({ key, source }: InboxItem, { paneId, tabId }: PaneAddress): void {
     const index = Math.max(
       0,
       inboxVisibleItems.value.findIndex(item => item.key === key),
@@ -125,6 +126,8 @@ export function createInboxNavigation(
     store.activateTab(tabId)
     store.focusPane(tabId, paneId)
     store.requestPaneFocus(paneId)
+    // In its new place, the pane of an automation would show the latest run.
+    if (source.kind === 'automation') requestPaneReveal(state, paneId, runTarget(source.executionId))
     spaceBackOrigin.value = { kind: 'inbox' }
     opened.value = { key, space: store.activeSpace.value, index, dismissed: false }
   }

@@ -1,6 +1,7 @@
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import {
   createAiBinding,
+  createAutomationBinding,
   createExtensionBinding,
   createPackageShellBinding,
   createProjectShellBinding,
@@ -70,6 +71,10 @@ export function inboxItemPaneBinding(
       const fields = { projectId, cwd: project.path, repoFullName, number, label: title }
       return createPullRequestBinding({ ...(forge && { forge }), ...(instance && { instance }), ...fields })
     }
+    case 'automation': {
+      const automation = store.state.data.automations.find(({ id }) => id === source.automationId)
+      return automation ? createAutomationBinding(automation.id, automation.projectId, automation.name) : null
+    }
     case 'extension': {
       const { extensionId, paneId, projectId } = source
       return paneId
@@ -94,6 +99,11 @@ export function pastItemPaneBinding(store: Velmora, key: string, title: string):
       title,
       source: { kind: 'script', leafId: key.slice('script:'.length) },
     })
+  if (key.startsWith('automation:')) {
+    const automation = store.state.data.automations.find(({ id }) => key.startsWith(`automation:${id}:`))
+    const source = { kind: 'automation', automationId: automation?.id ?? '', executionId: '' } as const
+    return inboxItemPaneBinding(store, { title, source })
+  }
   const pullRequest = key.startsWith('pr:') && PR_INBOX_KEY_PATTERN.exec(key.slice('pr:'.length))?.[1]
   if (!pullRequest) return null
   const projectId = pullRequestKeyBase(pullRequest)

@@ -5,6 +5,7 @@ import { resolveAiThreadEntry } from '@/model/ai/threads/thread-entries.ts'
 import { getActivePlatformAdapter, hasBackend } from '@/platform/backend-bridge.ts'
 import { scriptInboxKey } from '@/model/terminals/script-ids.ts'
 import type { ThreadOpener } from '../ai/open-thread.ts'
+import { openAutomationRun } from '../automations/open-run.ts'
 import { attempt } from '../app/attempt.ts'
 import type { PaneOpeners } from '../workspace/panes/pane-openers.ts'
 import type { ActivitySlice } from '../explorer/activity-slice.ts'
@@ -14,7 +15,7 @@ import { requestReveal } from './reveal-requests.ts'
 import { requestThreadItemFocus } from './thread-item-focus.ts'
 
 type Opener = Pick<ThreadOpener, 'openAiThreadFromHistory'> &
-  Pick<PaneOpeners, 'openPane' | 'openTaskPane'> &
+  Pick<PaneOpeners, 'openAutomationPaneInDedicatedTab' | 'openPane' | 'openTaskPane'> &
   Pick<ActivitySlice, 'refreshActivity'>
 
 async function openTerminal(state: AppState, store: Opener, inboxKey: string): Promise<void> {
@@ -29,11 +30,13 @@ async function openTerminal(state: AppState, store: Opener, inboxKey: string): P
 export function followNotificationClicks(state: AppState, store: Opener): void {
   if (!hasBackend()) return
   getActivePlatformAdapter().notification.onClick(async target => {
-    const { inboxKey, occurrence, projectId, pullRequest, repoFullName, requestId, taskId } = isPlainRecord(
-      target,
-    )
-      ? target
-      : {}
+    const asked = isPlainRecord(target) ? target : {}
+    const { inboxKey, occurrence, projectId, pullRequest, repoFullName, requestId, taskId } = asked
+    const { automationId, executionId } = asked
+    if (typeof automationId === 'string' && typeof executionId === 'string') {
+      await attempt(state, openAutomationRun(state, store, automationId, executionId))
+      return
+    }
     if (typeof projectId === 'string' && typeof taskId === 'string') {
       await attempt(state, store.openTaskPane(projectId, taskId))
       return

@@ -12,6 +12,7 @@ export interface NotificationOptions {
   target?:
     | InboxNotificationTarget
     | { projectId: string; taskId: string }
+    | { automationId: string; executionId: string }
     | { projectId: string; pullRequest: number; repoFullName: string }
   inboxKind?: InboxItemKind
   urgency?: NotificationUrgency

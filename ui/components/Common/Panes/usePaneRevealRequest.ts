@@ -13,6 +13,7 @@ export function usePaneRevealRequest({
 }: {
   state: object
   paneId: () => string
+  /** The request's target, or its beginning, as in `run:`. */
   target: string
   reveal: (request: PaneRevealRequest) => boolean
 }): void {
@@ -22,7 +23,7 @@ export function usePaneRevealRequest({
       () => {
         const id = paneId()
         const request = requests.get(id)
-        if (request?.target !== target || !reveal(request) || requests.get(id) !== request) return
+        if (!request?.target.startsWith(target) || !reveal(request) || requests.get(id) !== request) return
         requests.delete(id)
         request.onRevealed?.()
       },

@@ -7,6 +7,9 @@ export interface PaneRevealRequest {
   focus: boolean
   onRevealed?: () => void
 }
+/** Names a run in the pane of its automation. */
+export const runTarget = (executionId: string): string => `run:${executionId}`
+
 const requests = new WeakMap<object, Map<string, PaneRevealRequest>>()
 
 /** Returns the requests that panes haven't carried out yet, by pane id. Each pane has at most one. */
