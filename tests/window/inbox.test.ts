@@ -81,7 +81,7 @@ test("a request is answered in the inbox once, and the next key doesn't answer a
 
 test("an agent's question is told while the person looks at something else", async () => {
   await ask('shop', 'one', 'ask')
-  await page.getByText('Which colour?').waitFor()
+  await page.locator('[data-slot=description]', { hasText: 'Which colour?' }).waitFor()
   await page.getByRole('button', { name: 'Open', exact: true }).click()
   await page.getByText('Before I begin:').waitFor()
   expect(errors).toEqual([])
