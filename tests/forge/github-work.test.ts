@@ -195,7 +195,7 @@ test('a checkout that waits for the remote can be stopped or replaced by another
   await switchTo('waiting')
   push('feature', 'slow.txt')
   const [asked, answer] = [join(root, 'asked'), join(root, 'answer')]
-  const remote = `echo >> ${asked}; until test -e ${answer}; do sleep 0.1; done; git-upload-pack ${root}/acme/app.git;:`
+  const remote = `echo >> "${asked}"; until test -e "${answer}"; do sleep 0.1; done; git-upload-pack "${root}/acme/app.git";:`
   git(cwd, 'config', 'core.sshCommand', remote)
   const url = git(cwd, 'remote', 'get-url', 'upstream')
   git(cwd, 'remote', 'set-url', 'upstream', 'git@github.com:acme/app.git')
