@@ -198,6 +198,18 @@ test('a rebase is refused when it would drop a merge with manually resolved conf
     'the merge “Merge theirs”, and lose what was settled by hand in file. Merge',
   )
   expect(read('file')).toContain('settled')
+
+  // A pull that rebases by the person's settings is refused, too. A merge is possible, whatever the settings say.
+  repo.git('checkout', '-qb', 'upstream', 'before')
+  repo.commit('news')
+  repo.git('checkout', '-q', 'main')
+  repo.git('branch', '-q', '--set-upstream-to=upstream')
+  repo.git('config', 'pull.rebase', 'true')
+  await expect(tasks.pullRepository({ cwd, limit: 1 })).rejects.toMatchObject({ reason: 'settledMerge' })
+  repo.git('config', 'pull.ff', 'only')
+  await tasks.pullRepository({ cwd, limit: 1, withMerge: true })
+  expect(repo.git('log', '-3', '--format=%s')).toContain('news')
+  expect(read('file')).toContain('settled')
 })
 
 test('a conflict in a very long file can only be resolved by choosing a side', async () => {

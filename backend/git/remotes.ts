@@ -48,7 +48,7 @@ async function mergeUpstream(
   root: string,
   branch: string | null,
   how: PullWay,
-  { asked, bringsBack, news }: GitExchange,
+  { asked, bringsBack, news, withMerge }: GitExchange,
 ): Promise<void> {
   await runAlone(root, async () => {
     await requireStill(root, branch, 'nothing was merged')
@@ -80,7 +80,8 @@ async function mergeUpstream(
       )
     // Pulls from the commits that were fetched before (`.` as the remote). A second fetch would keep other changes of the
     // checkout waiting.
-    const here = ['pull', '--quiet', '--no-edit', how, '.', upstream]
+    const allowed = withMerge ? ['--ff'] : [] // Overrides `pull.ff=only`, which would refuse the merge.
+    const here = ['pull', '--quiet', '--no-edit', how, ...allowed, '.', upstream]
     // Commits that were dropped at the remote are left out of the rebase by hand, because git can't find them with `.` as the
     // remote.
     const args = dropped.length && isRebase ? await rebaseWithout(root, upstream, dropped) : here
@@ -93,7 +94,8 @@ async function pull(root: string, exchange: GitExchange, how?: PullWay): Promise
   const { branch, upstream } = await readGitStatus({ root }, 'normal')
   if (!upstream) throw new GitError('This branch has no branch on a remote to pull from. Publish it first.')
   if (exchange.news !== 'known') await runGit(root, ['fetch', '--prune', '--quiet'], NETWORK)
-  await mergeUpstream(root, branch, how ?? (await findPullWay(root, branch)), exchange)
+  const asked = exchange.withMerge ? '--no-rebase' : how
+  await mergeUpstream(root, branch, asked ?? (await findPullWay(root, branch)), exchange)
 }
 /** Background fetches by repository. A person's request aborts them, because their remote may never answer. */
 const unasked = new Map<string, AbortController>()

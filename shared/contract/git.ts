@@ -101,6 +101,8 @@ type ChangeAll = Command<Change, GitWorktreeSnapshot>
 export interface GitExchange {
   /** Without this, a pull or push that would restore commits which were undone is refused. */
   bringsBack?: boolean
+  /** Pulls by a merge, even if the person's settings ask for a rebase. */
+  withMerge?: boolean
   /**
    * "waits": new commits of the remote are only merged after the person was asked. "known": merges only those that the person was
    * asked about. "merged": merges without asking, if there are no conflicts.

@@ -59,7 +59,7 @@ export interface GitCommits {
     commit: (CommitOptions & { message: string }) | null,
   ) => Promise<boolean>
   pullGitWorktree: WorktreeCommand<
-    Pick<GitExchange, 'asked' | 'news'> & { branch?: string | null; withRebase?: boolean }
+    Pick<GitExchange, 'asked' | 'news' | 'withMerge'> & { branch?: string | null; withRebase?: boolean }
   >
   pushGitWorktree: WorktreeCommand
 }
@@ -159,10 +159,10 @@ export function createGitCommits(
           'merge',
         )
       }),
-    pullGitWorktree(projectId, cwd, { rethrow, branch, asked, bringsBack, news, withRebase } = {}) {
+    pullGitWorktree(projectId, cwd, { rethrow, withRebase, branch, ...exchange } = {}) {
       const limit = gitRecentCommitLimit(context)
       const name = withRebase ? 'pull_git_repository_rebase' : 'pull_git_repository'
-      const request = { cwd, limit, branch, asked, bringsBack, news }
+      const request = { cwd, limit, branch, ...exchange }
       const send = () => whileAtRemote(cwd, 'Pull', () => invokeBackend(name, request))
       return inWorktree(projectId, cwd, send, rethrow)
     },

@@ -40,7 +40,7 @@ function findRemedies(
 ): CommandRemedy[] {
   if (reason === 'takenBack' || reason === 'takenBackBelow')
     return [{ label: 'Bring them back', run: ways.bringBack }]
-  if (reason === 'settledMerge') return [{ label: 'Pull', run: ways.merge }]
+  if (reason === 'settledMerge') return [{ label: 'Pull without rebase', run: ways.merge }]
   if (reason === 'onlyForward') return [{ label: 'Pull with rebase', run: ways.drop }]
   if (reason === 'pullFirst') return [{ label: 'Pull and push', run: ways.sync }]
   if (reason !== 'dropped') return [{ label: TRY_AGAIN, run: ways.again }]
@@ -137,7 +137,7 @@ export function useGitActions(): GitActions {
     const path = store.getProjectById(projectId)?.path ?? ''
     const before = summaryOf(projectId)
     const isAfterCommit = store.state.git.committingProjectIds.has(projectId) || hasOrders(path)
-    const { branch = before?.branch, bringsBack, name } = texts
+    const { branch = before?.branch, bringsBack, withMerge, name } = texts
     const { asked, news = newsFor(projectId) } = texts
     const withRebase = command === store.pullGitProjectRebase
     const takesIn = withRebase || command === store.pullGitProject || command === store.syncGitProject
@@ -161,9 +161,14 @@ export function useGitActions(): GitActions {
       return false
     }
     wait.begin()
-    const outcome = await command(projectId, { silent: true, branch, asked, bringsBack, news }).finally(
-      wait.end,
-    )
+    const outcome = await command(projectId, {
+      silent: true,
+      branch,
+      asked,
+      bringsBack,
+      withMerge,
+      news,
+    }).finally(wait.end)
     if (outcome.status === 'failed' && outcome.reason === 'newsWaits') {
       // An automation can't be asked. Its pull fails below if there are conflicts.
       if (!isByItself) end?.(null)
@@ -199,7 +204,7 @@ export function useGitActions(): GitActions {
       bringBack: () => pullAgain(projectId, { bringsBack: true, branch }),
       keep: () => again({ bringsBack: true }),
       drop: () => actions.pullWithRebase(projectId, { branch }),
-      merge: () => actions.pull(projectId, { branch }),
+      merge: () => actions.pull(projectId, { branch, withMerge: true }),
       sync: () => actions.sync(projectId, branch),
     })
     end?.(failure, remedies)
@@ -266,7 +271,7 @@ export function useGitActions(): GitActions {
         bringBack: () => actions.pullWorktree(projectId, path, { bringsBack: true }),
         keep: () => again({ bringsBack: true }),
         drop: () => actions.pullWorktree(projectId, path, { withRebase: true }),
-        merge: () => actions.pullWorktree(projectId, path),
+        merge: () => actions.pullWorktree(projectId, path, { withMerge: true }),
         sync: () => actions.syncWorktree(projectId, path),
       })
       end(reason === 'unanswered' || isStopped || isPaused ? null : failure, remedies)
