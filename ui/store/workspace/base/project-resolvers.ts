@@ -1,6 +1,6 @@
 import type { Project, ProjectScript, ScriptGroup } from '@shared/contract/workspace.ts'
 import { getRelativePath, isPathInside } from '@shared/paths.ts'
-import { listProjectEnvs } from '@shared/project-envs.ts'
+import { listProjectEnvs, LOCAL_ENV_ID } from '@shared/project-envs.ts'
 import type { LayoutNode } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingCwd } from '@shared/workspace/pane-bindings.ts'
@@ -60,13 +60,18 @@ export function createProjectResolvers(state: AppState): ProjectResolvers {
       ),
   )
   /**
-   * The folders of all projects and worktrees. The longest path comes first, so that the innermost folder is found for a file.
+   * The folders of all projects and worktrees. The longest path comes first, so that the innermost folder is found for a file. A
+   * worktree that was added as a project of its own is also listed by the repository's other projects. Its own project comes first.
    */
   const roots = computed<readonly EnvLocation[]>(before => {
     const now = state.data.projects
       .flatMap(project => listProjectEnvs(project, state.git.linkedWorktrees[project.id]))
       .map(({ id: envId, projectId, rootPath }) => ({ projectId, envId, rootPath }))
-      .toSorted((a, b) => b.rootPath.length - a.rootPath.length)
+      .toSorted(
+        (a, b) =>
+          b.rootPath.length - a.rootPath.length ||
+          Number(b.envId === LOCAL_ENV_ID) - Number(a.envId === LOCAL_ENV_ID),
+      )
     const isSame =
       before?.length === now.length &&
       now.every((env, n) => isSameEnvLocation(env, before[n]!) && env.rootPath === before[n]!.rootPath)
