@@ -39,10 +39,13 @@ export const beginRun = (start: ProgramStart): ProgramStart =>
 /**
  * How to start the first program of a run in a terminal. A shell stays in front of it, as in any terminal. When the program ends,
  * that shell takes the terminal back, so that the system doesn't end the browser which the program has opened. Ctrl+Z does
- * nothing, because nobody could continue the program.
+ * nothing, because nobody could continue the program. The terminal itself has to take it as an ordinary key: Node.js, and so each
+ * script of npm, stops at its signal even if the shell ignores that.
  */
 export const beginTerminalRun = (start: ProgramStart): ProgramStart =>
-  process.platform === 'win32' ? start : byShell(`trap '' TSTP; set -m; ${ADD_OWN_ID}; "$@"; exit $?`, start)
+  process.platform === 'win32'
+    ? start
+    : byShell(`trap '' TSTP; stty susp undef; set -m; ${ADD_OWN_ID}; "$@"; exit $?`, start)
 
 /** The program by which others open a file or page with the person's own browser or editor. */
 const OPENER = 'xdg-open'

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { PseudoTerminal } from './pseudo-terminal.ts'
 
 function run(command: string): {
@@ -48,4 +48,13 @@ test.each([
   terminal.write(typed)
   expect(await exit).toBe(0)
   await terminal.stop()
+})
+
+test('Ctrl+Z stops no script, because nobody could continue it', async () => {
+  const { terminal, output, exit } = run(
+    `exec "${process.execPath}" -e "process.stdin.once('data', typed => process.exit(typed.length)); console.log('up')"`,
+  )
+  await vi.waitUntil(() => output().includes('up'), 10_000)
+  terminal.write('\u001A\n')
+  expect(await exit).toBe(2)
 })
