@@ -210,7 +210,7 @@ test('a page that has left full screen covers nothing, even if the browser keeps
   await expect.poll(covers).toBe(false)
 })
 
-test('a page is left or its form sent again only once the person agrees', async () => {
+test('a page is left, its form sent again or the window reloaded only once the person agrees', async () => {
   await openShop()
   await address().fill(`${web}order`)
   await address().press('Enter')
@@ -227,6 +227,11 @@ test('a page is left or its form sent again only once the person agrees', async 
   await typeByHand(page, ...'nuts')
   await press(100)
   await answer('Leave this page?', 'Stay')
+  await page.getByRole('tab', { name: 'Scripts' }).press('Shift+F5')
+  const reloads = page.getByRole('dialog', { name: 'Reload the window?' })
+  await reloads.getByText('Unsaved changes in the page “Order”').waitFor()
+  await reloads.getByRole('button', { name: 'Cancel' }).click()
+  await reloads.waitFor({ state: 'detached' })
   expect(await inPage('document.querySelector("input").value')).toBe('nuts')
   expect(asked).not.toContain('/two')
   await press(100)

@@ -1,4 +1,5 @@
 import { getCurrentScope, onScopeDispose } from 'vue'
+import { listPagesAtRisk } from '../browser-views/what-closing-ends.ts'
 import { askConfirmation } from './confirmation.ts'
 
 /** Returns the name of a place with unsaved text, such as "Artifact data". Null if there is none. */
@@ -25,9 +26,12 @@ export function describeWhatEnds(names: readonly string[]): string {
   ].join('\n')
 }
 
-/** Asks before the page reloads, if text would be lost with it. What runs in the backend goes on. */
+/**
+ * Asks before the page reloads, if text would be lost with it, also in web pages, which are opened anew. What runs in the backend
+ * goes on.
+ */
 export async function mayReload(): Promise<boolean> {
-  const words = listWordsAtRisk()
+  const words = [...listWordsAtRisk(), ...(await listPagesAtRisk())]
   if (!words.length) return true
   const answer = await askConfirmation({
     title: 'Reload the window?',
