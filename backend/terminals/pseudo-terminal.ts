@@ -238,6 +238,8 @@ export class PseudoTerminal {
     while (!this.ended) {
       if (performance.now() > until) sendSignal(this.pid, 'SIGKILL')
       await new Promise(resolve => setTimeout(resolve, LOOK_MS))
+      // A shell that was held before it had started the program does so only now.
+      if (this.options.isScript && !this.ended) await endProcesses(() => this.listNext(), patienceMs)
     }
   }
 }
