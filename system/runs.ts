@@ -37,19 +37,18 @@ const byShell = (code: string, { file, args }: ProgramStart): ProgramStart => ({
 export const beginRun = (start: ProgramStart): ProgramStart =>
   process.platform === 'win32' ? start : byShell(`${ADD_OWN_ID}; exec "$@"`, start)
 /**
- * Shell code that waits for the program's end, and then exits like it. It continues the program whenever that has stopped, as
- * editors do at Ctrl+Z, because the person has no way to. This is no loop, because bash leaves one when a program stops in it.
+ * Shell code that waits for the program's end, and then exits like it. It continues the program whenever Ctrl+Z has stopped
+ * it, because the person has no way to. This is no loop, because bash leaves one when a program stops in it.
  */
 const EXIT_WITH_IT = 'follow() { code=$?; kill -0 %1 2>/dev/null || exit $code; fg >/dev/null; follow; }'
 /**
  * How to start the first program of a run in a terminal. A shell stays in front of it, as in any terminal. When the program ends,
- * that shell takes the terminal back, so that the system doesn't end the browser which the program has opened. Ctrl+Z is an
- * ordinary key there.
+ * that shell takes the terminal back, so that the system doesn't end the browser which the program has opened.
  */
 export const beginTerminalRun = (start: ProgramStart): ProgramStart =>
   process.platform === 'win32'
     ? start
-    : byShell(`stty susp undef; set -m; ${EXIT_WITH_IT}; ${ADD_OWN_ID}; "$@"; follow`, start)
+    : byShell(`set -m; ${EXIT_WITH_IT}; ${ADD_OWN_ID}; "$@"; follow`, start)
 
 /** The program by which others open a file or page with the person's own browser or editor. */
 const OPENER = 'xdg-open'

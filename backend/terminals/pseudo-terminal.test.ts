@@ -50,12 +50,13 @@ test.each([
   await terminal.stop()
 })
 
-test('Ctrl+Z stops no script, and one that stops itself goes on, because nobody could continue it', async () => {
+test('a script that Ctrl+Z or its own editor has stopped goes on, because nobody could continue it', async () => {
   const { terminal, output, exit } = run(
     `exec "${process.execPath}" -e "process.stdin.once('data', typed => process.exit(typed.length)); console.log('up')"`,
   )
   await vi.waitUntil(() => output().includes('up'), 10_000)
-  terminal.write('\u001A\n')
-  expect(await exit).toBe(2)
+  terminal.write('\u001A')
+  terminal.write('on\n')
+  expect(await exit).toBe(3)
   expect(await run('kill -TSTP 0; kill -TSTP 0; exit 3').exit).toBe(3)
 })
