@@ -5,9 +5,9 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { listProcesses, isRunning, type Process } from './processes.ts'
 import type { ProgramStart } from './programs.ts'
 
-// A run is a program that Orvo has started, such as a script or an agent, with all that it starts itself. It is ended as Ctrl+C
-// ends it: the program is asked, and gets time to save. Only then whatever it has left behind is ended. `listHeld` alone decides
-// what that is, and what belongs to the person.
+// A run is a program that Orvo has started, such as a script or an agent, with all that it starts itself. To end
+// it, only the program is asked (SIGTERM), and gets time to save. Only then whatever it has left behind is ended. `listHeld` alone
+// decides what that is, and what belongs to the person.
 
 /** Environment variable that all processes of a run inherit, even if they leave its session. Other systems than Linux hide it. */
 const MARK = 'ORVO_RUN'

@@ -225,7 +225,7 @@ export class PseudoTerminal {
     const inFront = held.filter(({ front, group }) => group === front)
     return inFront.length ? inFront : held
   }
-  /** Ends the program as Ctrl+C does it, and then what it has left in the terminal. What still runs after `patienceMs` is killed. */
+  /** Ends the program, and then the processes that it has left in the terminal. Those that still run after `patienceMs` are killed. */
   async stop(patienceMs = KILL_AFTER_MS): Promise<void> {
     if (process.platform === 'win32') return this.close(patienceMs)
     const until = performance.now() + patienceMs
