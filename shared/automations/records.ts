@@ -85,7 +85,7 @@ export interface AutomationDebugRun {
 }
 export type AutomationDebugRunSummary = Omit<AutomationDebugRun, 'seeds' | 'steps'> & { stepCount: number }
 
-/** What an automation has reported to the person. */
+/** A report of an automation to the person. */
 export interface AutomationNotification {
   id: string
   automationId: string

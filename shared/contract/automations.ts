@@ -79,7 +79,7 @@ export interface AutomationsEvents {
   'automation:execution:finished': { executionId: string }
   'automation:debug:run-updated': { run: AutomationDebugRun }
   'automation:action:request': AutomationActionRequest
-  /** What automations have reported lately. The inbox lists it. */
+  /** The latest reports of automations, which the inbox lists. */
   'automation:notifications:changed': { notifications: AutomationNotification[] }
   'automation:notification': Omit<AutomationNotification, 'atMs' | 'id'> & {
     /** The message asks whether the automations of this chain may continue. */

@@ -5,7 +5,7 @@ import type {
 } from '@shared/automations/records.ts'
 
 export interface AutomationsAreaState {
-  /** What automations have reported lately, the newest first. Null until it is loaded. */
+  /** The latest reports of automations, the newest first. Null until they are loaded. */
   automationNotifications: AutomationNotification[] | null
   automationRuns: {
     /** Summaries by automation id, the latest first. */

@@ -56,7 +56,7 @@ export function usePendingReviewDrafts(source: {
   const pathOf = (owner: string): DraftPath => [REVIEW_COMMENTS, owner]
   /** Reads the drafts that an earlier version of the app stored with the pane. They may belong to several pull requests. */
   const keptWithPane = (leaf: LayoutLeaf | undefined) => sanitizeReviewDrafts(leaf?.pullRequestReviewDrafts)
-  // That version named the project and the number, without the repository.
+  // Drafts of that version name the project and the number, without the repository.
   const isOf = (owner: string) => (draft: StoredReviewDraft) =>
     [undefined, owner, owner.replace(/#.*#/, '#')].includes(draft.pullRequest)
   function read(owner: string, leaf: LayoutLeaf | undefined): Drafts {
