@@ -342,23 +342,32 @@ test('a shell whose hooks were removed counts as one without marks', async () =>
 })
 
 test('output that a job prints at the prompt stays above the next shell', async () => {
-  await attach('a', shell())
-  const view = { paneId: 'a', viewId: 'a', binding: shell(), cols: 80, rows: 24, wantsBlocks: true }
-  const printed = async () => {
-    const { blocks } = await handlers.terminal_attach(view)
-    const last = blocks!.blocks.at(-1)
-    if (last?.command !== '' || !blocks!.shell.atPrompt) return null
-    const output = await handlers.terminal_block_output({ paneId: 'a', blockId: last.id, endOffset: null })
-    return Buffer.from(output.dataBase64, 'base64').toString().trim()
+  let prompts = 0
+  backend.onEvent('session:shell-integration', ({ kind }) => {
+    if (kind === 'command-start') prompts++
+  })
+  const lastBlock = async () => {
+    const view = { paneId: 'a', viewId: 'a', binding: shell(), cols: 80, rows: 24, wantsBlocks: true }
+    const { id, command, lineCount } = (await handlers.terminal_attach(view)).blocks!.blocks.at(-1)!
+    const output = await handlers.terminal_block_output({ paneId: 'a', blockId: id, endOffset: null })
+    return { command, lineCount, text: Buffer.from(output.dataBase64, 'base64').toString() }
   }
-  const data = '(sleep 0.5; echo late) &\r'
+  const log = async () => {
+    const { seedBase64 } = await handlers.read_terminal_log({ key: 'shell:project:p' })
+    return Buffer.from(seedBase64, 'base64').toString()
+  }
+  const late = { command: '', lineCount: 1, text: 'late\r\n' }
+  await attach('a', shell())
+  await expect.poll(() => prompts).toBe(1)
+  const data = '(until [ -e go ]; do sleep 0.05; done; echo late) &\r'
   await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data })
-  // Waits, because the shell draws its prompt again whenever a view is opened, and output that comes at that moment would count
-  // as part of it.
-  await new Promise(resolve => setTimeout(resolve, 1500))
-  await expect.poll(printed, { timeout: 5000 }).toBe('late')
+  await expect.poll(() => prompts).toBe(2)
+  writeFileSync(join(folder, 'go'), '')
+  await expect.poll(log).toContain('late\r\n')
+  expect(await lastBlock()).toEqual(late)
   await handlers.restart_terminal_panes({ paneIds: ['a'] })
-  await expect.poll(printed, { timeout: 5000 }).toBe('late')
+  await expect.poll(() => prompts).toBe(3)
+  expect(await lastBlock()).toEqual(late)
 })
 
 test('the output of a running command survives a kill of the backend', async () => {

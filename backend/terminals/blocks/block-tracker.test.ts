@@ -295,6 +295,20 @@ test.each([
 })
 
 test.each([
+  ['bash, in one piece', ['late\r\n\x1b[?2004l\r']],
+  ['bash, in pieces', ['late', '\r\n\x1b[?2004l\r']],
+  ['zsh', ['late\r\n', '\x1b[?2004l\r\r\n']],
+])('what a shell prints when it ends at its prompt is no output of a background job: %s', (_, parts) => {
+  const tracker = new BlockTracker()
+  const prompt = '\x1b[?2004h$ \x1b]633;B\x07'
+  tracker.take(Buffer.from(prompt), [{ letter: 'P', rest: '', start: 0, end: 0 }], 0)
+  for (const part of parts) tracker.take(Buffer.from(part), [], 1000)
+  const [block] = tracker.snapshot(1, 0).blocks
+  const shown = (prompt + parts.join('')).slice(block!.outputStart, block!.outputEnd!)
+  expect([shown, block!.lineCount]).toEqual(['late\r\n', 1])
+})
+
+test.each([
   ['bash', '\x1b[?2004h\x1b]633;A\x07~/shop\r\n> \x1b]633;B\x07', '\r\x1b[K\r> \x1b]633;B\x07'],
   [
     'zsh',

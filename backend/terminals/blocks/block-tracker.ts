@@ -11,12 +11,14 @@ import { type ShellMark, unescapeMarkText } from '../shell-marks.ts'
 import type { CommandOrigin } from './shell-command-run.ts'
 import {
   beginsEmptied,
+  endsInLine,
   findCutSequence,
   findEchoed,
   findPrintedLines,
   findPrompt,
   hasVisibleText,
   visibleText,
+  withoutLeavingPrompt,
   withoutOpenLine,
   withoutUnreadKeys,
 } from './printed-text.ts'
@@ -321,11 +323,10 @@ export class BlockTracker {
     // Leaves out keys that were typed after the command's end, because they aren't in its output.
     while (!this.tail.endsWith(shown) || !this.typedBeforeEnd.endsWith(shown)) shown = shown.slice(0, -1)
     if (!block?.command || block.outputEnd === null || !shown) return
-    const hasOpenLine = () => hasVisibleText(this.tail.slice(this.tail.lastIndexOf('\n') + 1))
-    const before = Number(hasOpenLine())
+    const before = Number(endsInLine(this.tail))
     this.tail = this.tail.slice(0, -shown.length)
     block.outputEnd -= shown.length
-    block.lineCount += Number(hasOpenLine()) - before - (shown.split('\n').length - 1)
+    block.lineCount += Number(endsInLine(this.tail)) - before - (shown.split('\n').length - 1)
     this.note(block)
   }
   private forgetTyping(): void {
@@ -342,7 +343,7 @@ export class BlockTracker {
       if (drawnAgain >= 0) this.noteDrawn(now)
       return this.readAroundPrompt()
     }
-    let own = drawnAgain < 0 ? text : text.slice(0, drawnAgain)
+    let own = drawnAgain < 0 ? withoutLeavingPrompt(text) : text.slice(0, drawnAgain)
     const before = this.gap.slice(0, -text.length)
     // The prompt may still be incomplete: fish prints its mode before the prompt, and a theme may take long to print the rest.
     const isUnfinished = !before.includes(PROMPT_END)
@@ -360,7 +361,9 @@ export class BlockTracker {
     if (!text) return
     if (!this.piece) return void (this.piece = this.addPrinted(text, at))
     this.piece.outputEnd = at + text.length
-    this.piece.lineCount += text.split('\n').length - 1
+    const before = this.gap.slice(0, at - this.gapStart).slice(-TAIL)
+    this.piece.lineCount +=
+      text.split('\n').length - 1 + Number(endsInLine(before + text)) - Number(endsInLine(before))
     this.note(this.piece)
     if (this.piece.outputEnd - this.piece.outputStart > MAX_PIECE) this.piece = null
   }
@@ -521,7 +524,7 @@ export class BlockTracker {
     const last = withoutOpenLine(text)
     this.tail = last
     this.typedBeforeEnd = this.typed.replaceAll('\r', '\r\n')
-    if (hasVisibleText(last.slice(last.lastIndexOf('\n') + 1))) block.lineCount++
+    if (endsInLine(last)) block.lineCount++
     this.note(block)
     const { origin } = block
     const isShort = block.outputEnd - block.outputStart < MAX_CLEARING

@@ -152,11 +152,15 @@ export function findPrintedLines(text: string): { from: number; to: number } | n
 
 /** Matches the output of a full-screen program, which disappears when the program ends. */
 const FULL_SCREEN = /\x1b\[\?1049h[^]*?(?:\x1b\[\?1049l|$)/g
-/** Tells if the output ends in the middle of a line, so that the next output would continue it. */
-export function hasOpenLine(output: Buffer): boolean {
-  const text = output.toString('latin1').replace(FULL_SCREEN, '')
-  return hasVisibleText(text.slice(text.lastIndexOf('\n') + 1))
-}
+/** Tells if the text ends in the middle of a line, so that the next text would continue it. */
+export const endsInLine = (text: string): boolean => hasVisibleText(text.slice(text.lastIndexOf('\n') + 1))
+/** Does the same for a whole output, in which programs may have used the full screen. */
+export const hasOpenLine = (output: Buffer): boolean =>
+  endsInLine(output.toString('latin1').replace(FULL_SCREEN, ''))
+
+/** Matches what a shell prints when it leaves its prompt, for example because its terminal is closed. */
+const LEAVING_PROMPT = /\x1b\[\?2004l[\r\n]*$/
+export const withoutLeavingPrompt = (text: string): string => text.replace(LEAVING_PROMPT, '')
 
 /** Removes what a shell adds to an output: the sign that no line break was at its end, or a mark. */
 export function withoutOpenLine(text: string): string {
