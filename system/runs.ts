@@ -11,18 +11,20 @@ import type { ProgramStart } from './programs.ts'
 
 /** Environment variable that all processes of a run inherit, even if they leave its session. Other systems than Linux hide it. */
 const MARK = 'ORVO_RUN'
-const profile = createHash('sha256')
-  .update(process.env.ORVO_DATA ?? '')
-  .digest('hex')
-  .slice(0, 16)
-const ours = `${profile}.${randomUUID()}`
+/** Read anew each time, because each test has a profile of its own, and must not end the runs of others. */
+const markProfile = (): string =>
+  createHash('sha256')
+    .update(process.env.ORVO_DATA ?? '')
+    .digest('hex')
+    .slice(0, 16)
+const INSTANCE = randomUUID()
 
 export interface RunMark {
   env: Record<string, string>
   value: string
 }
 export function createRunMark(kind: 'agent' | 'script' | 'tunnel'): RunMark {
-  const value = `${ours}.${kind}-${randomUUID()}`
+  const value = `${markProfile()}.${INSTANCE}.${kind}-${randomUUID()}`
   return { env: { [MARK]: value }, value }
 }
 /** Matches the environment of agents and of all that they have started. */
@@ -158,6 +160,6 @@ const LEFT_OVER_MS = 2000
 /** Ends the runs that were left when the backend was killed. */
 export const endLeftOvers = (): Promise<void> =>
   (leftOvers ??= endProcesses(
-    () => listMarked(mark => mark.startsWith(`${profile}.`) && !mark.startsWith(ours)),
+    () => listMarked(mark => mark.startsWith(`${markProfile()}.`) && !mark.includes(INSTANCE)),
     LEFT_OVER_MS,
   ))
