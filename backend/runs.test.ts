@@ -97,8 +97,8 @@ test.runIf(process.platform === 'linux').each([
   expect(await whatSurvives(end)).toEqual(theirs)
 })
 
-test.skipIf(process.platform === 'win32')('a program below npm gets the time to save', async () => {
-  const program = `process.on('SIGTERM', () => setTimeout(() => {
+test.skipIf(process.platform === 'win32')('a stopped script saves, and goes no further', async () => {
+  const program = `process.on('SIGINT', () => setTimeout(() => {
     require('node:fs').writeFileSync('saved', '')
     console.log('saved')
     process.exit()
@@ -108,11 +108,11 @@ test.skipIf(process.platform === 'win32')('a program below npm gets the time to 
   writeFileSync(join(folder, 'server.cjs'), program)
   writeFileSync(
     join(folder, 'package.json'),
-    JSON.stringify({ scripts: { dev: 'true && node server.cjs; true' } }),
+    JSON.stringify({ scripts: { dev: "bash -c 'node server.cjs; touch further; sleep 1'" } }),
   )
   const { terminal, printed } = runInTerminal('npm run dev')
   await vi.waitUntil(() => printed().includes('ready'), 60_000)
   await terminal.stop()
-  expect(existsSync(join(folder, 'saved'))).toBe(true)
+  expect(['saved', 'further'].map(name => existsSync(join(folder, name)))).toEqual([true, false])
   expect(printed()).toContain('saved')
 })

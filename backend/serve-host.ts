@@ -8,8 +8,11 @@ import { changeForOthers } from './workspace/change-for-others.ts'
 import { explainFailure, isDamage } from './storage/explain-failure.ts'
 import { adoptRealPlaces } from './storage/real-places.ts'
 
-/** How long the backend may take to end. After three seconds, the host kills it. */
-const END_MS = 2500
+/**
+ * How long the backend may take to end. The person's programs save meanwhile, which may take several seconds. After ten, the host
+ * kills the backend.
+ */
+const END_MS = 9000
 const LAST_WORDS_MS = 250
 
 /**

@@ -53,7 +53,8 @@ export class Sidecar {
       pingTimeoutMs: 2000,
       startTimeoutMs: 15_000,
       restartDelayMs: 1000,
-      exitTimeoutMs: 3000,
+      // The backend gives the person's programs time to save.
+      exitTimeoutMs: 10_000,
       ...options,
     }
   }

@@ -1,13 +1,14 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { readFileSync } from 'node:fs'
+import { readFileSync, readlinkSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
+import { constants } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { listProcesses, isRunning, type Process } from './processes.ts'
 import type { ProgramStart } from './programs.ts'
 
 // A run is a program that Orvo has started, such as a script or an agent, with all that it starts itself. To end
-// it, only the program is asked (SIGTERM), and gets time to save. Only then whatever it has left behind is ended. `listHeld` alone
-// decides what that is, and what belongs to the person.
+// it, only the program is asked (by SIGTERM, or as by Ctrl+C if it is a script in a terminal), and gets time to save. Only then
+// whatever it has left behind is ended. `listHeld` alone decides what that is, and what belongs to the person.
 
 /** Environment variable that all processes of a run inherit, even if they leave its session. Other systems than Linux hide it. */
 const MARK = 'ORVO_RUN'
@@ -113,16 +114,47 @@ export function sendSignal(pid: number, signal: NodeJS.Signals): void {
     // The process has ended already.
   }
 }
-/** Interactive shells ignore SIGTERM. They end when their terminal is closed. */
-function ignoresTerm(pid: number): boolean {
+function ignoresSignal(pid: number, signal: NodeJS.Signals): boolean {
   try {
     const ignored = /^SigIgn:\s*(\w+)$/m.exec(readFileSync(`/proc/${pid}/status`, 'latin1'))?.[1] ?? '0'
-    return (BigInt(`0x${ignored}`) & (1n << 14n)) !== 0n
+    return (BigInt(`0x${ignored}`) & (1n << BigInt(constants.signals[signal] - 1))) !== 0n
   } catch {
     return false
   }
 }
+/** Interactive shells ignore SIGTERM. They end when their terminal is closed. */
+const chooseEnd = (pid: number): NodeJS.Signals => (ignoresSignal(pid, 'SIGTERM') ? 'SIGHUP' : 'SIGTERM')
 const LOOK_MS = 15
+async function signalAndWait(
+  pids: readonly number[],
+  choose: (pid: number) => NodeJS.Signals,
+  until: number,
+): Promise<void> {
+  for (const pid of pids) {
+    sendSignal(pid, choose(pid))
+    // A stopped process ends only when it continues.
+    sendSignal(pid, 'SIGCONT')
+  }
+  while (pids.some(isRunning) && performance.now() < until) await sleep(LOOK_MS)
+}
+function isShell(pid: number): boolean {
+  try {
+    return /\/(ba|da|k|z)?sh$/.test(readlinkSync(`/proc/${pid}/exe`))
+  } catch {
+    return false
+  }
+}
+/**
+ * Asks the programs of a script to end as Ctrl+C does, and waits for them. People end their scripts so, and many programs save
+ * only then: SIGTERM ends Python without its `finally`. Shells still get SIGTERM, because they would go on with the next command
+ * once the program has saved. Background programs ignore Ctrl+C, so they aren't waited for.
+ */
+export const interruptProcesses = (processes: readonly Process[], patienceMs: number): Promise<void> =>
+  signalAndWait(
+    processes.map(({ pid }) => pid).filter(pid => !ignoresSignal(pid, 'SIGINT')),
+    pid => (isShell(pid) ? chooseEnd(pid) : 'SIGINT'),
+    performance.now() + patienceMs,
+  )
 /**
  * Asks processes to end and waits for them. Those that still run after `patienceMs` are killed. `list` is called again when they
  * have ended, and may then name the next ones.
@@ -135,12 +167,7 @@ export async function endProcesses(
   const killed = new Set<number>()
   const next = async () => (await list()).map(({ pid }) => pid).filter(pid => !killed.has(pid))
   for (let pids = await next(); pids.length; pids = await next()) {
-    for (const pid of pids) {
-      sendSignal(pid, ignoresTerm(pid) ? 'SIGHUP' : 'SIGTERM')
-      // A stopped process ends only when it continues.
-      sendSignal(pid, 'SIGCONT')
-    }
-    while (pids.some(isRunning) && performance.now() < until) await sleep(LOOK_MS)
+    await signalAndWait(pids, chooseEnd, until)
     for (const pid of pids.filter(isRunning)) {
       sendSignal(pid, 'SIGKILL')
       killed.add(pid)

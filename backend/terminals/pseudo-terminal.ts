@@ -3,7 +3,14 @@ import { closeSync, constants, openSync, write, writeSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import type { IPty } from '@lydell/node-pty'
 import { listProcesses, type Process, readProcess } from '@system/processes.ts'
-import { beginTerminalRun, createRunMark, endProcesses, listHeld, sendSignal } from '@system/runs.ts'
+import {
+  beginTerminalRun,
+  createRunMark,
+  endProcesses,
+  interruptProcesses,
+  listHeld,
+  sendSignal,
+} from '@system/runs.ts'
 import { nameInShells } from '@system/places.ts'
 
 export interface PseudoTerminalOptions {
@@ -31,7 +38,10 @@ const RETRY_MS = 10
 const MAX_SILENT_TRIES = 30
 /** Limit for all attempts to write the end mark. A background program that prints without end may never leave room for it. */
 const MAX_TRIES = 200
-const KILL_AFTER_MS = 3000
+/** How long a program may take to save. */
+const SAVE_MS = 3000
+/** How long a script's program may take that hasn't ended by Ctrl+C. */
+const LAST_MS = 2000
 const LOOK_MS = 15
 const NOTHING = Buffer.alloc(0)
 
@@ -226,15 +236,16 @@ export class PseudoTerminal {
     return inFront.length ? inFront : held
   }
   /** Ends the program, and then the processes that it has left in the terminal. Those that still run after `patienceMs` are killed. */
-  async stop(patienceMs = KILL_AFTER_MS): Promise<void> {
+  async stop(patienceMs = SAVE_MS): Promise<void> {
     if (process.platform === 'win32') return this.close(patienceMs)
-    const until = performance.now() + patienceMs
     // The shell in front of the program is held. With its end the terminal would close, and interrupt programs that still save.
     sendSignal(this.pid, 'SIGSTOP')
-    await endProcesses(() => this.listNext(), patienceMs)
+    if (this.options.isScript) await interruptProcesses(this.listNext(), patienceMs)
+    await endProcesses(() => this.listNext(), this.options.isScript ? LAST_MS : patienceMs)
     // Shells also have helpers, which are in their group.
     if (!this.options.isScript) sendSignal(-this.pid, 'SIGHUP')
     sendSignal(this.pid, 'SIGCONT')
+    const until = performance.now() + patienceMs
     while (!this.ended) {
       if (performance.now() > until) sendSignal(this.pid, 'SIGKILL')
       await new Promise(resolve => setTimeout(resolve, LOOK_MS))

@@ -455,17 +455,17 @@ export class TerminalSession {
     this.events.changed(this)
   }
 
-  endWithApp(patienceMs: number): Promise<void> {
+  endWithApp(): Promise<void> {
     this.isEndingWithApp = this.isAtWork
-    return this.stop(patienceMs)
+    return this.stop()
   }
   /** Ends the program. Resolves when all of its processes have ended. Those that still run after a while are killed. */
-  async stop(patienceMs?: number): Promise<void> {
+  async stop(): Promise<void> {
     if (this.starting) await this.starting.catch(() => {})
     if (!this.pty) return
     this.stopping = true
     const { exit } = this
-    await this.pty.stop(patienceMs)
+    await this.pty.stop()
     await exit
   }
 

@@ -33,8 +33,6 @@ const STATE_MS = 150
 /** Matches the answers of a terminal to queries of programs: about attributes, status, cursor position, modes and colours. */
 const DEVICE_REPLY =
   /^(?:\x1b\[[?>]?[\d;]*(?:[cRn]|\$y)|\x1b\][\d;]+rgb:[^\x07\x1b]*(?:\x07|\x1b\\)|\x1bP[^\x1b]*\x1b\\)+$/
-/** How long programs get to end when Orvo quits. Less than the three seconds that the host waits for the backend. */
-const LAST_PATIENCE_MS = 1000
 const IDLE_SHELL_MS = 60_000
 /** How many ended terminals are kept that no layout contains any more. The person may bring them back with "Undo". */
 const MAX_UNNAMED = 50
@@ -550,7 +548,7 @@ export function createTerminalsService(
     async close() {
       isClosing = true
       const all = [...sessions.values()]
-      const ends = all.map(session => session.endWithApp(LAST_PATIENCE_MS))
+      const ends = all.map(session => session.endWithApp())
       // Stores running programs in their current state first. Their final state is stored once they have ended.
       all.filter(session => session.running && isKept(session)).forEach(session => records.note(session))
       await records.saveAll()
