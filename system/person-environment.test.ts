@@ -1,9 +1,9 @@
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { tmpdir, userInfo } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { leaveNpm, personEnvironment } from './person-environment.ts'
+import { leaveNpm, personEnvironment, setOwnShell } from './person-environment.ts'
 
 test('programs get the environment that the person had before `npm start`', () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-npm-'))
@@ -33,3 +33,15 @@ test('on macOS, programs print umlauts although Orvo was opened from its icon', 
   expect(personEnvironment({}).LANG).toMatch(/^\w+\.UTF-8$/)
   expect(personEnvironment({ LC_ALL: 'C' })).toEqual({ LC_ALL: 'C' })
 })
+
+test.skipIf(process.platform === 'win32')(
+  "terminals open the account's shell if the desktop names none",
+  () => {
+    const env: NodeJS.ProcessEnv = {}
+    setOwnShell(env)
+    expect(env.SHELL).toBe(userInfo().shell)
+    env.SHELL = '/bin/other'
+    setOwnShell(env)
+    expect(env.SHELL).toBe('/bin/other')
+  },
+)

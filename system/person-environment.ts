@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
+import { userInfo } from 'node:os'
 import { delimiter, isAbsolute } from 'node:path'
 
 const ADDED_BY_NPM = /[\\/]node_modules[\\/]\.bin$|[\\/]node-gyp-bin$/
@@ -17,6 +18,16 @@ export function leaveNpm(env = process.env): void {
   const folders = (env.PATH ?? '').split(delimiter)
   const first = folders.findIndex(folder => !isAbsolute(folder) || !ADDED_BY_NPM.test(folder))
   env.PATH = folders.slice(Math.max(0, first)).join(delimiter)
+}
+
+/** Sets the shell of the person's account where nothing else has, as terminals do. Without it, they would get `/bin/sh`. */
+export function setOwnShell(env = process.env): void {
+  if (process.platform === 'win32' || env.SHELL) return
+  try {
+    env.SHELL = userInfo().shell ?? '/bin/sh'
+  } catch {
+    // The account isn't in the system's list.
+  }
 }
 
 const OWN = /^(ORVO_|VELMORA_|SIDECAR_PATH$)/
