@@ -15,6 +15,7 @@ const options = new Set(process.argv.slice(2))
 const { module } = await runnerImport(new URL('seeded-forge.ts', import.meta.url).pathname, {
   configFile: false,
   logLevel: 'error',
+  resolve: { alias: { '@system': new URL('../../system', import.meta.url).pathname } },
 })
 const large = !options.has('--small')
 if (large) console.log('Making the large repository …')
