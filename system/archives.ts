@@ -1,5 +1,5 @@
-import { execFile } from 'node:child_process'
-import { join, relative } from 'node:path'
+import { execFile, spawn, type StdioOptions } from 'node:child_process'
+import { basename, dirname, join, relative } from 'node:path'
 import { promisify } from 'node:util'
 import { findProgram } from './programs.ts'
 
@@ -21,12 +21,35 @@ export const missingUnpacker = (name: string): string | null =>
   findProgram(toolFor(name)) ? null : toolFor(name)
 
 /**
- * Unpacks an archive into a folder. Nothing is ever written outside of it, because these programs refuse or shorten names that
- * lead out, and create links only after all files.
+ * Throws if an archive holds more than `maxBytes`. It is read to its end for that, because the sizes that it names may be wrong,
+ * and a small archive can hold enough to fill the disk.
  */
-export async function unpack(file: string, folder: string): Promise<void> {
+async function requireSize(file: string, maxBytes: number): Promise<void> {
+  const [program, print] = toolFor(file) === 'unzip' ? ['unzip', '-p'] : [TAR, '-xOf']
+  const stdio: StdioOptions = ['ignore', 'pipe', 'ignore']
+  const reader = spawn(program, [print, basename(file)], { cwd: dirname(file), stdio })
+  // Whatever is wrong with the program or the archive is reported when it is unpacked.
+  reader.on('error', () => {})
+  let left = maxBytes
+  for await (const part of reader.stdout!) {
+    left -= (part as Buffer).length
+    // Leaving the loop closes the pipe, which ends the program.
+    if (left < 0) throw new Error(`its archive holds more than ${maxBytes / 1_000_000} MB`)
+  }
+}
+
+/**
+ * Unpacks an archive into a folder, unless it holds more than `maxBytes`. Nothing is ever written outside of the folder, because
+ * these programs refuse or shorten names that lead out, and create links only after all files.
+ */
+export async function unpack(file: string, folder: string, maxBytes: number): Promise<void> {
+  await requireSize(file, maxBytes)
   // With -n, a second file of the same name is skipped. Otherwise `unzip` would ask what to do.
   const [program, ...args] = toolFor(file) === 'unzip' ? ['unzip', '-qn'] : [TAR, '--no-same-owner', '-xf']
   // The path is relative, because `tar` takes what stands before a colon for the name of another computer.
-  await promisify(execFile)(program!, [...args, relative(folder, file)], { cwd: folder })
+  await promisify(execFile)(program!, [...args, relative(folder, file)], { cwd: folder }).catch(
+    (cause: unknown) => {
+      throw new Error('its archive can’t be unpacked', { cause })
+    },
+  )
 }

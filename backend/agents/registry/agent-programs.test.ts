@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { crc32, gzipSync } from 'node:zlib'
+import { unpack } from '@system/archives.ts'
 import { findProgram, isProgram } from '@system/programs.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fetchText } from './fetch-limited.ts'
@@ -186,6 +187,18 @@ test('an answer without end is not read to its end', async () => {
   })
   await expect(fetchText(wayTo('list').address, 1_000_000)).rejects.toThrow('longer than 1 MB')
   await expect.poll(() => isClosed).toBe(true)
+})
+
+test.each<Packed>(['ada.tar.gz', 'ada.zip'])('nothing of %s is unpacked if it holds too much', async file => {
+  if (!canUnpack(file)) return
+  const packed = join(folder, file)
+  const files = join(folder, 'files')
+  mkdirSync(files)
+  writeFileSync(packed, packers[file]([{ name: 'bin/ada', text: SCRIPT.repeat(100_000) }]))
+  await expect(unpack(packed, files, 1_000_000)).rejects.toThrow('holds more than 1 MB')
+  expect(readdirSync(files)).toEqual([])
+  await unpack(packed, files, 2_000_000)
+  expect(readdirSync(files)).toEqual(['bin'])
 })
 
 const outside = () => join(folder, 'own')

@@ -30,6 +30,7 @@ interface Download {
 /** Programs that are being fetched, by the name of their folder. */
 const underway = new Map<string, Download>()
 const MAX_ARCHIVE = 1_000_000_000
+const MAX_UNPACKED = 4_000_000_000
 
 async function download({ address, sha256 }: Archive, file: string, signal: AbortSignal): Promise<void> {
   const hash = createHash('sha256')
@@ -57,9 +58,7 @@ async function install(agent: Version, way: Archive, signal: AbortSignal): Promi
     if (ending) {
       const packed = join(beside, `packed${ending}`)
       await download(way, packed, signal)
-      await unpack(packed, files).catch((cause: unknown) => {
-        throw new Error('its archive can’t be unpacked', { cause })
-      })
+      await unpack(packed, files, MAX_UNPACKED)
     } else await download(way, program, signal)
     signal.throwIfAborted()
     if (!isPathInside(realpathSync(program), realpathSync(files)))
