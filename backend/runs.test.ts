@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { AgentProcess } from './agents/agent-process.ts'
 import { PseudoTerminal } from './terminals/pseudo-terminal.ts'
 import { isRunning } from '@system/processes.ts'
@@ -34,18 +34,17 @@ const nameOf = (name: string) => name.replaceAll(' ', '-')
 const fileOf = (name: string) => join(folder, nameOf(name))
 async function whatSurvives(end: () => Promise<void>) {
   const names = Object.keys(LEFT)
-  await vi.waitUntil(
-    () => names.every(name => existsSync(fileOf(name)) && readFileSync(fileOf(name), 'utf8').trim()),
-    60_000,
-  )
+  const isNamed = (name: string) => existsSync(fileOf(name)) && readFileSync(fileOf(name), 'utf8').trim()
+  await expect.poll(() => names.every(isNamed)).toBe(true)
   const pids = new Map(names.map(name => [name, Number(readFileSync(fileOf(name), 'utf8'))]))
+  onTestFinished(() => {
+    for (const pid of pids.values()) if (isRunning(pid)) process.kill(pid, 'SIGKILL')
+  })
   expect([...pids.values()].every(isRunning)).toBe(true)
   await end()
   const dying = names.filter(name => !LEFT[name]![1]).map(name => pids.get(name)!)
-  await vi.waitUntil(() => !dying.some(isRunning), 5000).catch(() => {})
-  const left = names.filter(name => isRunning(pids.get(name)!))
-  for (const pid of pids.values()) if (isRunning(pid)) process.kill(pid, 'SIGKILL')
-  return left
+  await expect.poll(() => dying.some(isRunning)).toBe(false)
+  return names.filter(name => isRunning(pids.get(name)!))
 }
 const theirs = Object.keys(LEFT).filter(name => LEFT[name]![1])
 
@@ -111,7 +110,7 @@ test.skipIf(process.platform === 'win32')('a stopped script saves, and goes no f
     JSON.stringify({ scripts: { dev: "bash -c 'node server.cjs; touch further; sleep 1'" } }),
   )
   const { terminal, printed } = runInTerminal('npm run dev')
-  await vi.waitUntil(() => printed().includes('ready'), 60_000)
+  await expect.poll(printed).toContain('ready')
   await terminal.stop()
   expect(['saved', 'further'].map(name => existsSync(join(folder, name)))).toEqual([true, false])
   expect(printed()).toContain('saved')

@@ -49,7 +49,7 @@ test("a forwarded result isn't parsed, but the truncated last line of a backend 
   stdout.write(`${JSON.stringify({ id: first, result: { a: [1, 'é'] } })}\n{"id":"${second}","result":{"a`)
   expect(await answer).toMatchObject({ text: '{"a":[1,"é"]}' })
   stdout.end()
-  await vi.waitFor(() => expect(logged).toHaveBeenCalledTimes(1))
+  await expect.poll(() => logged).toHaveBeenCalledTimes(1)
   client.failAllPending(new Error('ended'))
   await expect(late).rejects.toThrow('ended')
 })
@@ -65,7 +65,7 @@ test('an event that follows a reply is delivered after it, even if the reply is 
     client.handleLine(JSON.stringify({ id, result: null }))
     client.handleLine(JSON.stringify({ type: 'event', event: `news ${at}` }))
   }
-  await vi.waitFor(() => expect(heard).toEqual(['answer 0', 'news 0', 'answer 1', 'news 1']))
+  await expect.poll(() => heard).toEqual(['answer 0', 'news 0', 'answer 1', 'news 1'])
 })
 
 test('events and replies are distinguished by their type', async () => {

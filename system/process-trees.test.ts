@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { ownTree, signalStarted } from './process-trees.ts'
 
 test.skipIf(process.platform === 'win32')(
@@ -10,7 +10,7 @@ test.skipIf(process.platform === 'win32')(
     const child = spawn('sh', ['-c', `bash -c '${deaf}'; echo "ended with $?"`], ownTree())
     let said = ''
     child.stdout.on('data', (part: Buffer) => (said += part.toString()))
-    await vi.waitFor(() => expect(said).toBe('ready\n'))
+    await expect.poll(() => said).toBe('ready\n')
     const told = new Map<number, number>()
     await signalStarted(child, 'sh', told)
     await signalStarted(child, 'sh', told)

@@ -72,7 +72,7 @@ async function runThrough(steps: readonly Step[], edges: string): Promise<Automa
   const automation: Automation = { id: 'a', projectId: 'p', name: 'A', enabled: true, graph, updatedAt: '' }
   run('add_automation', { automation })
   run('fire_automation_trigger', { automationId: 'a', triggerNodeId: 'start', focus: true })
-  await vi.waitFor(() => expect(run('list_running_automation_executions', null)).toEqual([]), 10_000)
+  await expect.poll(() => run('list_running_automation_executions', null)).toEqual([])
   const [newest] = run('list_automation_debug_runs', { automationId: 'a', limit: 50 })
   return run('get_automation_debug_run', { executionId: newest!.executionId })!
 }
@@ -399,12 +399,12 @@ it('reports a failing automation once, and again after a success', async () => {
     for (const displayStatus of ['running', 'failed'] as const)
       backend.emit('pane-status:changed', { status: { key: 'script:s', displayStatus } } as never)
     count++
-    await vi.waitFor(() => {
-      const runs = run('list_automation_debug_runs', { automationId: 'a', limit: 50 })
-      expect(runs.map(({ status }) => status === 'running')).toEqual(Array(count).fill(false))
-    })
+    const runs = () => run('list_automation_debug_runs', { automationId: 'a', limit: 50 })
+    await expect
+      .poll(() => runs().map(({ status }) => status === 'running'))
+      .toEqual(Array(count).fill(false))
   }
-  await vi.waitFor(() => expect(told).toEqual(Array(2).fill(['a', '“Backup” failed'])))
+  await expect.poll(() => told).toEqual(Array(2).fill(['a', '“Backup” failed']))
   // The inbox keeps the latest of them, which leads to its run.
   const [{ executionId }] = run('list_automation_debug_runs', { automationId: 'a', limit: 1 }) as [
     AutomationDebugRunSummary,
@@ -422,12 +422,11 @@ it('ends a run whose step ignores the cancellation', async () => {
   const own = service
   service = stuck
   const executionId = manual([['push', 'gitOperationAction', { operation: 'push' }]], 'start>push')
-  await vi.waitFor(() => expect(run('get_automation_debug_run', { executionId })!.steps).toHaveLength(1))
+  await expect.poll(() => run('get_automation_debug_run', { executionId })!.steps).toHaveLength(1)
   run('cancel_automation_execution', { executionId })
-  await vi.waitFor(
-    () => expect(run('get_automation_debug_run', { executionId })).toMatchObject({ status: 'canceled' }),
-    7000,
-  )
+  await expect
+    .poll(() => run('get_automation_debug_run', { executionId }))
+    .toMatchObject({ status: 'canceled' })
   service = own
 })
 
@@ -471,11 +470,11 @@ it('runs a script for each item of a loop, one after the other', async () => {
     'start>all all:each>test',
   )
   for (let item = 0; item < 4; item++) {
-    await vi.waitFor(() => expect(script.isRunning()).toBe(true))
+    await expect.poll(() => script.isRunning()).toBe(true)
     await new Promise(setImmediate)
     script.end(0)
   }
-  await vi.waitFor(() => expect(run('list_running_automation_executions', null)).toEqual([]))
+  await expect.poll(() => run('list_running_automation_executions', null)).toEqual([])
   expect(run('get_automation_debug_run', { executionId })).toMatchObject({ status: 'succeeded' })
   expect(script.log).toEqual(['run 0', 'run 1', 'run 2', 'run 3'])
   service = own
@@ -490,12 +489,12 @@ it.each([
   manual([['dev', 'runScriptAction', { scriptId: 's' }]], 'start>dev')
   run('fire_automation_trigger', { automationId: 'a', triggerNodeId: 'start', focus: null })
   for (const { executionId } of run('list_running_automation_executions', null)) {
-    await vi.waitFor(() =>
-      expect(run('get_automation_debug_run', { executionId })!.steps[0]?.runtimeTarget).toBeTruthy(),
-    )
+    await expect
+      .poll(() => run('get_automation_debug_run', { executionId })!.steps[0]?.runtimeTarget)
+      .toBeTruthy()
     run('cancel_automation_execution', { executionId })
   }
-  await vi.waitFor(() => expect(run('list_running_automation_executions', null)).toEqual([]))
+  await expect.poll(() => run('list_running_automation_executions', null)).toEqual([])
   expect(script.log).toEqual(log)
   service = own
 })
@@ -509,13 +508,13 @@ it('gives the focus to a terminal that was asked for by hand, and tells the page
   )
   manual([['dev', 'runShellCommandAction', { command: 'npm test', openPane: true }]], 'start>dev')
   // The page hears of the step before its terminal is open.
-  await vi.waitFor(() => expect([told.length > 0, asked.mock.lastCall]).toMatchObject([true, [{}]]))
+  await expect.poll(() => [told.length > 0, asked.mock.lastCall]).toMatchObject([true, [{}]])
   const { actionId, payload } = asked.mock.lastCall![0]
   expect(payload).toMatchObject({ focus: true })
   run('complete_automation_action', { actionId, result: { key: 'terminal', sessionId: 's' } })
-  await vi.waitFor(() => expect(told.at(-1)).toBe('terminal'))
+  await expect.poll(() => told.at(-1)).toBe('terminal')
   backend.emit('session:exit', { sessionId: 's', code: 0, success: true })
-  await vi.waitFor(() => expect(run('list_running_automation_executions', null)).toEqual([]))
+  await expect.poll(() => run('list_running_automation_executions', null)).toEqual([])
 })
 
 it('starts no agent for a run that was stopped while its worktree was being created', async () => {
@@ -531,10 +530,10 @@ it('starts no agent for a run that was stopped while its worktree was being crea
   const work = { run: () => calls.push('run') }
   service = createAutomationsService(backend, { invoke, runShell, work } as never)
   const executionId = manual([['agent', 'runAiPromptAction', { target: 'newWorktree' }]], 'start>agent')
-  await vi.waitFor(() => expect(calls).toHaveLength(1))
+  await expect.poll(() => calls).toHaveLength(1)
   run('cancel_automation_execution', { executionId })
   create()
-  await vi.waitFor(() => expect(run('list_running_automation_executions', null)).toEqual([]))
+  await expect.poll(() => run('list_running_automation_executions', null)).toEqual([])
   expect(calls).toEqual(['create_git_worktree', 'delete_git_worktree'])
   service = own
 })
@@ -599,7 +598,7 @@ it('doesn’t start an automation that was turned off while it waited', async ()
   for (const { executionId } of run('list_running_automation_executions', null))
     run('cancel_automation_execution', { executionId })
   const runsOf = (automationId: string) => run('list_automation_debug_runs', { automationId, limit: 5 })
-  await vi.waitFor(() => expect(runsOf('on')).toHaveLength(1))
+  await expect.poll(() => runsOf('on')).toHaveLength(1)
   expect(runsOf('off')).toEqual([])
 })
 
@@ -708,11 +707,11 @@ it.each(Object.entries(roads))('asks the person when an automation %s', async (_
   if (trigger === onFailure) tellStatus('running', 'failed')
   else if (trigger === onChecks) failChecks()
   else fire()
-  await vi.waitFor(() => expect(asked).toHaveLength(1), 5000)
+  await expect.poll(() => asked).toHaveLength(1)
   const before = started
   expect(before).toBeLessThan(8)
   run('continue_automation_chain', { chainId: asked[0]! })
-  await vi.waitFor(() => expect(asked).toHaveLength(2), 5000)
+  await expect.poll(() => asked).toHaveLength(2)
   expect(started - before).toBeLessThan(8)
   await service.close!()
   service = own
@@ -734,7 +733,7 @@ it('asks again after a restart whether a run may go on, and then starts it anew'
   const asked: string[] = []
   backend.onEvent('automation:notification', ({ body }) => asked.push(body))
   for (let n = 0; n < 8; n++) failChecks(7)
-  await vi.waitFor(() => expect(runs().filter(({ status }) => status === 'succeeded')).toHaveLength(6))
+  await expect.poll(() => runs().filter(({ status }) => status === 'succeeded')).toHaveLength(6)
   const [held, other] = runs()
   expect([held!.heldChain, runs().length]).toEqual([other!.heldChain, 8])
   expect(asked).toEqual([
@@ -753,7 +752,7 @@ it('asks again after a restart whether a run may go on, and then starts it anew'
   for (let n = 0; n < 2; n++) await later.handlers.notify_automation_frontend_ready!(null)
   expect(asked).toEqual([asked[0], asked[0]])
   await goOn()
-  await vi.waitFor(() => expect(runs().filter(({ status }) => status === 'succeeded')).toHaveLength(8))
+  await expect.poll(() => runs().filter(({ status }) => status === 'succeeded')).toHaveLength(8)
   expect(runs().some(({ heldChain }) => heldChain)).toBe(false)
   expect(valueOf(run('get_automation_debug_run', { executionId: runs()[0]!.executionId })!, 's')).toBe(7)
   await later.close!()

@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { ShellServer } from './shell-server.ts'
 import { runShell, type ShellRequest } from './shell.ts'
 
@@ -19,6 +19,14 @@ afterAll(async () => {
 const isAlive = (pid: string) => {
   const { stdout } = spawnSync('ps', ['-o', 'stat=', '-p', pid.trim()], { encoding: 'utf8' })
   return /^[^Z]/.test(stdout.trim())
+}
+/** Waits until a command has written its id to a file, and returns that. */
+async function takeId(name: string): Promise<string> {
+  const file = join(folder, name)
+  await expect.poll(() => existsSync(file) && readFileSync(file, 'utf8')).toContain('\n')
+  const id = readFileSync(file, 'utf8')
+  rmSync(file)
+  return id
 }
 
 describe.each([
@@ -62,16 +70,16 @@ describe.each([
     expect(flood.stdout.length).toBeGreaterThan(1024 * 1024)
     expect(flood.stdout.endsWith('y\nend')).toBe(true)
 
-    const both = `sh -c 'trap "" TERM; echo $$ >&2; touch up; while :; do sleep 0.05; done' & yes`
-    const late = run(both, { timeoutMs: 300 }).catch((error: Error) => error.message)
+    const both = `sh -c 'trap "" TERM; echo $$ >up; while :; do sleep 0.05; done' & yes`
+    const late = run('yes', { timeoutMs: 300 }).catch((error: Error) => error.message)
     const ending = new AbortController()
     const ended = run(both, { signal: ending.signal })
-    await vi.waitUntil(() => existsSync(join(folder, 'up')), 5000)
+    const deaf = await takeId('up')
     ending.abort()
-    const { exitCode, stderr } = await ended
+    const { exitCode } = await ended
     expect(await late).toBe('The command took longer than 300 ms.')
     expect(exitCode).toBe(null)
-    await vi.waitFor(() => expect(isAlive(stderr)).toBe(false))
+    await expect.poll(() => isAlive(deaf)).toBe(false)
   })
 
   it("leaves the person's browser open", async () => {
@@ -79,22 +87,24 @@ describe.each([
     writeFileSync(browser, '#!/bin/sh\nsleep 60 &\necho $! >opened\nwait\n', { mode: 0o755 })
     const ending = new AbortController()
     const ended = run('./xdg-open page.html & wait', { signal: ending.signal })
-    const opened = join(folder, 'opened')
-    const pid = await vi.waitUntil(() => existsSync(opened) && readFileSync(opened, 'utf8'), 5000)
+    const pid = await takeId('opened')
     ending.abort()
     await ended
-    rmSync(opened)
     expect(isAlive(pid)).toBe(true)
     process.kill(Number(pid))
   })
 
   it.concurrent('keeps background processes of earlier commands, and abandons processes that it can’t signal', async () => {
-    const { stdout: left } = await run('sleep 30 >/dev/null 2>&1 & echo $!')
-    const started = performance.now()
-    await expect(run('setsid sleep 5; true', { timeoutMs: 100 })).rejects.toThrow('longer than')
-    expect(performance.now() - started).toBeLessThan(4000)
-    expect(isAlive(left)).toBe(true)
-    process.kill(Number(left))
+    const { stdout: left } = await run('sleep 300 >/dev/null 2>&1 & echo $!')
+    const ending = new AbortController()
+    const ended = run(`setsid sh -c 'echo $$ >far; exec sleep 60'; true`, { signal: ending.signal })
+    const far = await takeId('far')
+    ending.abort()
+    await ended
+    for (const pid of [left, far]) {
+      expect(isAlive(pid)).toBe(true)
+      process.kill(Number(pid))
+    }
   })
 })
 
@@ -116,23 +126,22 @@ it('ends running commands with the backend', async () => {
   await other.isThere
   const { stdout } = await runShell(
     {
-      command: 'sleep 30 >/dev/null 2>&1 & echo $!',
+      command: 'sleep 300 >/dev/null 2>&1 & echo $!',
       cwd: folder,
       timeoutMs: null,
       signal: new AbortController().signal,
     },
     other.start,
   )
-  const pidFile = join(folder, 'pid')
   const running = other.start({
     command: 'echo $$ >pid; exec sleep 30',
     cwd: folder,
   }).done
-  const pid = await vi.waitUntil(() => existsSync(pidFile) && readFileSync(pidFile, 'utf8'), 5000)
+  const pid = await takeId('pid')
   const closed = other.close()
   await expect(running).rejects.toThrow('interrupted')
   await closed
-  await vi.waitFor(() => expect(isAlive(pid)).toBe(false))
+  await expect.poll(() => isAlive(pid)).toBe(false)
   expect(isAlive(stdout)).toBe(true)
   process.kill(Number(stdout))
 })

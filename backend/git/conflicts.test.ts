@@ -241,7 +241,7 @@ test('a status read during a merge shows no files as deleted', async () => {
   const begun = join(repo.folder, 'begun')
   repo.git('config', 'filter.slow.smudge', `touch ${quoteWord(begun)}; sleep 0.7; cat`)
   const merging = tasks.mergeBranch({ cwd, name: 'fix', noFf: false })
-  await expect.poll(() => existsSync(begun), { timeout: 10_000 }).toBe(true)
+  await expect.poll(() => existsSync(begun)).toBe(true)
   const shown = await tasks.readWorktree({ cwd })
   await merging
   expect(shown).toMatchObject({ staged: [], unstaged: [] })

@@ -29,7 +29,7 @@ test('the newest call runs first; a failed or slow call frees its slot', async (
   const next = ['a', 'b', 'c'].map(ask)
   expect(begun.slice(5)).toEqual(['a', 'b'])
   for (const name of ['a', 'b']) ends.get(name)!()
-  await vi.waitFor(() => expect(begun.at(-1)).toBe('c'))
+  await expect.poll(() => begun.at(-1)).toBe('c')
   ends.get('c')!()
   await Promise.all(next)
   vi.useRealTimers()

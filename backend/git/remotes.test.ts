@@ -1,6 +1,7 @@
 import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { isRunning } from '@system/processes.ts'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { gitChanges, refChanges, remoteChanges } from './watch/git-changes.ts'
 import { createGitTasks } from './git-tasks.ts'
 import { stopAtRemote } from './remote-stops.ts'
@@ -30,13 +31,10 @@ test("stopping a push also ends its hook, and a hook's background process delays
   repo.write('file', 'b\n')
   await tasks.commitChanges({ cwd, message: 'Quick', noVerify: false, autoStageAll: true })
   const push = tasks.pushRepository({ cwd, limit: 1 }).catch(String)
-  await expect.poll(() => existsSync(pid) && readFileSync(pid, 'utf8'), { timeout: 5000 }).toMatch(/\d\n/)
+  await expect.poll(() => existsSync(pid) && readFileSync(pid, 'utf8')).toMatch(/\d\n/)
   await stopAtRemote({ place: cwd })
   expect(await push).toContain('It was stopped.')
-  await vi.waitFor(
-    () => expect(() => process.kill(Number(readFileSync(pid, 'utf8')), 0)).toThrow('ESRCH'),
-    5000,
-  )
+  await expect.poll(() => isRunning(Number(readFileSync(pid, 'utf8')))).toBe(false)
 })
 
 test('a branch that is not checked out is pushed to the remote that has it', async () => {

@@ -1,7 +1,8 @@
 import { chmodSync, existsSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { commitPlace } from '@shared/remote-places.ts'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { isRunning } from '@system/processes.ts'
 import { quoteWord } from '@system/shells.ts'
 import { gitChanges } from './watch/git-changes.ts'
 import { createGitTasks } from './git-tasks.ts'
@@ -94,8 +95,7 @@ test.each([
   expect(await commit).toContain('It was stopped.')
   expect(status()).toEqual(left)
   // The killed process still exists for a moment, until its new parent has read its exit code.
-  const ask = () => process.kill(Number(readFileSync(pid, 'utf8')), 0)
-  await vi.waitFor(() => expect(ask).toThrow('ESRCH'), 5000)
+  await expect.poll(() => isRunning(Number(readFileSync(pid, 'utf8')))).toBe(false)
 })
 
 test('discarding a folder or link that replaced another never reaches beyond the link', async () => {

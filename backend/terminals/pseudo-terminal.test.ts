@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { PseudoTerminal } from './pseudo-terminal.ts'
 
 function run(command: string): {
@@ -54,7 +54,7 @@ test('a script that Ctrl+Z or its own editor has stopped goes on, because nobody
   const { terminal, output, exit } = run(
     `exec "${process.execPath}" -e "process.stdin.once('data', typed => process.exit(typed.length)); console.log('up')"`,
   )
-  await vi.waitUntil(() => output().includes('up'), 10_000)
+  await expect.poll(output).toContain('up')
   terminal.write('\u001A')
   terminal.write('on\n')
   expect(await exit).toBe(3)

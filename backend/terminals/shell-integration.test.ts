@@ -61,7 +61,7 @@ function openShell(name: string) {
     rmSync(home, { recursive: true, force: true })
   })
   async function run(command: string): Promise<void> {
-    await expect.poll(() => told.at(-1), { timeout: 10_000 }).toBe('ready')
+    await expect.poll(() => told.at(-1)).toBe('ready')
     told.length = 0
     const keys = shell.prepareSuccessor!(command) ?? ''
     terminal.write(keys + encodePromptSubmission(command, { bracketedPaste: false })!)
@@ -85,19 +85,19 @@ test.each(
   const { run, told } = openShell(name)
   for (const part of line.split('\n')) await run(part)
   await run('env | grep ORVO_')
-  await expect.poll(() => told, { timeout: 10_000 }).toEqual(['env | grep ORVO_', '1', 'ready'])
+  await expect.poll(() => told).toEqual(['env | grep ORVO_', '1', 'ready'])
 })
 
 test.each(['bash', 'zsh', 'fish'].filter(findProgram))(
   '%s reports the line at its prompt, however it was typed',
   async name => {
     const { told, type } = openShell(name)
-    await expect.poll(() => told.at(-1), { timeout: 10_000 }).toBe('ready')
+    await expect.poll(() => told.at(-1)).toBe('ready')
     type(TELL_LINE)
-    await expect.poll(() => told.at(-1), { timeout: 10_000 }).toBe('')
+    await expect.poll(() => told.at(-1)).toBe('')
     type('"a;b"\x01echo \x05\x1b[200~x\ny\x1b[201~')
     type(TELL_LINE)
-    await expect.poll(() => told.at(-1), { timeout: 10_000 }).toBe('echo "a\\x3bb"x\\x0ay')
+    await expect.poll(() => told.at(-1)).toBe('echo "a\\x3bb"x\\x0ay')
   },
 )
 
@@ -107,7 +107,7 @@ test.each(['bash', 'zsh', 'fish'].filter(findProgram))(
     const { run, told } = openShell(name)
     await run('false')
     await run('sleep 1 &')
-    await expect.poll(() => told, { timeout: 10_000 }).toEqual(['sleep 1 &', '0', 'ready'])
+    await expect.poll(() => told).toEqual(['sleep 1 &', '0', 'ready'])
   },
 )
 
@@ -120,9 +120,9 @@ test.each([
   const { run, printed, told, type } = openShell(name)
   await run(command)
   await run('echo one')
-  await expect.poll(() => told.at(-1), { timeout: 10_000 }).toBe('ready')
+  await expect.poll(() => told.at(-1)).toBe('ready')
   type(TELL_LINE)
-  await expect.poll(() => told.at(-1), { timeout: 10_000 }).toBe('')
+  await expect.poll(() => told.at(-1)).toBe('')
   expect(
     printed()
       .split('\n')

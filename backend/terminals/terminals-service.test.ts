@@ -133,7 +133,7 @@ test('a shell without marks is listed as running while a command runs, and in th
   await attach('a', shell())
   await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: 'cd /; sleep 1\r' })
   await expect.poll(() => service.listActivity!()).toMatchObject([{ live: true, displayStatus: 'running' }])
-  await expect.poll(() => service.listActivity!(), { timeout: 5000 }).toMatchObject([{ live: false }])
+  await expect.poll(() => service.listActivity!()).toMatchObject([{ live: false }])
   expect(await handlers.list_terminal_pane_states(null)).toMatchObject([{ liveCwd: '/' }])
 })
 
@@ -259,7 +259,7 @@ test.each(['bash', 'zsh', 'fish'])(
     await expect.poll(printed).toBeDefined()
     const pid = Number(await printed())
     await handlers.stop_terminal_panes({ paneIds: ['a'] })
-    await expect.poll(() => isRunning(pid), { timeout: 500 }).toBe(false)
+    await expect.poll(() => isRunning(pid)).toBe(false)
   },
 )
 
@@ -306,12 +306,12 @@ test.each(['bash', 'zsh', 'fish'].flatMap(name => findProgram(name) ?? []))(
       const view = { paneId: 'a', viewId: 'a', binding: shell(), cols: 80, rows: 24 }
       return (await handlers.terminal_attach({ ...view, wantsBlocks: true })).blocks!
     }
-    await expect.poll(async () => (await read()).shell.atPrompt, { timeout: 5000 }).toBe(true)
+    await expect.poll(async () => (await read()).shell.atPrompt).toBe(true)
     await type('\x1b[200~echo one\recho two\x1b[201~')
     await expect.poll(async () => (await read()).shell.typedAhead?.text).toBe('echo one\necho two')
     await type(encodePromptSubmission('echo three', { bracketedPaste: true })!)
     const last = async () => (await read()).blocks.at(-1)
-    await expect.poll(last, { timeout: 5000 }).toMatchObject({ command: 'echo three', lineCount: 1 })
+    await expect.poll(last).toMatchObject({ command: 'echo three', lineCount: 1 })
   },
 )
 
@@ -337,7 +337,7 @@ test('a shell whose hooks were removed counts as one without marks', async () =>
   await expect.poll(state).toMatchObject({ shellIntegration: true, displayStatus: 'running' })
   await type('unset PROMPT_COMMAND\r')
   const told = async () => (await state()).shellIntegration
-  await expect.poll(told, { timeout: 5000 }).toBe(false)
+  await expect.poll(told).toBe(false)
   expect((await state()).displayStatus).toBe('idle')
 })
 
@@ -382,7 +382,7 @@ test('the output of a running command survives a kill of the backend', async () 
   }
   const data = 'for n in 1 2 3 4; do sleep 0.2; echo line $n; done; sleep 60\r'
   await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data })
-  await expect.poll(printed, { timeout: 5000 }).toContain('line 4')
+  await expect.poll(printed).toContain('line 4')
   await new Promise(resolve => setTimeout(resolve, 300))
   const killed = service
   onTestFinished(() => killed.close!())
@@ -412,7 +412,7 @@ test('the next shell starts in the last folder of the previous one, or in the pr
   const cwd = async () => (await handlers.list_terminal_pane_states(null))[0]!.liveCwd
   await attach('a', shell())
   await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: 'cd src\r' })
-  await expect.poll(cwd, { timeout: 5000 }).toBe(inside)
+  await expect.poll(cwd).toBe(inside)
   await handlers.restart_terminal_panes({ paneIds: ['a'] })
   expect(await cwd()).toBe(inside)
   rmSync(inside, { recursive: true })
@@ -431,7 +431,7 @@ test('a shell writes ~ for a home folder behind a link', async () => {
     const { seedBase64 } = await handlers.read_terminal_log({ key: 'shell:project:p' })
     return String(Buffer.from(seedBase64, 'base64'))
   }
-  await expect.poll(printed, { timeout: 5000 }).toContain('at ~/shop')
+  await expect.poll(printed).toContain('at ~/shop')
   expect(await handlers.list_terminal_pane_states(null)).toMatchObject([
     { liveCwd: join(folder, 'disk', 'shop') },
   ])

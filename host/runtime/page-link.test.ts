@@ -21,12 +21,13 @@ test('a broken connection loses no messages and repeats none', async () => {
     if (bytes.length === number && bytes.every(byte => byte === number)) seen.push(number)
   })
 
+  const haveArrived = (count: number) => expect.poll(() => seen.length).toBeGreaterThan(count)
   const padding = 'x'.repeat(50_000)
   const sent = Array.from({ length: 200 }, (_, index) => index)
   for (const number of sent) {
     link.send({ channel: 'count', args: [number, padding, Buffer.alloc(number, number)] })
     if (number % 50 === 25) {
-      await vi.waitUntil(() => seen.length > number - 25, { timeout: 15_000 })
+      await haveArrived(number - 25)
       connection!.destroy()
     }
   }

@@ -38,10 +38,10 @@ test.runIf(process.platform === 'linux')(
     )
     await watch.start()
     expect(countWatches() - before).toBeLessThan(20)
-    await vi.waitUntil(() => notices > 0, 5000)
+    await expect.poll(() => notices).toBeGreaterThan(0)
     notices = 0
     repo.write('99/file', 'two')
-    await vi.waitUntil(() => notices > 0, 60_000)
+    await expect.poll(() => notices).toBeGreaterThan(0)
     watch.close()
     expect(countWatches()).toBe(before)
     await repo.remove()

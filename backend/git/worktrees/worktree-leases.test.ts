@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { TestRepository } from '../test-repository.ts'
 import { type WorktreeChange, WorktreeLeases } from './worktree-leases.ts'
 import { readWorktree } from './worktree-changes.ts'
@@ -9,6 +9,7 @@ import { readWorktree } from './worktree-changes.ts'
 let repo: TestRepository
 let notices: WorktreeChange[]
 let leases: WorktreeLeases
+const isTold = () => expect.poll(() => notices).not.toEqual([])
 beforeEach(async () => {
   repo = new TestRepository()
   repo.write('.gitignore', 'built\n')
@@ -19,7 +20,7 @@ beforeEach(async () => {
   leases = new WorktreeLeases(change => notices.push(change), { settleMs: 30, betweenMs: 200 })
   await leases.add({ cwd: repo.cwd, leaseId: 'a' })
   // Waits for the notice that every new watch sends, because changes before it may have been missed.
-  await vi.waitUntil(() => notices.length, { timeout: 5000 })
+  await isTold()
 })
 afterEach(async () => {
   await leases.remove({ cwd: repo.cwd, leaseId: 'a' })
@@ -27,11 +28,11 @@ afterEach(async () => {
 })
 
 /** Returns all notices that follow a change. The first one may take long on a busy machine. */
-async function noticesOf(change: () => unknown, isTold = true): Promise<WorktreeChange[]> {
+async function noticesOf(change: () => unknown, expectsNotice = true): Promise<WorktreeChange[]> {
   await sleep(250)
   notices = []
   await change()
-  if (isTold) await vi.waitUntil(() => notices.length, 5000)
+  if (expectsNotice) await isTold()
   await sleep(300)
   return notices
 }

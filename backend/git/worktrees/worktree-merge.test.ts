@@ -77,7 +77,7 @@ test('a merge whose hooks still run is not shown as waiting for the person', asy
   )
   chmodSync(hook, 0o755)
   const merging = merge('Bring new')
-  await expect.poll(() => existsSync(begun), { timeout: 10_000 }).toBe(true)
+  await expect.poll(() => existsSync(begun)).toBe(true)
   const shown = await readRepoSnapshot({ cwd, limit: 1 })
   const hasBegun = existsSync(join(cwd, '.git/MERGE_HEAD'))
   writeFileSync(goOn, '')

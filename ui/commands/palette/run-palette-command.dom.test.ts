@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest'
+import { expect, it } from 'vitest'
 import { createApp } from 'vue'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
@@ -42,7 +42,7 @@ it("a pull without new commits succeeds, and doesn't take the focus from another
 
   const answer = backend.hold('pull_git_repository')
   const pull = runPaletteCommand(store, 'git:pull:id:/shop')
-  await vi.waitFor(() => expect(backend.countCalls('pull_git_repository')).toBe(1))
+  await expect.poll(() => backend.countCalls('pull_git_repository')).toBe(1)
   document.body.dispatchEvent(new MouseEvent('pointerdown', { bubbles: true }))
   store.newWorkspace()
   const { activeTabId } = store.state

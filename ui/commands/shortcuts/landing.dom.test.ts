@@ -18,7 +18,7 @@ test.each(['shell', 'gitCommit'])(
     const scope = effectScope()
     scope.run(useLanding)
     store.state.paneFocusRequest = { paneId: 'a' }
-    await vi.waitFor(() => expect(document.activeElement?.ariaLabel).toBe('Opening'))
+    await expect.poll(() => document.activeElement?.ariaLabel).toBe('Opening')
     const landing = document.activeElement
 
     document.body.insertAdjacentHTML('beforeend', '<section data-pane-id="a" tabindex="-1"></section>')

@@ -38,10 +38,10 @@ test('a node that is removed by undo while it is being saved stays removed', asy
   }
   const added = { ...before.nodes[0]!, id: 'added' }
   void save({ ...before, nodes: [...before.nodes, added] })
-  await vi.waitFor(() => expect(answers).toHaveLength(1))
+  await expect.poll(() => answers).toHaveLength(1)
   const done = save(before)
   answers[0]!()
-  await vi.waitFor(() => expect(answers).toHaveLength(2))
+  await expect.poll(() => answers).toHaveLength(2)
   answers[1]!()
   await done
   expect(stored.nodes).toEqual(before.nodes)

@@ -17,9 +17,9 @@ test('an invalid expression is reported until it is corrected, whatever late ans
   const scope = effectScope()
   const issues = scope.run(() => useExpressionIssues(() => nodes.value))!
   answers['lint.exists(']!('Unexpected end')
-  await vi.waitFor(() =>
-    expect(issues.value).toMatchObject([{ nodeId: 'a', field: 'conditionLeft', message: 'Unexpected end' }]),
-  )
+  await expect
+    .poll(() => issues.value)
+    .toMatchObject([{ nodeId: 'a', field: 'conditionLeft', message: 'Unexpected end' }])
   nodes.value = [branch('{{ lint.exists(x }}')]
   await nextTick()
   nodes.value = [branch('{{ lint.size() > 0 }}')]

@@ -82,7 +82,7 @@ test('a frame can run sixteen calls at a time, and is closed if it sends too man
   expect(received).toEqual([{ type: 'reply', id: 17, error: 'TooManyRequests' }])
   // These calls are answered at once. They also count towards the limit.
   for (let id = 17; id < 1100; id++) send({ type: 'call', id, method: 'getVisibility' })
-  await vi.waitFor(() => expect(invalidate).toHaveBeenCalledWith('TooManyRequests'))
+  await expect.poll(() => invalidate).toHaveBeenCalledWith('TooManyRequests')
 })
 
 test('a frame is closed after a few much too large messages', async () => {
@@ -92,7 +92,7 @@ test('a frame is closed after a few much too large messages', async () => {
   await settle()
   expect(received).toEqual([{ type: 'reply', id: 1, error: 'InvalidMessage' }])
   for (let more = 0; more < 5; more++) send(large)
-  await vi.waitFor(() => expect(invalidate).toHaveBeenCalledWith('TooManyRequests'))
+  await expect.poll(() => invalidate).toHaveBeenCalledWith('TooManyRequests')
 })
 
 test('a frame receives the events of its subscriptions until it is reloaded', async () => {

@@ -32,6 +32,6 @@ test.each([
   line.dispatchEvent(Object.assign(event, { dataTransfer: { types, files } }))
   expect(event.defaultPrevented).toBe(expected !== null)
   expect(readsFile).not.toHaveBeenCalled()
-  await vi.waitFor(() => expect(written).toEqual(expected === null ? [] : [expected]))
+  await expect.poll(() => written).toEqual(expected === null ? [] : [expected])
   scope.stop()
 })

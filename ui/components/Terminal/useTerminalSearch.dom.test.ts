@@ -31,13 +31,13 @@ test('repeats the search when the terminal gets other output, and drops earlier 
   )
 
   void search.setSearchQuery('error', { caseSensitive: false, wholeWord: false })
-  await vi.waitFor(() => expect(answers).toHaveLength(1))
+  await expect.poll(() => answers).toHaveLength(1)
   search.restartSearch()
   answers[0]!([1, 2, 3])
-  await vi.waitFor(() => expect(answers).toHaveLength(2))
+  await expect.poll(() => answers).toHaveLength(2)
   expect(shown()).toMatchObject({ total: 0, pending: true })
   answers[1]!([7])
-  await vi.waitFor(() => expect(shown()).toMatchObject({ index: 0, total: 1 }))
+  await expect.poll(shown).toMatchObject({ index: 0, total: 1 })
 
   search.clearSearch()
   await search.refreshSearch()

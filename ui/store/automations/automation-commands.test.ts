@@ -51,14 +51,14 @@ it('says that a disabled automation still runs, and ends it if the person wants 
   expect(backend.countCalls('cancel_automation_execution')).toBe(0)
   actions[0]!.onClick()
   const stops = () => backend.calls.filter(([command]) => command === 'cancel_automation_execution')
-  await vi.waitFor(() => expect(stops()).toEqual([[expect.anything(), { executionId: 'going' }]]))
+  await expect.poll(stops).toEqual([[expect.anything(), { executionId: 'going' }]])
 })
 
 it('a pressed notification opens the run that it is about', async () => {
   const { getPaneRevealRequests } = await import('../workspace/panes/pane-reveal.ts')
   backend.pressNotification({ automationId: stored.id, executionId: 'failed' })
   const requests = getPaneRevealRequests(store.state)
-  await vi.waitFor(() => expect([...requests.values()]).toMatchObject([{ target: 'run:failed' }]))
+  await expect.poll(() => [...requests.values()]).toMatchObject([{ target: 'run:failed' }])
   const [paneId] = [...requests.keys()]
   expect(store.getPaneBinding(paneId!)).toMatchObject({ kind: 'automation', automationId: stored.id })
 })
@@ -79,9 +79,7 @@ it('keeps changes made while the backend is down, and saves them once it is back
   await store.setAutomationEnabled(stored.id, false)
   expect(shown()).toEqual([['Hourly', false]])
   backend.report('ready', 2)
-  await vi.waitFor(() =>
-    expect(backend.stored.data.automations).toMatchObject([{ name: 'Hourly', enabled: false }]),
-  )
+  await expect.poll(() => backend.stored.data.automations).toMatchObject([{ name: 'Hourly', enabled: false }])
   expect(shown()).toEqual([['Hourly', false]])
   expect(store.state.error).toBe('')
 })
@@ -118,11 +116,11 @@ it('counts runs that started or ended while the list of runs was loading', async
   const release = backend.hold('list_running_automation_executions')
   backend.report('restarting')
   backend.report('ready', 2)
-  await vi.waitFor(() => expect(backend.countCalls('list_running_automation_executions')).toBe(2))
+  await expect.poll(() => backend.countCalls('list_running_automation_executions')).toBe(2)
   backend.emit('automation:execution:started', { executionId: 'new', automationId: stored.id })
   backend.emit('automation:execution:finished', { executionId: 'old' })
   release()
-  await vi.waitFor(() => expect(store.countRunningAutomationRuns(stored.id)).toBe(2))
+  await expect.poll(() => store.countRunningAutomationRuns(stored.id)).toBe(2)
   const { setConfirmationPresenter } = await import('../app/confirmation.ts')
   const questions: string[] = []
   setConfirmationPresenter(({ title }) => Promise.resolve(questions.push(title) === 0))
@@ -137,5 +135,5 @@ it('the tab of a deleted automation stays until undo is no longer possible', asy
   await store.deleteAutomation(stored.id, { strict: true })
   expect(isOpen()).toBe(true)
   toasts.value = []
-  await vi.waitFor(() => expect(isOpen()).toBe(false))
+  await expect.poll(isOpen).toBe(false)
 })

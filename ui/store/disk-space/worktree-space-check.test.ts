@@ -27,14 +27,14 @@ test('a worktree is created at once if there is space; on a full disk, only afte
 
   const full = setup('hard')
   const made = full.run()
-  await vi.waitUntil(() => full.check.pending.value)
+  await expect.poll(() => full.check.pending.value).toBeTruthy()
   expect(full.create).not.toHaveBeenCalled()
   full.check.respond(startAnyway)
   await expect(made).resolves.toBe('made')
   expect(full.create).toHaveBeenCalledWith({ allowLowDisk: true })
 
   const refused = full.run()
-  await vi.waitUntil(() => full.check.pending.value)
+  await expect.poll(() => full.check.pending.value).toBeTruthy()
   full.check.respond(plainDecision(false))
   await expect(refused).rejects.toThrow('Worktree creation cancelled')
   expect(full.create).toHaveBeenCalledTimes(1)
@@ -44,7 +44,7 @@ test('if the disk fills up before the worktree is created, the warning opens onc
   const { check, create, run } = setup('ok')
   create.mockRejectedValue(new Error('disk-space-hard:Only 1 GB is free.'))
   const made = run()
-  await vi.waitUntil(() => check.pending.value)
+  await expect.poll(() => check.pending.value).toBeTruthy()
   check.respond(startAnyway)
   await expect(made).rejects.toThrow(/^Only 1 GB is free/)
   expect(create).toHaveBeenCalledTimes(2)
@@ -53,7 +53,7 @@ test('if the disk fills up before the worktree is created, the warning opens onc
 test('warnings are cancelled when the disk space feature is switched off', async () => {
   const { check, create, run, state } = setup('soft')
   const made = [run(), run()]
-  await vi.waitUntil(() => check.pending.value)
+  await expect.poll(() => check.pending.value).toBeTruthy()
   state.settings.diskSpaceUi = false
   for (const one of made) await expect(one).rejects.toThrow('Worktree creation cancelled')
   expect(check.pending.value).toBeNull()

@@ -61,7 +61,7 @@ test('a push that succeeds removes the earlier failure, and a checkout of the cu
   ] as const) {
     backend.answers.get_git_worktree = () => ({ staged: [], unstaged: [{ path }] })
     handleGitWorktreeChanged({ cwd: '/shop' })
-    await vi.waitFor(() => expect(commandNews[1]!.isFree).toBe(isFree))
+    await expect.poll(() => commandNews[1]!.isFree).toBe(isFree)
   }
   followCommand('/shop', 'Pop stash')({ message: 'The stash is kept.', reason: 'unresolved' })
   for (const [conflictStatus, left] of [
@@ -70,7 +70,7 @@ test('a push that succeeds removes the earlier failure, and a checkout of the cu
   ] as const) {
     backend.answers.get_git_worktree = () => ({ staged: [], unstaged: [{ path: 'till.ts', conflictStatus }] })
     handleGitWorktreeChanged({ cwd: '/shop' })
-    await vi.waitFor(() => expect(commandNews.map(({ name }) => name)).toEqual(left))
+    await expect.poll(() => commandNews.map(({ name }) => name)).toEqual(left)
   }
 
   let branch = 'main'
@@ -115,7 +115,7 @@ test.each([
     unstaged.shift()
     delete commandNews[0]!.isFree
     handleGitWorktreeChanged({ cwd: '/shop' })
-    await vi.waitFor(() => expect(commandNews[0]!.isFree).toBe(!unstaged.length))
+    await expect.poll(() => commandNews[0]!.isFree).toBe(!unstaged.length)
   }
 })
 
@@ -210,7 +210,7 @@ test("a fetch by the person isn't ended by later commands", async () => {
   const send = vi.fn(() => new Promise(done => (answer = () => done(snapshot))))
   Object.assign(backend.answers, { get_git_repo_snapshot: () => snapshot, fetch_git_repository: send })
   const ended = fetch('id:/slow')
-  await vi.waitFor(() => expect(send).toHaveBeenCalledWith(expect.not.objectContaining({ unasked: true })))
+  await expect.poll(() => send).toHaveBeenCalledWith(expect.not.objectContaining({ unasked: true }))
   toasts.value = []
   await push('id:/slow')
   expect(told()).toEqual(['Push not started'])
@@ -325,7 +325,7 @@ test.each([
   const { useGitActions } = await import('./useGitActions.ts')
   const { useGitCommitActions } = await import('./useGitCommitActions.ts')
   const exchange = useGitActions()[command]('id:/way')
-  await vi.waitFor(() => expect(backend.countCalls(`${command}_git_repository`)).toBe(1))
+  await expect.poll(() => backend.countCalls(`${command}_git_repository`)).toBe(1)
   await useGitCommitActions().undoLastCommit('id:/way')
   expect([present.mock.calls.length, backend.countCalls('undo_last_git_commit')]).toEqual([asked, 1 - asked])
   answer(null)

@@ -107,7 +107,7 @@ test('deleting an environment asks at once, and can be confirmed once the possib
   setConfirmationPresenter(async (options, current) => {
     seen.push(options.isPending)
     release()
-    await vi.waitFor(() => expect(current!()!.isPending).toBeFalsy())
+    await expect.poll(() => current!()!.isPending).toBeFalsy()
     seen.push(current!()!.title)
     return false
   })
@@ -187,7 +187,7 @@ test('running terminals stay visible when a worktree is created, and a notice le
   expect([place(), store.getActiveEnvId(tabId, project().id)]).toEqual([['/shop/web'], 'local'])
   const goThere = told.at(-1)!.actions![0]!.onClick as () => void
   goThere()
-  await vi.waitFor(() => expect(place()).toEqual(['/trees/made']))
+  await expect.poll(place).toEqual(['/trees/made'])
 
   delete store.state.scriptRuntime[key]
   store.activateTab(tabId)

@@ -104,18 +104,18 @@ test('unsent texts that were stored by number belong to the pull request that is
     useSharedDrafts().set({ paneId: '', path, value, lifetime: {} })
   put(['pull-request', shop, 7, 'review-input', 'replies'], replies)
   put(['pull-request', shop, 8, 'review-input', 'replies'], replies)
-  await vi.waitFor(() => expect(page.state.paneDrafts).toHaveLength(2))
+  await expect.poll(() => page.state.paneDrafts).toHaveLength(2)
   adoptNumberedDrafts(shop, pull)
-  await vi.waitFor(() =>
-    expect(new Set(page.state.paneDrafts.map(({ path }) => path[2]))).toEqual(new Set([8, pull])),
-  )
+  await expect
+    .poll(() => new Set(page.state.paneDrafts.map(({ path }) => path[2])))
+    .toEqual(new Set([8, pull]))
 })
 
 test('data of an outdated head is loaded again, and a forced request is not shared', async () => {
   await store.loadPullRequest(shop, pull)
   const release = backend.hold('get_pull_request_timeline')
   const loading = store.loadPullRequestTimeline(shop, pull)
-  await vi.waitFor(() => expect(backend.countCalls('get_pull_request_timeline')).toBe(1))
+  await expect.poll(() => backend.countCalls('get_pull_request_timeline')).toBe(1)
   backend.emit('git:pull-request', detail(2, { headSha: 'b2' }))
   backend.answers.get_pull_request_timeline = () => timeline(5)
   release()
@@ -154,7 +154,7 @@ test('labels and reactions show at once, and are reverted if refused, unless the
   ])
   expect(store.isPullRequestActionPending(shop, pull)).toBe(true)
   for (const { status } of await Promise.allSettled(writes)) expect(status).toBe('rejected')
-  await vi.waitFor(() => expect(labels()).toEqual([]))
+  await expect.poll(labels).toEqual([])
   expect(store.isPullRequestActionPending(shop, pull)).toBe(false)
 
   const hearts = () => store.getPullRequestTimeline(shop, pull)!.bodyReactions!.heart
@@ -174,7 +174,7 @@ test('an event is not replaced by the older reply of an earlier request', async 
     store.loadPullRequest(shop, pull),
     store.loadPullRequestTimeline(shop, pull),
   ]
-  await vi.waitFor(() => expect(reads.map(name => backend.countCalls(name))).toEqual([1, 1, 1]))
+  await expect.poll(() => reads.map(name => backend.countCalls(name))).toEqual([1, 1, 1])
   backend.emit('git:pull-requests', { ...list(9), filter: 'allOpen' })
   backend.emit('git:pull-request', detail(9))
   backend.emit('git:pull-request-timeline', timeline(9))
@@ -187,7 +187,7 @@ test('after a change, actions are loaded again even if an earlier request is run
   const before = store.loadPullRequestActions(shop, pull)
   backend.answers.close_pull_request = () => detail(4, { summary: summary({ state: 'closed' }) })
   const closing = store.closePullRequest(shop, pull)
-  await vi.waitFor(() => expect(backend.countCalls('close_pull_request')).toBe(1))
+  await expect.poll(() => backend.countCalls('close_pull_request')).toBe(1)
   backend.answers.get_pull_request_actions = () => ({ canMerge: false, canReopen: true })
   release()
   await Promise.all([before, closing])
@@ -231,19 +231,19 @@ test('the demand of panes and lists is published once, and again to a restarted 
   const { acquirePullRequestListDemand } = await import('./demand-registry.ts')
   const demands = () =>
     backend.calls.flatMap(([name, payload]) => (name === 'set_pull_request_demand' ? [payload] : []))
-  await vi.waitFor(() => expect(demands()).toHaveLength(1))
+  await expect.poll(demands).toHaveLength(1)
   store.registerPullRequestPane(shop, pull, ['detail', 'diff'])
   store.registerPullRequestPane(shop, pull, ['detail', 'checks'])
   const release = acquirePullRequestListDemand('/copy', 'assigned')
   const shown = { panes: [{ cwd: '/shop', ...name, families: ['checks', 'detail', 'diff'] }] }
-  await vi.waitFor(() => expect(demands().at(-1)).toEqual({ ...shown, assignedCwds: ['/copy'] }))
+  await expect.poll(() => demands().at(-1)).toEqual({ ...shown, assignedCwds: ['/copy'] })
   release()
   release()
   backend.setProjects([])
   await page.refreshFromBackend()
   store.unregisterPullRequestPane(shop, pull, ['detail', 'diff'])
   const left = { panes: [{ cwd: '/shop', ...name, families: ['checks', 'detail'] }], assignedCwds: [] }
-  await vi.waitFor(() => expect(demands().at(-1)).toEqual(left))
+  await expect.poll(() => demands().at(-1)).toEqual(left)
   const known = demands().length
   await store.reregisterPullRequestPanes()
   expect(demands().slice(known)).toEqual([left])
@@ -273,7 +273,7 @@ test('a file marked as viewed stays marked, even if an older reply lacks it', as
   const viewed = () => store.getPullRequestViewedFiles(shop, pull)?.viewedPaths
   const read = backend.hold('get_pull_request_viewed_files')
   const loading = store.loadPullRequestViewedFiles(shop, pull)
-  await vi.waitFor(() => expect(backend.countCalls('get_pull_request_viewed_files')).toBe(1))
+  await expect.poll(() => backend.countCalls('get_pull_request_viewed_files')).toBe(1)
   await store.setPullRequestFileViewed(shop, pull, 'b.ts', true)
   read()
   await loading

@@ -38,7 +38,7 @@ test.each([
   drag('dragover')
   expect(fileDrop.isDropHovering.value).toBe(expected.length > 0)
   drag('drop')
-  await vi.waitFor(() => expect(waiting).toEqual(expected))
+  await expect.poll(() => waiting).toEqual(expected)
   expect(fileDrop.isDropHovering.value).toBe(false)
   scope.stop()
 })

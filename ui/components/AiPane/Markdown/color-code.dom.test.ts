@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { createApp, h, ref, withDirectives } from 'vue'
 import { renderSafeMarkdown } from '@/model/app/texts/safe-markdown.ts'
 import { vColorCode } from './color-code.ts'
@@ -14,9 +14,9 @@ test('a code block is highlighted once it is complete, and keeps its text', asyn
   const before = root.textContent
   const keywords = () =>
     [...root.querySelectorAll('code')].map(code => code.querySelector('.code-keyword')?.textContent)
-  await vi.waitFor(() => expect(keywords()).toEqual(['const', undefined, undefined]), 4000)
+  await expect.poll(keywords).toEqual(['const', undefined, undefined])
   isGrowing.value = false
-  await vi.waitFor(() => expect(keywords()).toEqual(['const', undefined, 'const']), 4000)
+  await expect.poll(keywords).toEqual(['const', undefined, 'const'])
   expect(root.textContent).toBe(before)
   expect(before).toContain("const a = '<b>'")
 })

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { effectScope, nextTick, shallowRef } from 'vue'
 import { useStreamedBlocks } from './useStreamedBlocks.ts'
 
@@ -38,9 +38,9 @@ test.each([
   expect(late.html()).not.toContain('ai-stream-word')
 
   await late.write(text + next)
-  await vi.waitFor(() => expect(late.html()).toContain('ai-stream-word'))
+  await expect.poll(() => late.html()).toContain('ai-stream-word')
   await late.write(text + next, true)
-  await vi.waitFor(() => expect(late.blocks.value[0]!.start).toBe(0), 5000)
+  await expect.poll(() => late.blocks.value[0]!.start).toBe(0)
   expect(
     late.blocks.value
       .map(({ raw }) => raw)
@@ -61,8 +61,8 @@ test('when much text arrives at once, its end is shown first, and known blocks s
   expect(shown.length).toBeLessThan(60)
   const whole = follow(text)
   const htmls = (of: typeof whole) => of.blocks.value.map(({ start, rendered }) => [start, rendered.html])
-  await vi.waitFor(() => expect(whole.blocks.value[0]!.start).toBe(0), 5000)
-  await vi.waitFor(() => expect(away.blocks.value).toHaveLength(whole.blocks.value.length), 5000)
+  await expect.poll(() => whole.blocks.value[0]!.start).toBe(0)
+  await expect.poll(() => away.blocks.value).toHaveLength(whole.blocks.value.length)
   expect(htmls(away)).toEqual(htmls(whole))
   away.stop()
   whole.stop()
@@ -70,6 +70,6 @@ test('when much text arrives at once, its end is shown first, and known blocks s
 
 test('the first words of an answer appear one after the other', async () => {
   const answer = follow('Hello there')
-  await vi.waitFor(() => expect(answer.html()).toContain('ai-stream-word'))
+  await expect.poll(() => answer.html()).toContain('ai-stream-word')
   answer.stop()
 })

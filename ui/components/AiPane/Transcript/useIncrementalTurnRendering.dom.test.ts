@@ -1,5 +1,5 @@
 import { effectScope, nextTick, ref, shallowRef } from 'vue'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import type { UiMessage } from '@/model/ai/ui-message.ts'
 import { keepSelection } from '../Markdown/keep-selection.ts'
 import { useIncrementalTurnRendering } from './useIncrementalTurnRendering.ts'
@@ -22,7 +22,7 @@ test('jumping far up a long thread renders only the turns around the target', as
   )!
   const drawn = () => [renderFrom.value, renderTo.value]
   expect(drawn()).toEqual([1992, Infinity])
-  await vi.waitFor(() => expect(drawn()).toEqual([1980, Infinity]))
+  await expect.poll(drawn).toEqual([1980, Infinity])
 
   isPinned.value = false
   await nextTick()

@@ -49,7 +49,7 @@ test("the checkout is confirmed while the changes are still loading, and a secon
   })
   mount(View, { global: { plugins: [{ install: installToastQueue }] } })
   const presses = [1, 2].map(() => review.reviewWithAi())
-  await vi.waitFor(() => expect(checkOut).toHaveBeenCalledOnce())
+  await expect.poll(() => checkOut).toHaveBeenCalledOnce()
   expect([questions, opened]).toEqual([['Check out pull request #7 first?'], []])
   arrive()
   await Promise.all(presses)

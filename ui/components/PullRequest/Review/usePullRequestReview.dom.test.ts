@@ -134,12 +134,12 @@ test.each(['new', 'old'] as const)('an unfinished comment on the %s side moves w
   void actions.addSingleComment(comment(3, 'Why'))
   expect(requests[0]!.sent).toMatchObject(['p', 'ann/shop#1', 'a1', { line: 3 }])
   await requests[0]!.answer('New commits')
-  await vi.waitFor(() => expect(actions.anchor.value?.line).toBe(8))
+  await expect.poll(() => actions.anchor.value?.line).toBe(8)
   expect(actions.composerBody.value).toBe('Why')
   actions.clearAnchor()
   // A draft that was moved by a new commit is opened at its new line.
   await editDraft(drafts.value[0]!)
-  await vi.waitFor(() => expect(actions.anchor.value?.line).toBe(13))
+  await expect.poll(() => actions.anchor.value?.line).toBe(13)
 })
 
 test('starting another comment asks what to do with the unfinished one', async () => {
@@ -156,7 +156,7 @@ test('starting another comment asks what to do with the unfinished one', async (
   await nextTick()
   expect([asked, actions.anchor.value?.line, actions.composerBody.value]).toEqual([1, 3, 'A long thought'])
   begin()
-  await vi.waitFor(() => expect(actions.anchor.value?.line).toBe(2))
+  await expect.poll(() => actions.anchor.value?.line).toBe(2)
   expect(drafts.value).toMatchObject([{ line: 3, body: 'A long thought' }])
   addToReview(comment(3, 'And more'))
   expect(drafts.value).toMatchObject([{ line: 3, body: 'A long thought\n\nAnd more' }])
@@ -212,10 +212,10 @@ test('pending comments move with their lines, except those whose lines were chan
   headSha.value = 'b2'
   const places = () => drafts.value.map(({ line, body }) => `${line} ${body}`)
   // A comment that is being edited stays at its line. So does the one that would otherwise move to the same line.
-  await vi.waitFor(() => expect(actions.anchor.value?.line).toBe(12))
+  await expect.poll(() => actions.anchor.value?.line).toBe(12)
   expect(places()).toEqual(['1 at 1', '2 at 2', '7 at 7'])
   actions.cancelComment()
-  await vi.waitFor(() => expect(places()).toEqual(['1 at 1', '7 at 2', '12 at 7']))
+  await expect.poll(places).toEqual(['1 at 1', '7 at 2', '12 at 7'])
   expect(staleDrafts.value.map(({ body }) => body)).toEqual(['at 1'])
 })
 
@@ -224,7 +224,7 @@ test('a pending comment follows its renamed file, so that the review can be sent
   addToReview(comment(2, 'two'))
   renamed.set('a.ts', 'b.ts')
   headSha.value = 'b2'
-  await vi.waitFor(() => expect(drafts.value).toMatchObject([{ path: 'b.ts', line: 7, headSha: 'b2' }]))
+  await expect.poll(() => drafts.value).toMatchObject([{ path: 'b.ts', line: 7, headSha: 'b2' }])
   renamed.clear()
   void submitReview('comment', '')
   expect(requests).toHaveLength(1)
@@ -408,7 +408,7 @@ test('a pending comment keeps its former text until an edit of it is added or po
   await editDraft(drafts.value[0]!)
   actions.composerBody.value = 'ONE'
   void submitReview('approve', '')
-  await vi.waitFor(() => expect(requests[2]?.sent[2]).toMatchObject({ comments: [{ body: 'one' }] }))
+  await expect.poll(() => requests[2]?.sent[2]).toMatchObject({ comments: [{ body: 'one' }] })
   await requests[2]!.answer()
   // The end of an image upload may change the text while the question is open. The person's answer still applies.
   setConfirmationPresenter(() => {
@@ -418,7 +418,7 @@ test('a pending comment keeps its former text until an edit of it is added or po
   actions.anchorAtLine(click)
   actions.composerBody.value = 'See'
   void submitReview('comment', '')
-  await vi.waitFor(() => expect(requests[3]?.sent[2]).toMatchObject({ comments: [{ line: 3 }] }))
+  await expect.poll(() => requests[3]?.sent[2]).toMatchObject({ comments: [{ line: 3 }] })
   await requests[3]!.answer('GitHub is tired')
   // If the person has deleted a comment's whole text, the comment is removed only after a confirmation.
   for (const [answer, comments] of [
@@ -429,7 +429,7 @@ test('a pending comment keeps its former text until an edit of it is added or po
     await editDraft(drafts.value[0]!)
     actions.composerBody.value = ''
     void submitReview('approve', '')
-    await vi.waitFor(() => expect(requests.at(-1)!.sent[2]).toMatchObject({ event: 'approve', comments }))
+    await expect.poll(() => requests.at(-1)!.sent[2]).toMatchObject({ event: 'approve', comments })
     await requests.at(-1)!.answer('GitHub is tired')
   }
 })

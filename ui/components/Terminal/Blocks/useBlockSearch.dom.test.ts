@@ -68,8 +68,8 @@ test('searches the output of a running command, and keeps the active match when 
 
   search.searchOpen.value = true
   search.searchTerm.value = 'request'
-  await vi.waitFor(() => expect(search.searchMatches.value).toMatchObject({ index: 1, total: 2 }))
-  await vi.waitFor(() => expect(mark.mock.lastCall?.[0]).toMatchObject({ layer: 'top', marker: { line: 1 } }))
+  await expect.poll(() => search.searchMatches.value).toMatchObject({ index: 1, total: 2 })
+  await expect.poll(() => mark.mock.lastCall?.[0]).toMatchObject({ layer: 'top', marker: { line: 1 } })
   for (let number = 3; number <= 9; number++) print(`request ${number}\r\n`)
-  await vi.waitFor(() => expect(search.searchMatches.value).toMatchObject({ index: 1, total: 9 }))
+  await expect.poll(() => search.searchMatches.value).toMatchObject({ index: 1, total: 9 })
 })

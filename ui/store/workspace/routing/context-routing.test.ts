@@ -88,7 +88,7 @@ test('without any thread a new one opens, and gets the selection once its compos
   expect(store.newAiPaneForPane).toHaveBeenCalledOnce()
   const accept = vi.fn(() => true)
   sink('new', accept)
-  await vi.waitFor(() => expect(accept).toHaveBeenCalledOnce())
+  await expect.poll(() => accept).toHaveBeenCalledOnce()
 })
 
 test('a pane that refuses the selection, or is closed, causes an error message', async () => {

@@ -29,7 +29,7 @@ test("intents for a pane that isn't mounted yet are delivered in order, unless t
   const handle = vi.fn((given: OpenIntent) => given !== second)
   const remove = registry.register('a', handler('a', 'tab', { handle }))
   expect(handle).not.toHaveBeenCalled()
-  await vi.waitFor(() => expect(onDeclined).toHaveBeenCalled())
+  await expect.poll(() => onDeclined).toHaveBeenCalled()
   expect(handle.mock.calls).toEqual([[intent], [second]])
 
   // The pane is mounted again before its previous instance is unmounted. Removing the old handler must not remove the new one.

@@ -130,7 +130,7 @@ test('a space without tabs gets the default template, unless a pane was opened m
   store.openSpace(SHOP)
   expect(store.activeTab.value).toMatchObject({ root: null, spaceProjectId: SHOP })
   answer()
-  await vi.waitFor(() => expect(store.activeTab.value!.root).toMatchObject({ kind: 'terminal' }))
+  await expect.poll(() => store.activeTab.value!.root).toMatchObject({ kind: 'terminal' })
   expect(shown()).toHaveLength(1)
 
   state.settings.defaultWorkspaceTemplateBehavior = 'disabled'

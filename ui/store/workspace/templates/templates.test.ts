@@ -84,7 +84,7 @@ test('two panes that are dropped at once on an empty tab both open', async () =>
     store.dropScriptOnTab(tabId, null, 'center', createScriptBinding(scriptId))
   drop('s')
   drop('other')
-  await vi.waitFor(() => expect(backend.countCalls('apply_workspace_template_to_pane')).toBe(2))
+  await expect.poll(() => backend.countCalls('apply_workspace_template_to_pane')).toBe(2)
   const shown = () => panes().flatMap(({ binding }) => (binding?.kind === 'script' ? binding.scriptId : []))
   await expect.poll(() => shown().toSorted()).toEqual(['other', 's'])
 })
@@ -94,7 +94,7 @@ test('a template applied later from its toast keeps the current title of the pan
   const { paneId } = (await store.openScriptInDedicatedTab('s'))!
   store.renamePane(paneId, 'Server')
   await press('Apply')
-  await vi.waitFor(() => expect(panes()).toHaveLength(2))
+  await expect.poll(panes).toHaveLength(2)
   expect(panes()[0]).toMatchObject({ id: paneId, titleOverride: 'Server' })
 })
 
@@ -122,9 +122,7 @@ test('undoing the deletion of a template also restores it as the default', async
   await store.deleteTemplate('t')
   expect(store.state.data.templates).toEqual([])
   await press('Undo')
-  await vi.waitFor(() =>
-    expect(store.state.data).toMatchObject({ templates: [template], defaultTemplateId: 't' }),
-  )
+  await expect.poll(() => store.state.data).toMatchObject({ templates: [template], defaultTemplateId: 't' })
 })
 
 test('reopening a closed tab continues the editing of its template', async () => {
