@@ -1,4 +1,12 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { encodePromptSubmission } from '@shared/terminals/blocks/prompt-submission.ts'
@@ -44,6 +52,16 @@ const shell = (envId?: string): ShellBinding => ({
   cwd: folder,
   ...(envId && { envId }),
 })
+/** Returns a function that counts the prompts that shells have printed since now. */
+function countPrompts(): () => number {
+  let count = 0
+  onTestFinished(
+    backend.onEvent('session:shell-integration', ({ kind }) => {
+      if (kind === 'command-start') count++
+    }),
+  )
+  return () => count
+}
 const attach = (paneId: string, binding: PaneBinding) =>
   handlers.terminal_attach({ paneId, viewId: paneId, binding, cols: 80, rows: 24 })
 
@@ -233,11 +251,13 @@ test.each([
   const path = findProgram(name!)
   if (!path) return
   vi.stubEnv('SHELL', path)
+  const prompts = countPrompts()
   const { sessionId, state } = await attach('a', shell())
   await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: `${line}\r` })
   const item = () => service.listActivity!()[0]!
   await expect.poll(item).toMatchObject({ live: true, ...(state.shellIntegration && { command: line }) })
-  await new Promise(resolve => setTimeout(resolve, 300))
+  // Shells that mark their prompts are at the next one by then.
+  await expect.poll(prompts).toBeGreaterThan(state.shellIntegration ? 1 : -1)
   await dropLongAgo('a')
   await new Promise(resolve => setTimeout(resolve, 300))
   expect(item()).toMatchObject({ live: true, sessionId })
@@ -342,10 +362,7 @@ test('a shell whose hooks were removed counts as one without marks', async () =>
 })
 
 test('output that a job prints at the prompt stays above the next shell', async () => {
-  let prompts = 0
-  backend.onEvent('session:shell-integration', ({ kind }) => {
-    if (kind === 'command-start') prompts++
-  })
+  const prompts = countPrompts()
   const lastBlock = async () => {
     const view = { paneId: 'a', viewId: 'a', binding: shell(), cols: 80, rows: 24, wantsBlocks: true }
     const { id, command, lineCount } = (await handlers.terminal_attach(view)).blocks!.blocks.at(-1)!
@@ -358,15 +375,15 @@ test('output that a job prints at the prompt stays above the next shell', async 
   }
   const late = { command: '', lineCount: 1, text: 'late\r\n' }
   await attach('a', shell())
-  await expect.poll(() => prompts).toBe(1)
+  await expect.poll(prompts).toBe(1)
   const data = '(until [ -e go ]; do sleep 0.05; done; echo late) &\r'
   await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data })
-  await expect.poll(() => prompts).toBe(2)
+  await expect.poll(prompts).toBe(2)
   writeFileSync(join(folder, 'go'), '')
   await expect.poll(log).toContain('late\r\n')
   expect(await lastBlock()).toEqual(late)
   await handlers.restart_terminal_panes({ paneIds: ['a'] })
-  await expect.poll(() => prompts).toBe(3)
+  await expect.poll(prompts).toBe(3)
   expect(await lastBlock()).toEqual(late)
 })
 
@@ -383,7 +400,9 @@ test('the output of a running command survives a kill of the backend', async () 
   const data = 'for n in 1 2 3 4; do sleep 0.2; echo line $n; done; sleep 60\r'
   await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data })
   await expect.poll(printed).toContain('line 4')
-  await new Promise(resolve => setTimeout(resolve, 300))
+  const stored = join(folder, 'terminals')
+  const isStored = (name: string) => readFileSync(join(stored, name), 'utf8').includes('line 4')
+  await expect.poll(() => readdirSync(stored).some(isStored)).toBe(true)
   const killed = service
   onTestFinished(() => killed.close!())
   service = createTerminalsService(backend)
