@@ -1,7 +1,7 @@
 import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { fetchHostAsset } from './flatpak-reader.ts'
 
 let folder: string
@@ -35,12 +35,13 @@ describe.skipIf(process.platform !== 'linux')('a file outside the sandbox', () =
 
   it('continues after a pause, but never with the content of another file', async () => {
     const bytes = Buffer.alloc(3_000_000, 'old\n')
-    const pause = () => new Promise(done => setTimeout(done, 900))
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    onTestFinished(() => void vi.useRealTimers())
     writeFileSync(file, bytes)
     const read = async (during: () => void) => {
-      const reader = (await fetchHostAsset(file, { program, idleMs: 500 }))!.getReader()
+      const reader = (await fetchHostAsset(file, { program }))!.getReader()
       let length = (await reader.read()).value!.length
-      await pause()
+      vi.advanceTimersByTime(60_000)
       during()
       for (;;) {
         const { done, value } = await reader.read()

@@ -85,12 +85,10 @@ export async function openHostReader(
 export async function fetchHostAsset(
   path: string,
   {
-    idleMs = IDLE_MS,
     program = FLATPAK_SPAWN,
     signal,
   }: {
     signal?: AbortSignal
-    idleMs?: number
     program?: string
   } = {},
 ): Promise<ReadableStream<Uint8Array> | null> {
@@ -115,7 +113,7 @@ export async function fetchHostAsset(
         idle = setTimeout(() => {
           isLate = true
           drop()
-        }, idleMs)
+        }, IDLE_MS)
         try {
           reader ??= await openHostReader(path, offset, version, program)
           const chunk = await reader.next()
@@ -126,7 +124,7 @@ export async function fetchHostAsset(
           }
           offset += chunk.length
           controller.enqueue(chunk)
-          idle = setTimeout(drop, idleMs)
+          idle = setTimeout(drop, IDLE_MS)
           idle.unref()
         } catch (error) {
           drop()
