@@ -4,7 +4,6 @@ import { get } from 'node:https'
 import { createConnection, createServer, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { connect as connectSecurely } from 'node:tls'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
@@ -190,6 +189,9 @@ test.each<[title: string, attack: Attack]>([
 })
 
 test("a device can't fill the memory with requests that wait for its answer to a ping", async () => {
+  // No further ping becomes due, so only the requests can end the connection.
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
   const { page } = await pair()
   const now = vi.spyOn(Date, 'now')
   onTestFinished(() => now.mockRestore())
@@ -198,8 +200,7 @@ test("a device can't fill the memory with requests that wait for its answer to a
   page.ignorePings()
   const long = 'a'.repeat(1024 * 1024)
   for (let id = 0; id < 20; id++) page.say({ id, name: 'list_skills', payload: long })
-  // The device is disconnected at once, and not only when the next ping is due.
-  expect(await Promise.race([page.closed, sleep(5000, 'still connected')])).toBe(1006)
+  expect(await page.closed).toBe(1006)
   expect(asked).toEqual([])
 })
 
