@@ -1,5 +1,5 @@
-const MERGE = /^Merge pull request #(\d+) from /
-const SQUASH = /\(#(\d+)\)\s*$/
+const MERGE = /^Merge pull request [#!](\d+) from /
+const SQUASH = /\([#!](\d+)\)\s*$/
 
 /** The pull request's number in the subject of a merge or squash commit. */
 export function pullRequestNumberFromCommitMessage(subject: string): number | null {

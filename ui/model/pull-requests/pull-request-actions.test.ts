@@ -1,4 +1,5 @@
 import type { PullRequestActions, PullRequestDetail } from '@shared/pull-requests/records.ts'
+import { pullRequestNumberFromCommitMessage } from '../git/commit-pull-request.ts'
 import { expect, test } from 'vitest'
 import {
   type PullRequestActionHandlers,
@@ -38,4 +39,11 @@ test('the merge message names the head branch, the squash message lists the comm
   })
   expect(textOf('squash')).toEqual({ title: 'Pay by card (#7)', message: '* Add cards\n* Fix cards' })
   expect(textOf('rebase')).toEqual({ title: '', message: '' })
+  for (const [method, title] of [
+    ['merge', 'Merge pull request !7 from ann/cards'],
+    ['squash', 'Pay by card (!7)'],
+  ] as const) {
+    expect(pullRequestMergeMessage(method, { ...pull, forge: 'gitlab' }, null).title).toBe(title)
+    expect(pullRequestNumberFromCommitMessage(title)).toBe(7)
+  }
 })

@@ -1,5 +1,6 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import type { MergeMethod, PullRequestActions, PullRequestDetail } from '@shared/pull-requests/records.ts'
+import { formatPullRequestNumber } from './references.ts'
 
 export type PullRequestActionHandlers = Record<
   | 'merge'
@@ -97,14 +98,17 @@ const MOST_SUBJECTS = 50
 
 export function pullRequestMergeMessage(
   method: MergeMethod,
-  { headRef, headRepoFullName, isCrossRepository, summary }: PullRequestDetail,
+  pull: PullRequestDetail,
   commits: readonly { subject: string }[] | null,
 ): { title: string; message: string } {
+  const { headRef, headRepoFullName, isCrossRepository, summary } = pull
   const title = summary.title.trim()
+  // At GitLab, "#7" in a commit would name an issue, and the commit would be listed there.
+  const number = formatPullRequestNumber(pull, summary.number)
   if (method === 'rebase') return { title: '', message: '' }
   if (method === 'squash')
     return {
-      title: `${title} (#${summary.number})`,
+      title: `${title} (${number})`,
       message: (commits ?? [])
         .slice(0, MOST_SUBJECTS)
         .map(({ subject }) => `* ${subject}`)
@@ -112,5 +116,5 @@ export function pullRequestMergeMessage(
     }
   const owner = isCrossRepository && headRepoFullName?.split('/')[0]
   const head = owner ? `${owner}/${headRef}` : headRef
-  return { title: `Merge pull request #${summary.number} from ${head}`, message: title }
+  return { title: `Merge pull request ${number} from ${head}`, message: title }
 }
