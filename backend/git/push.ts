@@ -30,6 +30,12 @@ export async function publish(root: string, branch: string, bringsBack?: boolean
       // have chosen it.
       throw takenBackError(takenBack, ` ${[remote, there].map(quoteShellWord).join(' ')}`)
     }
+    // Git keeps no commits of an address, so a pull from here wouldn't find them. A pull request is brought up to date in its
+    // own pane.
+    if (!tracked)
+      throw new GitError(
+        `The pull request that ${branch} belongs to has other commits. Open it here and refresh it to join both, or pull in a terminal.`,
+      )
     throw new GitError(
       isHere
         ? 'The remote has commits that this branch does not have. Pull first, then push again.'

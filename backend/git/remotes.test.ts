@@ -77,6 +77,20 @@ test("pushing to a fork keeps the upstream, and never suggests overwriting other
   await expect(remoteChanges.publishBranch({ cwd, name: 'main' })).rejects.toThrow('Check it out and pull')
 })
 
+test("a push to somebody's fork that has other commits leads to the pull request, as nothing can be pulled from there", async () => {
+  const fork = join(repo.folder, 'fork')
+  repo.git('init', '-q', '--bare', '-b', 'develop', fork)
+  repo.commit('first')
+  repo.git('push', '-q', fork, 'main:refs/heads/develop')
+  repo.commit('theirs')
+  repo.git('push', '-q', fork, 'main:refs/heads/develop')
+  repo.git('reset', '-q', '--hard', 'HEAD^')
+  repo.commit('ours')
+  for (const [key, value] of Object.entries({ remote: fork, pushRemote: fork, merge: 'refs/heads/develop' }))
+    repo.git('config', `branch.main.${key}`, value)
+  await expect(remoteChanges.publishBranch({ cwd, name: 'main' })).rejects.toThrow('Open it here')
+})
+
 test('publishes, syncs and checks out branches, and deletes none with unmerged commits unasked', async () => {
   const remote = join(repo.folder, 'remote')
   repo.git('init', '-q', '--bare', '-b', 'main', remote)
