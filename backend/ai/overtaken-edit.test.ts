@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { PendingPermission } from '@shared/ai/session-records.ts'
+import { WRITE_PREFIX } from '../agents/agent-files.ts'
 import { noteRename, noteSwitch } from '../git/own-switches.ts'
 import { findOvertakenFile, WaitingEdits } from './overtaken-edit.ts'
 
@@ -52,10 +53,19 @@ test.each([
     edits.note({ ...call, ended: false, waits: true })
     writeFileSync(path, now)
     expect(edits.findNews(asked)).toBeNull()
-    await edits.allow('1')
-    writeFileSync(path, leaves)
-    edits.note({ ...call, ended: true })
-    expect(readFileSync(path, 'utf8').split('\n').toSorted()).toEqual(['', 'a', 'b', 'mine', 'new'])
+    // Some agents write the file through Orvo first and then again by themselves, and some never report the end of a call.
+    for (const reportsEnd of [true, false]) {
+      writeFileSync(path, now)
+      await edits.allow('1')
+      writeFileSync(path, 'a\nb\nnew\nmine\n')
+      edits.note({ ...call, toolId: `${WRITE_PREFIX}1`, ended: true })
+      writeFileSync(path, leaves)
+      if (reportsEnd) edits.note({ ...call, ended: true })
+      else edits.endTurn()
+      expect(readFileSync(path, 'utf8').split('\n').toSorted()).toEqual(['', 'a', 'b', 'mine', 'new'])
+      writeFileSync(path, read)
+      edits.note({ ...call, ended: false, waits: true })
+    }
   },
 )
 

@@ -2,7 +2,7 @@ import { statSync, writeFileSync } from 'node:fs'
 import { basename, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { FileDiff, PendingPermission } from '@shared/ai/session-records.ts'
-import type { ToolFiles } from '../agents/agent-files.ts'
+import { type ToolFiles, WRITE_PREFIX } from '../agents/agent-files.ts'
 import { resolveInside } from '../agents/resolve-inside.ts'
 import { findBranch, findHead } from '../git/branch-of-folder.ts'
 import { isSwitchedSince, nameNow } from '../git/own-switches.ts'
@@ -91,6 +91,8 @@ export class WaitingEdits {
   constructor(private readonly folder: () => string) {}
 
   note({ diffs, ended, paths, toolId, waits }: ToolFiles): void {
+    // OpenCode writes a file through Orvo and then again by itself. Only the end of its tool call tells that both are done.
+    if (toolId.startsWith(WRITE_PREFIX)) return
     if (ended) {
       const done = [...this.calls.values()].flatMap(({ edits }) => edits)
       const own = this.calls.get(toolId)?.edits ?? []
@@ -157,8 +159,13 @@ export class WaitingEdits {
     if (others.length) await Promise.race([Promise.all(others), sleep(MAX_WORK_MS)])
     for (const edit of edits) edit.joined = joinWith(readText(edit.path), edit)
   }
-  /** Marks an edit as written. Without `toolId`, marks all edits of this thread, because its turn is over. */
-  endWork(toolId?: string): void {
+  /** Called when a turn is over. Some agents never report that a tool call has ended. */
+  endTurn(): void {
+    for (const { edits } of this.calls.values()) for (const edit of edits) this.putBack(edit)
+    this.endWork()
+  }
+  /** Marks an edit as written. Without `toolId`, marks all edits of this thread. */
+  private endWork(toolId?: string): void {
     for (const work of atWork) {
       if (work.by !== this || (toolId !== undefined && work.toolId !== toolId)) continue
       atWork.delete(work)

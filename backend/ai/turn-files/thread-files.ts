@@ -77,7 +77,7 @@ export class ThreadFiles {
    * to the transcript.
    */
   async summarize(turnId: string): Promise<{ changes: TurnFileChanges | null; late?: () => Promise<void> }> {
-    this.waiting.endWork()
+    this.waiting.endTurn()
     const turn = this.find(turnId)
     const summary = keep(() => this.files.summarize(turnId, turn && turnFileChanges(turn)?.fileList))
     this.summarizing = { turnId, changes: summary }
