@@ -36,6 +36,7 @@ function supervise(options: Partial<SidecarOptions> = {}): void {
     startTimeoutMs: 10_000,
     restartDelayMs: 50,
     exitTimeoutMs: 500,
+    savingTimeoutMs: 500,
     ...options,
   })
   seen = []

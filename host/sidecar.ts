@@ -19,7 +19,10 @@ export interface SidecarOptions {
   /** Timeout of the first reply, before which the backend loads its data. */
   startTimeoutMs?: number
   restartDelayMs?: number
+  /** How long a backend that doesn't respond may take to end. */
   exitTimeoutMs?: number
+  /** How long a healthy one may take. It gives the person's programs time to save. */
+  savingTimeoutMs?: number
 }
 
 /** Number of further checks before a healthy backend counts as stuck. */
@@ -53,8 +56,8 @@ export class Sidecar {
       pingTimeoutMs: 2000,
       startTimeoutMs: 15_000,
       restartDelayMs: 1000,
-      // The backend gives the person's programs time to save.
-      exitTimeoutMs: 10_000,
+      exitTimeoutMs: 3000,
+      savingTimeoutMs: 10_000,
       ...options,
     }
   }
@@ -108,7 +111,7 @@ export class Sidecar {
     this.client?.failAllPending(new BackendUnavailableError(this.getHealth(), 'Sidecar stopped'))
     if (this.health.status !== 'stopped') this.setHealth('stopped', 'Backend stopped', null)
     const deadline = new Promise<void>(resolve =>
-      setTimeout(resolve, this.options.exitTimeoutMs + 200).unref(),
+      setTimeout(resolve, this.options.savingTimeoutMs + 200).unref(),
     )
     await Promise.race([this.terminate(), deadline])
   }
@@ -226,7 +229,8 @@ export class Sidecar {
     this.client = null
     clearInterval(this.pingTimer)
     if (failure) client?.failAllPending(new BackendUnavailableError(this.getHealth(), failure))
-    this.exit = waitForChildExit(child, this.options.exitTimeoutMs)
+    const { exitTimeoutMs, savingTimeoutMs } = this.options
+    this.exit = waitForChildExit(child, failure ? exitTimeoutMs : savingTimeoutMs)
     child.stdin?.end()
     // On Windows a signal kills the process before it can save; there closing its input ends it.
     if (process.platform !== 'win32') child.kill('SIGTERM')
