@@ -186,7 +186,9 @@ let leftOvers: Promise<void> | undefined
 const LEFT_OVER_MS = 2000
 /** Ends the runs that were left when the backend was killed. */
 export const endLeftOvers = (): Promise<void> =>
-  (leftOvers ??= endProcesses(
-    () => listMarked(mark => mark.startsWith(`${markProfile()}.`) && !mark.includes(INSTANCE)),
-    LEFT_OVER_MS,
-  ))
+  (leftOvers ??= (async () => {
+    const isLeft = (mark: string) => mark.startsWith(`${markProfile()}.`) && !mark.includes(INSTANCE)
+    const scripts = await listMarked(mark => isLeft(mark) && mark.includes('.script-'))
+    await interruptProcesses(scripts, LEFT_OVER_MS)
+    await endProcesses(() => listMarked(isLeft), LEFT_OVER_MS)
+  })())
