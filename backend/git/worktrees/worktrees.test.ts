@@ -97,6 +97,10 @@ test('a worktree of a project in a subfolder starts from a branch, and is remove
   expect(await listWorktrees({ cwd: project })).toMatchObject([{ prunable: false }, { prunable: true }])
   const remove = (path: string) => removeWorktree({ cwd: project, path, onlyIfSaved: false })
   await expect(remove(cwd)).rejects.toThrow('no worktree')
+  // The first worktree's folder may be opened as a project of its own.
+  const own = { cwd: first.folder, path: first.path }
+  expect(await listWorktrees({ cwd: own.cwd })).toMatchObject([{ path: second.path }])
+  await expect(removeWorktree({ ...own, onlyIfSaved: false })).rejects.toThrow('no worktree')
   await remove(second.path)
   await remove(first.path)
   expect(await listWorktrees({ cwd: project })).toEqual([])

@@ -74,10 +74,14 @@ export async function readPrefix(cwd: string): Promise<string> {
   return (await runGit(cwd, ['rev-parse', '--show-prefix'])).replace(/\/?\r?\n$/, '')
 }
 
-/** Reads all worktrees, or only that at `path`. Each costs a `git status`, which can take seconds in a large one. */
+/**
+ * Reads all other worktrees of a project, or only that at `path`. Each costs a `git status`, which can take seconds in a large one.
+ * The project's own folder may be a worktree, too. It is left out, because whatever is listed can be merged and deleted.
+ */
 export async function listWorktrees({ cwd, path }: { cwd: string; path?: string }): Promise<Worktree[]> {
   const [[, ...linked], prefix] = await Promise.all([readWorktrees(cwd), readPrefix(cwd)])
-  const wanted = path === undefined ? linked : linked.filter(known => isSamePlace(known.path, path))
+  const others = linked.filter(known => !isSamePlace(join(known.path, prefix), cwd))
+  const wanted = path === undefined ? others : others.filter(known => isSamePlace(known.path, path))
   return await Promise.all(
     wanted.map(async worktree => {
       const prunable = worktree.prunable || !existsSync(worktree.path)
