@@ -1,4 +1,5 @@
 import type { Task } from '@shared/contract/task-records.ts'
+import { toErrorMessage } from '@shared/errors.ts'
 import type { TaskAdvanceAction } from '@/model/tasks/task-advance.ts'
 import type { TaskCommands } from './task-commands.ts'
 import type { TaskCompletionMode, TaskMoveFlow } from './task-move-flow.ts'
@@ -59,6 +60,9 @@ export async function runTaskAdvance(
         ? store.completeTask(taskId, { runPostCompletion: false })
         : null
     case 'aiCommit':
-      return store.commitTaskChanges(taskId)
+      // The commit can fail minutes after the press, because an agent writes its message.
+      return store.commitTaskChanges(taskId).catch((error: unknown) => {
+        throw new Error(`Could not commit the task's changes. ${toErrorMessage(error)}`)
+      })
   }
 }
