@@ -1,4 +1,3 @@
-import { projectPullRequestId } from '@/model/pull-requests/references.ts'
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { pullRequestKey } from '@/model/app/keys.ts'
@@ -17,8 +16,7 @@ const isAsked = ({ kind }: InboxItem) => ['aiPermission', 'aiQuestion', 'aiPlan'
 /** Whether the pull request has a review that isn't submitted yet. Marking the item as done keeps the review. */
 function hasUnsentReview(state: AppState, { source }: InboxItem): boolean {
   if (source.kind !== 'pullRequest') return false
-  const { number, projectId } = source
-  const pullId = projectPullRequestId(state, projectId, number)
+  const { projectId, pullId } = source
   return state.paneDrafts.some(draft => {
     const [kind, owner, ...rest] = draft.path
     const isOfIt =

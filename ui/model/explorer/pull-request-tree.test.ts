@@ -10,6 +10,7 @@ import {
   type PullRequestTreeNode,
   type PullRequestTreeOptions,
 } from './pull-request-tree.ts'
+import { explorerRowForBinding } from './row-refs.ts'
 
 const NO_AVAILABILITY = { reviewRequested: null, assigned: null, yours: null, allOpen: null }
 const pull = (number: number, title: string, updatedAt = `2026-01-${10 + number}T00:00:00Z`) =>
@@ -92,4 +93,16 @@ test('an unreachable forge is reported above the tree, and in lists that were ne
   expect(buildPullRequestPanelNotice([entry('shop'), down], signedOut, 0)).toMatchObject({
     title: 'Not connected to GitHub',
   })
+})
+
+test('a pull request’s pane does not mark the row of another repository’s with the same number', () => {
+  const original = { ...list([pull(1, 'Theirs')]), repoFullName: 'acme/shop' }
+  const [row] = allOpen(
+    build([entry('shop', { lists: { allOpen: original } })], { inSpace: true }),
+  )!.children!
+  const place = { projectId: 'shop', cwd: '/shop', number: 1, label: '' }
+  const pane = (repoFullName: string) =>
+    explorerRowForBinding({ kind: 'pullRequest', ...place, repoFullName })
+  expect(pane('Acme/shop')).toEqual({ panel: 'pullRequests', rowId: (row as { rowId: string }).rowId })
+  expect(pane('ann/shop')).not.toEqual(pane('acme/shop'))
 })

@@ -13,6 +13,7 @@ import {
 } from '../forges/access-notice.ts'
 import { replaceEmojiShortcodes } from '../app/emoji/emoji-short-codes.ts'
 import { formatPullRequestNumber } from '../pull-requests/references.ts'
+import { pullRequestTreeNodeId } from './row-refs.ts'
 import type { ExplorerState } from './state.ts'
 import { type ExplorerTreeNode, INNER_CAPTION, PROJECT_CAPTION, unwrapSingleTreeRoot } from './tree-nodes.ts'
 
@@ -64,10 +65,6 @@ export type PullRequestTreeNode = Base &
     | { kind: 'groupState'; filter: PullRequestFilter; notice: ForgeAccessNotice }
     | { kind: 'empty'; loading: boolean }
   )
-
-/** The id by which other code refers to a pull request's row. Node ids also contain the list. */
-export const pullRequestTreeNodeId = (projectId: string, number: number): string =>
-  `${projectId}:pr:${number}`
 
 /** Matches a number, or words in title, author, branch and labels. */
 export function pullRequestMatchesFilter(
@@ -144,16 +141,19 @@ function buildGroup(
     const showingAll = showAllGroupIds.has(id)
     const hidden = isFiltering ? 0 : Math.max(0, all.length - SHOWN_AT_FIRST)
     const shown = all.slice(0, hidden && !showingAll ? SHOWN_AT_FIRST : undefined)
-    const rows = shown.map((pullRequest): PullRequestTreeNode => ({
-      id: `${id}:pr:${pullRequest.number}`,
-      kind: 'pullRequest',
-      rowId: pullRequestTreeNodeId(projectId, pullRequest.number),
-      pullId: pullRequestId({ ...list!, number: pullRequest.number }),
-      reference: formatPullRequestNumber(origin, pullRequest.number),
-      label: replaceEmojiShortcodes(pullRequest.title),
-      projectId,
-      pullRequest,
-    }))
+    const rows = shown.map((pullRequest): PullRequestTreeNode => {
+      const pullId = pullRequestId({ ...list!, number: pullRequest.number })
+      return {
+        id: `${id}:pr:${pullRequest.number}`,
+        kind: 'pullRequest',
+        rowId: pullRequestTreeNodeId(projectId, pullId),
+        pullId,
+        reference: formatPullRequestNumber(origin, pullRequest.number),
+        label: replaceEmojiShortcodes(pullRequest.title),
+        projectId,
+        pullRequest,
+      }
+    })
     if (!hidden) return rows
     const label = showingAll ? 'Show less' : `Show ${hidden} more`
     return [...rows, { id: `${id}:show-more`, kind: 'showMore', label, projectId, groupId: id, showingAll }]

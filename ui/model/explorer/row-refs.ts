@@ -1,5 +1,6 @@
 import type { ExplorerTreeId } from '@shared/explorer-trees.ts'
 import type { Project } from '@shared/contract/workspace.ts'
+import { type PullRequestId, pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getShellLocationKey } from '@shared/workspace/runtime-keys.ts'
 import { branchRowId, worktreeRowId } from './git-tree.ts'
@@ -8,6 +9,10 @@ export interface ExplorerRowRef {
   panel: ExplorerTreeId
   rowId: string
 }
+
+/** The id by which other code refers to a pull request's row. Node ids also contain the list. */
+export const pullRequestTreeNodeId = (projectId: string, pullId: PullRequestId): string =>
+  `${projectId}:pr:${pullId}`
 
 /** The explorer row for a pane's content. `projects` are needed to recognize a worktree's folder. */
 export function explorerRowForBinding(
@@ -46,7 +51,10 @@ export function explorerRowForBinding(
       return { panel: 'library', rowId: `library:artifact:${binding.artifactId}` }
     case 'pullRequest':
     case 'pullRequestDiff':
-      return { panel: 'pullRequests', rowId: `${binding.projectId}:pr:${binding.number}` }
+      return {
+        panel: 'pullRequests',
+        rowId: pullRequestTreeNodeId(binding.projectId, pullRequestId(binding)),
+      }
     default:
       return null
   }

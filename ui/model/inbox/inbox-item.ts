@@ -1,3 +1,4 @@
+import type { PullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { InboxBucket, InboxItemKind } from './item-kinds.ts'
 
 export type InboxItemSource =
@@ -11,7 +12,7 @@ export type InboxItemSource =
     }
   | { kind: 'usage'; providerId: string; windowId: string }
   | { kind: 'diskSpace'; logEntryId?: string }
-  | { kind: 'pullRequest'; projectId: string; number: number; htmlUrl: string }
+  | { kind: 'pullRequest'; projectId: string; pullId: PullRequestId; htmlUrl: string }
   /** `leafId` is the id of a script, dashboard or terminal location. */
   | { kind: 'script'; leafId: string }
   | { kind: 'automation'; automationId: string; executionId: string }

@@ -1,9 +1,15 @@
 import { useEventListener } from '@vueuse/core'
 import { onScopeDispose, watch } from 'vue'
+import { pullRequestNumber } from '@shared/pull-requests/pull-request-id.ts'
 import type { InboxItem } from '@/model/inbox/inbox-item.ts'
 import { type InboxResolution, resolutionsOfToday } from '@/model/inbox/resolutions.ts'
 import { sameOccurrence } from '@/model/inbox/triage-filters.ts'
-import { type InboxMark, pruneInboxTriage, startOfDay } from '@/model/inbox/triage-state.ts'
+import {
+  type InboxMark,
+  type InboxTriageState,
+  pruneInboxTriage,
+  startOfDay,
+} from '@/model/inbox/triage-state.ts'
 import { onAppStateReset } from '../app/state-reset.ts'
 import type { Velmora } from '../store-slices.ts'
 import type { InboxItems } from './inbox-items.ts'
@@ -13,6 +19,28 @@ import { changeTriage } from './triage.ts'
 const LONGEST_WAIT_MS = 60_000
 
 type Store = Pick<Velmora, 'state' | 'inboxEnabled'>
+
+/** Gives marks that an earlier version stored by a pull request's number alone to the item with that number. */
+function adoptNumberedMarks(triage: InboxTriageState, items: readonly InboxItem[]): InboxTriageState {
+  const keys = new Map(
+    items.flatMap(({ key, source }) =>
+      source.kind === 'pullRequest'
+        ? [[key.replace(source.pullId, String(pullRequestNumber(source.pullId))), key]]
+        : [],
+    ),
+  )
+  if (!Object.keys(triage.firstSeen).some(key => keys.has(key))) return triage
+  const adopt = <T>(marks: Readonly<Record<string, T>>): Record<string, T> =>
+    Object.fromEntries(Object.entries(marks).map(([key, mark]) => [keys.get(key) ?? key, mark]))
+  const { done, firstSeen, seen, snoozed } = triage
+  return {
+    ...triage,
+    done: adopt(done),
+    firstSeen: adopt(firstSeen),
+    seen: adopt(seen),
+    snoozed: adopt(snoozed),
+  }
+}
 
 /** Removes stored records about items that no longer exist, and stores when new items were first seen. */
 function followItems(store: Store, items: InboxItems): void {
@@ -25,7 +53,7 @@ function followItems(store: Store, items: InboxItems): void {
       const nowMs = Date.now()
       const present = new Set(allInboxItems.value.map(({ key }) => key))
       const before = items.triage.value
-      const pruned = pruneInboxTriage(before, {
+      const pruned = pruneInboxTriage(adoptNumberedMarks(before, allInboxItems.value), {
         isPresent: key => present.has(key),
         isLoaded: key => sourceOf(key)?.isLoaded(key) ?? false,
         nowMs,

@@ -243,6 +243,34 @@ test('a thread with an unsent message stays listed until that is sent or deleted
   expect(shown('ai:a')).toEqual([])
 })
 
+test('a review that was marked done in a fork is still asked for in the original, at the same number', async () => {
+  backend.setProjects([{ id: 'p', name: 'Shop', path: '/code/shop', scriptGroups: [] } as never])
+  await open()
+  const ask = async (repoFullName: string) => {
+    const reviewRequested = [{ number: 3, title: repoFullName, htmlUrl: '' }]
+    const signals = {
+      projectId: 'p',
+      repoFullName,
+      reviewRequested,
+      checksFailing: [],
+      recentReviewEvents: [],
+    }
+    store.state.pullRequests.signalsByProjectId.p = signals as never
+    await nextTick()
+  }
+  // An earlier version stored its marks by the number alone.
+  const mark = { occurrence: '3', atMs: NOON }
+  store.state.inbox = {
+    ...store.state.inbox!,
+    firstSeen: { 'pr:p#3:review': mark },
+    done: { 'pr:p#3:review': mark },
+  }
+  await ask('ann/shop')
+  expect(listed()).toEqual([])
+  await ask('acme/shop')
+  expect(listed()).toEqual(['acme/shop'])
+})
+
 test('the pane beside the list shows its own changes', async () => {
   await tell('a', 'q')
   store.setInboxOpen(true)

@@ -8,6 +8,11 @@ import {
   createPullRequestBinding,
   createScriptBinding,
 } from '@shared/workspace/pane-binding-factories.ts'
+import {
+  type PullRequestId,
+  pullRequestId,
+  pullRequestNumber,
+} from '@shared/pull-requests/pull-request-id.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingRuntimeKey, getShellLocationKey, stripEnvSuffix } from '@shared/workspace/runtime-keys.ts'
 import { aiThreadSessionKey, threadIdOfInboxKey } from '@/model/ai/threads/session-keys.ts'
@@ -63,10 +68,12 @@ export function inboxItemPaneBinding(
     case 'script':
       return scriptBinding(store, source.leafId)
     case 'pullRequest': {
-      const { number, projectId } = source
+      const { projectId, pullId } = source
       const signals = store.state.pullRequests.signalsByProjectId[projectId]
       const project = store.getProjectById(projectId)
-      if (!signals || !project) return null
+      const number = pullRequestNumber(pullId)
+      // A project that has got a remote to the original of its fork lists that repository's pull requests from then on.
+      if (!signals || !project || pullRequestId({ ...signals, number }) !== pullId) return null
       const { forge, instance, repoFullName } = signals
       const fields = { projectId, cwd: project.path, repoFullName, number, label: title }
       return createPullRequestBinding({ ...(forge && { forge }), ...(instance && { instance }), ...fields })
@@ -107,9 +114,9 @@ export function pastItemPaneBinding(store: Velmora, key: string, title: string):
   const pullRequest = key.startsWith('pr:') && PR_INBOX_KEY_PATTERN.exec(key.slice('pr:'.length))?.[1]
   if (!pullRequest) return null
   const projectId = pullRequestKeyBase(pullRequest)
-  const number = Number(pullRequest.slice(projectId.length + 1))
+  const pullId = pullRequest.slice(projectId.length + 1) as PullRequestId
   return inboxItemPaneBinding(store, {
     title,
-    source: { kind: 'pullRequest', projectId, number, htmlUrl: '' },
+    source: { kind: 'pullRequest', projectId, pullId, htmlUrl: '' },
   })
 }
