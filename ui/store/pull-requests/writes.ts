@@ -50,6 +50,10 @@ export function createPullRequestWrites(
 ): Omit<PullRequestWriteOperations, 'setPullRequestFileViewed'> {
   const { metadataOptionsByProjectId, pendingActionKeys } = state.pullRequests
 
+  const nameOf = (projectId: string, pullId: PullRequestId): OfPullRequest => ({
+    cwd: requirePath(projectId),
+    ...readPullRequestId(pullId),
+  })
   async function change<T>(
     projectId: string,
     pullId: PullRequestId,
@@ -57,7 +61,7 @@ export function createPullRequestWrites(
     detailOf: (reply: T) => PullRequestDetail | null,
     ownComments = 0,
   ): Promise<T> {
-    const cwd = requirePath(projectId)
+    const of = nameOf(projectId, pullId)
     const key = pullRequestKey(projectId, pullId)
     const before = findNewestPullRequestSummary(state, projectId, pullId)
     const isSeen =
@@ -65,7 +69,7 @@ export function createPullRequestWrites(
       !!state.explorer.pullRequestLastViewedAt?.[key] &&
       !isPullRequestUpdatedSinceViewed(state, key, before)
     return whileLoading(pendingActionKeys, key, async () => {
-      const reply = await send({ cwd, ...readPullRequestId(pullId) })
+      const reply = await send(of)
       const detail = detailOf(reply)
       if (detail) {
         keepDetail(key, detail)
@@ -169,12 +173,11 @@ export function createPullRequestWrites(
       write('delete_pull_request_comment', projectId, pullId, { target }),
 
     async togglePullRequestReaction(projectId, pullId, target, content, { added = true } = {}) {
-      const cwd = requirePath(projectId)
+      const of = nameOf(projectId, pullId)
       const undo = toggleReactionOptimistically(state, projectId, pullId, target, content, added)
       return whileLoading(pendingActionKeys, pullRequestKey(projectId, pullId), async () => {
         try {
-          const payload = { cwd, ...readPullRequestId(pullId), target, content }
-          const reply = await invokeBackend('toggle_pull_request_reaction', payload)
+          const reply = await invokeBackend('toggle_pull_request_reaction', { ...of, target, content })
           applyReactionSummary(state, projectId, pullId, reply)
           return reply
         } catch (error) {
@@ -187,38 +190,19 @@ export function createPullRequestWrites(
     },
 
     async submitPullRequestReview(projectId, pullId, submission) {
-      await invokeBackend('submit_pull_request_review', {
-        cwd: requirePath(projectId),
-        ...readPullRequestId(pullId),
-        submission,
-      })
+      await invokeBackend('submit_pull_request_review', { ...nameOf(projectId, pullId), submission })
     },
     async createPullRequestReviewComment(projectId, pullId, commitId, comment) {
-      const cwd = requirePath(projectId)
-      await invokeBackend('create_pull_request_review_comment', {
-        cwd,
-        ...readPullRequestId(pullId),
-        commitId,
-        comment,
-      })
+      const of = nameOf(projectId, pullId)
+      await invokeBackend('create_pull_request_review_comment', { ...of, commitId, comment })
     },
     async replyToPullRequestReviewThread(projectId, pullId, inReplyTo, body) {
-      const cwd = requirePath(projectId)
-      await invokeBackend('reply_to_pull_request_review_thread', {
-        cwd,
-        ...readPullRequestId(pullId),
-        inReplyTo,
-        body,
-      })
+      const of = nameOf(projectId, pullId)
+      await invokeBackend('reply_to_pull_request_review_thread', { ...of, inReplyTo, body })
     },
     async setPullRequestReviewThreadResolved(projectId, pullId, threadNodeId, resolved) {
-      const cwd = requirePath(projectId)
-      await invokeBackend('set_pull_request_review_thread_resolved', {
-        cwd,
-        ...readPullRequestId(pullId),
-        threadNodeId,
-        resolved,
-      })
+      const of = nameOf(projectId, pullId)
+      await invokeBackend('set_pull_request_review_thread_resolved', { ...of, threadNodeId, resolved })
     },
   }
 }
