@@ -21,8 +21,8 @@ export const missingUnpacker = (name: string): string | null =>
   findProgram(toolFor(name)) ? null : toolFor(name)
 
 /**
- * Throws if an archive holds more than `maxBytes`. It is read to its end for that, because the sizes that it names may be wrong,
- * and a small archive can hold enough to fill the disk.
+ * Throws if an archive holds more than `maxBytes`, because a small one can hold enough to fill the disk. The archive is read to its
+ * end for that: the sizes that it names may be wrong.
  */
 async function requireSize(file: string, maxBytes: number): Promise<void> {
   const [program, print] = toolFor(file) === 'unzip' ? ['unzip', '-p'] : [TAR, '-xOf']

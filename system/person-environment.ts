@@ -20,7 +20,7 @@ export function leaveNpm(env = process.env): void {
   env.PATH = folders.slice(Math.max(0, first)).join(delimiter)
 }
 
-/** Sets the shell of the person's account where nothing else has, as terminals do. Without it, they would get `/bin/sh`. */
+/** Sets `SHELL` to that of the person's account if it is missing, as terminals do. Scripts would otherwise run in `/bin/sh`. */
 export function setOwnShell(env = process.env): void {
   if (process.platform === 'win32' || env.SHELL) return
   try {

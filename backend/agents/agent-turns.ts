@@ -9,7 +9,7 @@ import type { TurnUsage } from './turn-usage.ts'
 const REST_MS = 10_000
 /** The silence for agents that usually report the end of such work. They may think for long without a word. */
 const LONG_REST_MS = 60_000
-/** The silence after the person has stopped the work. The agent is ended if it takes longer. */
+/** The silence after the person has stopped such work. It is shorter than the time after which a stopped agent is ended. */
 const STOPPED_MS = 3000
 
 export interface TurnEnd {

@@ -36,7 +36,7 @@ export function createAgentsService(backend: Backend): Service {
   async function refresh(): Promise<void> {
     await refreshRegistry()
     noteUsedAgents()
-    // Nobody waits for the icons, because a server may take long.
+    // Icons are fetched in the background, because their server may take long.
     fetchIcons().then(
       isNew => isNew && tell(),
       (error: unknown) => console.error('The icons of agents could not be read:', error),

@@ -94,7 +94,7 @@ function launchCatalogue(agent: CatalogueAgent, { ompExecutablePath }: Settings)
     args: [...(way.kind === 'npx' ? NPX : []), way.package, ...args],
     env,
     startMs: isHere ? START_MS * 2 : FETCH_MS,
-    // Nobody knows if `uvx` has a package already.
+    // `uvx` doesn't tell whether it has a package already, so the end of a download can't be noticed.
     ...(way.kind === 'npx' && !isHere && { onFetched }),
   }
 }

@@ -7,7 +7,7 @@ import { UpdateTranslator } from './translate-updates.ts'
 
 type SubagentUpdate = Extract<SessionUpdate, { sessionUpdate: 'subagent_update' }>
 
-/** A message between sub-agents. It may come in pieces, also before its sender is told. */
+/** A message between sub-agents. It may come in pieces, also before the agent names its sender. */
 interface Message {
   text: string
   sender?: string | null
@@ -22,7 +22,7 @@ interface Subagent {
   writing?: string
 }
 
-/** Returns a sub-agent's state. Undefined if it hasn't changed. One of which nothing is known counts as idle. */
+/** Returns a sub-agent's state. Undefined if it hasn't changed. A sub-agent without a known state counts as idle. */
 function toState(state: SubagentUpdate['state']): AiSubagent['state'] | undefined {
   if (state === undefined) return undefined
   if (state && StateUpdate.isRunning(state)) return { kind: 'running' }

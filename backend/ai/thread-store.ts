@@ -203,7 +203,7 @@ export class ThreadStore {
   listUnsummarized(): string[] {
     return this.statements.unsummarized.all() as string[]
   }
-  /** Returns threads in which a text stands outside of their turns. Reads all threads. */
+  /** Returns the threads whose records contain a text, apart from their turns. Slow, because it reads all threads. */
   listContaining(text: string): string[] {
     return this.statements.containing.all(JSON.stringify(text).slice(1, -1)) as string[]
   }

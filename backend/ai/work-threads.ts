@@ -160,7 +160,7 @@ export class WorkThreads implements AgentWork {
   private async begin(work: ThreadWork, prompt: string): Promise<boolean> {
     const { threadId, cwd, projectRootPath, target, title, link, source } = work
     const { choice, persona } = this.resolveAgent(work)
-    // A custom agent has rules of its own. With the full access that a task gives to others, its program would skip them.
+    // A custom agent keeps its own permission mode. With the full access that a task may give, its program would skip its rules.
     const permissionMode = persona ? choice.permissionMode : work.permissionMode
     this.requireBudget(this.threads.host.accountIn(choice.agentId, projectRootPath))
     const mode = work.readOnly ? 'plan' : 'agent'

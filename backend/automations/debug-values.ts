@@ -25,7 +25,7 @@ export function createSecretHider(variables: Readonly<Record<string, unknown>>):
   const secrets = Object.entries(variables)
     .flatMap(([name, value]) => listSecrets(value, name))
     .filter(({ text }) => text.length >= MIN_SECRET)
-    // The longest are replaced first, because one may contain another.
+    // Longer values are replaced first, because a shorter one may be a part of them.
     .toSorted((one, other) => other.text.length - one.text.length)
   return text =>
     secrets.reduce((shown, { name, text: secret }) => shown.replaceAll(secret, `•${name}•`), text)

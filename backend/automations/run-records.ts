@@ -40,8 +40,8 @@ export class RunRecords {
       .map(run => this.settle(run))
   }
   /**
-   * Marks runs as ended that were interrupted when Orvo ended. Returns the newest of which the person should know, which isn't so
-   * for runs that belong to a task.
+   * Marks runs as ended that were interrupted when Orvo ended. Returns the newest recent one, so that the person can be told of it.
+   * Runs of tasks are left out, because their task shows the interruption.
    */
   endInterrupted(automationId: string): AutomationDebugRunSummary | undefined {
     const left = this.stored(automationId).filter(

@@ -42,7 +42,8 @@ export class WorktreeWork {
     const thread = threads.find(one => one.threadId === threadId)
     // Threads that belong to a task are finished when the task is.
     const others = threads.filter(({ archived, link }) => !archived && link?.kind !== 'task')
-    // The person's own branches are theirs to finish. A task may have got its branch when it was completed.
+    // Work on a branch that the person has made never counts as finished, because only they know. A task may have got its branch
+    // when it was completed.
     const isOurs =
       appManaged ||
       pullRequest !== null ||

@@ -80,8 +80,8 @@ const OWN_SETTINGS = [
   // fetches, switches branches or compares commits.
   '-c',
   'fetch.recurseSubmodules=false',
-  // Nobody edits these commands' messages, so none has comments. By default, git would take a line such as "#12 Dearer pears" for
-  // one and leave it out.
+  // Messages are complete when git gets them, so they contain no comments. By default, git would take a line such as "#12 Dearer
+  // pears" for a comment and leave it out.
   '-c',
   'commit.cleanup=whitespace',
   '-c',

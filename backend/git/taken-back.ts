@@ -22,7 +22,7 @@ async function listGivenUp(root: string, ref: string, had: readonly string[]): P
 
 /**
  * Finds commits that others removed from the remote branch by force, while the local branch still contains them. A push would
- * bring them back. `tracked` is the local ref of the remote branch; by default that of the upstream.
+ * bring them back. `tracked` is the local ref of the remote branch. By default, that is the upstream.
  */
 export async function findDropped(root: string, branch: string, tracked?: string | null): Promise<string[]> {
   const upstream = tracked === undefined ? await findUpstream(root, branch) : tracked

@@ -40,7 +40,7 @@ export function createTaskJudges(
   async function judge(action: TaskAction, taskId: string, extra?: (known: Known) => Extra): Promise<Needed> {
     const task = (await invoke('get_task', { taskId }))?.task
     if (!task) return taskActionPermissions(action, { statuses: [] })
-    // Agents may begin to work there. The folder of a worktree may be gone, and is made again then.
+    // Agents may begin to work in the task's folder. A missing worktree is made again for that, so it is checked, too.
     const { cwd } = await invoke('resolve_task_env', { taskId })
     await places.requireOpen({ projectId: task.projectId, envId: worktreeEnvId(cwd) })
     const resolution = await invoke('get_effective_task_settings', { taskId })

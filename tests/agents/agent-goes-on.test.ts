@@ -93,7 +93,7 @@ test('an agent that ignores "Stop" while it goes on by itself is ended, and its 
   const { turns } = await thread.until(({ status }) => status === 'ready')
   const written = readFileSync(file, 'utf8')
   expect(turns.at(-1)).toMatchObject({ stopped: true, fileChanges: { fileList: [{ path: file }] } })
-  // Longer than one of its steps.
+  // The agent would write its next line within this time.
   await new Promise(done => setTimeout(done, 1000))
   expect([thread.follow().turns.length, readFileSync(file, 'utf8')]).toEqual([turns.length, written])
 })

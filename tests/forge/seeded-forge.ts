@@ -41,13 +41,13 @@ export interface SeededForge {
   app: string
   /** Bob's checkout of "acme/busy", which has no fork. */
   busy: string
-  /** Folder with a command-line client in which Bob is signed in. Its file "gh-user" names who is. */
+  /** Folder with a command-line client in which Bob is signed in. Its file "gh-user" contains the login. */
   bin: string
 }
 
 /**
- * Creates a forge with the small repository "acme/app" and Bob's fork of it; `large` adds many files and comments, and many pull requests in
- * "acme/busy".
+ * Creates a forge with the small repository "acme/app" and Bob's fork of it. `large` adds many files and comments, and many pull
+ * requests in "acme/busy".
  */
 export async function seedForge({ large = false, port = 0 } = {}): Promise<SeededForge> {
   const sample = new SampleFolder()

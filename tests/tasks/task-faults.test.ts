@@ -270,7 +270,7 @@ test("the person's own lines in the project folder aren't published with a task"
 
   git('add', '.')
   git('commit', '-qm', 'mine')
-  // Any question about the task's settings lets it look at the folder again.
+  // The backend looks at the folder again whenever the task's settings are read.
   await expect
     .poll(() => backend.invoke('get_effective_task_settings', { taskId: task.id }).then(() => stands(task)), {
       timeout: 30_000,

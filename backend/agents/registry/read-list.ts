@@ -39,7 +39,7 @@ const start = {
   args: z.array(z.string()).default([]),
   env: z.record(z.string(), z.string()).default({}),
 }
-/** No list is that long. A page would draw more agents only slowly. */
+/** More agents than the public list has. An endless list would make pages slow. */
 const MAX_AGENTS = 500
 /**
  * Returns the variables of an entry that only turn an agent's own updates on or off. Any other could make Node.js, npx or the
@@ -82,8 +82,8 @@ const entry = z.object({
 })
 
 /**
- * Reads the public list of agents. Entries and ways to start them that make no sense are left out. Files may only come from where the list itself is, or
- * by a connection that can't be changed on the way.
+ * Reads the public list of agents. Entries and ways to start them that make no sense are left out. Files may only come from where
+ * the list itself is, or by a connection that can't be changed on the way.
  */
 export function readList(text: string, listAddress: string): ListedAgent[] {
   const { agents } = z.object({ agents: z.array(z.unknown()) }).parse(JSON.parse(text))

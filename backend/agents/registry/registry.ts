@@ -33,7 +33,7 @@ export const listedAgents = (): ListedAgent[] =>
 export const takenAgents = (): ListedAgent[] =>
   backend?.database.documents.get<ListedAgent[]>(KIND, 'taken') ?? []
 
-/** Reads the list anew. If that fails, the copy stays in use, and the status says so. Icons that are new are still missing. */
+/** Reads the list anew. If that fails, the copy stays in use, and the status says so. `fetchIcons` adds new icons later. */
 export async function refreshRegistry(): Promise<void> {
   const before = listedAgents()
   try {

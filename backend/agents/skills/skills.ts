@@ -86,7 +86,7 @@ export class Skills {
       return names.flatMap((name): Skill[] => {
         const dir = join(path, name)
         const skillMdPath = join(dir, FILE)
-        // The same holds for links to single skills.
+        // A single skill of a project may be such a link, too.
         const isOurs = source.kind === 'global' || !isLink(dir)
         if (!isOurs || !isFile(skillMdPath)) return []
         return [{ name, ...describe(skillMdPath), dir, skillMdPath, source, readOnly }]

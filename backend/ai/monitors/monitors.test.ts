@@ -89,7 +89,7 @@ test.each([
   expect(told()).toEqual('cron' in source ? [['fired', { late: false }]] : [])
   later.close()
 })
-test('a time that comes after a monitor has expired wakes nobody', () => {
+test('an expired monitor does not wake its agent at the next time of its schedule', () => {
   vi.useFakeTimers({ now: new Date(2026, 0, 1, 10) })
   const { monitors, wakes } = openMonitors()
   const source = { type: 'time', cron: '0 9 * * *' } as const

@@ -483,7 +483,7 @@ test('a file that an agent extends twice through Orvo gets back its old text', a
   for (const newText of ['one\ntwo\n', 'one\ntwo\nthree\n']) {
     note(`write:${newText}`, 'a', false)
     write('a', newText)
-    // Such a write doesn't say if the file is new.
+    // A write through Orvo reports no old text, whether the file is new or not.
     note(`write:${newText}`, 'a', true, { oldText: null, newText })
   }
   expect(await files.summarize('turn')).toMatchObject({ totalAdditions: 2, totalDeletions: 0 })

@@ -24,7 +24,7 @@ export async function renewWorktree({ cwd, targetBranch }: RenewWorktree): Promi
     findCommit(root, `refs/heads/${targetBranch}`),
     readStart(repository),
   ])
-  // Branches of the person's are theirs to move.
+  // A branch that the person has made is never moved, because they may rely on where it is.
   if (!branch || !isOwnBranch(branch) || !target || head === target) return null
   // Without commits of its own, the worktree is still at its start, or the target branch contains all of them.
   const hasOwn =

@@ -288,7 +288,7 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
   if (place) {
     const repository = await requireRepository(place.path)
     const { root, gitDir } = repository
-    // Said also where no fast-forward is possible, because git would otherwise refuse the merge for people with `merge.ff=only`.
+    // `--no-ff` is given also where no fast-forward is possible. Git would otherwise refuse the merge with `merge.ff=only`.
     const noFf = needsCommit || (await findBase(head)) !== before
     const how = noFf ? ['--no-ff'] : []
     // While the commit's hooks ran, somebody may have switched branches in the target's folder, or begun another operation there.

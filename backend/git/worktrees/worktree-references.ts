@@ -15,7 +15,7 @@ export function findReference(documents: Documents, worktreePath: string): strin
   )
   return automation ? `the automation “${automation.name}” uses it` : null
 }
-/** Returns the same as a sentence, for people who are asked. */
+/** Says as a sentence what refers to a worktree, for the question before the worktree is deleted. */
 export function describeReference(documents: Documents, worktreePath: string): string | null {
   const reference = findReference(documents, worktreePath)
   return reference && `${reference.charAt(0).toUpperCase()}${reference.slice(1)}.`

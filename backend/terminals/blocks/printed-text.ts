@@ -154,7 +154,7 @@ export function findPrintedLines(text: string): { from: number; to: number } | n
 const FULL_SCREEN = /\x1b\[\?1049h[^]*?(?:\x1b\[\?1049l|$)/g
 /** Tells if the text ends in the middle of a line, so that the next text would continue it. */
 export const endsInLine = (text: string): boolean => hasVisibleText(text.slice(text.lastIndexOf('\n') + 1))
-/** Does the same for a whole output, in which programs may have used the full screen. */
+/** Tells if a whole output ends in the middle of a line. What full-screen programs have drawn is gone, and doesn't count. */
 export const hasOpenLine = (output: Buffer): boolean =>
   endsInLine(output.toString('latin1').replace(FULL_SCREEN, ''))
 

@@ -14,7 +14,7 @@ export function pullRequestKey(projectId: string, pullId: PullRequestId): string
 /** The key by which earlier versions stored something about a pull request. */
 export const numberedPullRequestKey = (projectId: string, pullId: PullRequestId): string =>
   `${projectId}#${pullRequestNumber(pullId)}`
-/** The project's id. */
+/** Returns the id of the project to which a pull request's key belongs. */
 export function pullRequestKeyBase(key: string): string {
   const end = key.indexOf('#')
   return end < 0 ? key : key.slice(0, end)

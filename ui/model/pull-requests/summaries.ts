@@ -18,7 +18,7 @@ export function unwrapPullRequestSummary(known: Known | null | undefined): PullR
 export const isPullRequestOpen = ({ merged, state }: Pick<PullRequestSummary, 'merged' | 'state'>): boolean =>
   state === 'open' && !merged
 
-/** The entry of a list. The list may be that of another repository by now, which may have a pull request of this number, too. */
+/** Finds a pull request in a list, which may be that of another repository by now, with a pull request of the same number. */
 export function findInList(
   list: PullRequestList | undefined,
   pullId: PullRequestId,

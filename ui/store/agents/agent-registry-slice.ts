@@ -50,9 +50,9 @@ export function createAgentRegistrySlice(
     !state.settings.onboardingTutorialSeen &&
     !(await invokeBackend('list_ai_thread_summaries')).some(({ turnCount }) => turnCount > 0)
   /**
-   * If the default agent can't run on this computer, chooses another one for a newcomer, whose first message would fail. Others
-   * keep theirs: it may run again at the next start, and their prompts must not go to another maker. Returns whether the default
-   * was replaced.
+   * If the default agent can't run on this computer, chooses another one for a newcomer, whose first message would fail. People
+   * who have used an agent keep it: it may run again at the next start, and their prompts must not go to another maker. Returns
+   * whether the default was replaced.
    */
   async function replaceInitialDefault(agents: readonly ListedAgent[]): Promise<boolean> {
     const { settings, settingsDraft: draft } = state

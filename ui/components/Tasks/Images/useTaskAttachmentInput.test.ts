@@ -33,7 +33,7 @@ test('an image is attached before `pending` ends, also if it is the last one all
   expect(sent).toEqual([10])
 })
 
-test('another file is named by its path in the project', async () => {
+test('a dropped file that is no picture is named by its path in the project', async () => {
   const { addFiles } = useTaskAttachmentInput({
     projectId: () => 'p',
     origin: () => ({ kind: 'manual' }),
