@@ -52,12 +52,16 @@ const shell = (envId?: string): ShellBinding => ({
   cwd: folder,
   ...(envId && { envId }),
 })
-/** Returns a function that counts the prompts that shells have printed since now. */
-function countPrompts(): () => number {
+/**
+ * Returns a function that counts how often shells have begun a prompt since now, or have drawn all of it. zsh doesn't draw a
+ * prompt for which a line was typed ahead.
+ */
+function countPrompts(isDrawn = false): () => number {
+  const counted = isDrawn ? 'command-start' : 'prompt-start'
   let count = 0
   onTestFinished(
     backend.onEvent('session:shell-integration', ({ kind }) => {
-      if (kind === 'command-start') count++
+      if (kind === counted) count++
     }),
   )
   return () => count
@@ -362,7 +366,7 @@ test('a shell whose hooks were removed counts as one without marks', async () =>
 })
 
 test('output that a job prints at the prompt stays above the next shell', async () => {
-  const prompts = countPrompts()
+  const prompts = countPrompts(true)
   const lastBlock = async () => {
     const view = { paneId: 'a', viewId: 'a', binding: shell(), cols: 80, rows: 24, wantsBlocks: true }
     const { id, command, lineCount } = (await handlers.terminal_attach(view)).blocks!.blocks.at(-1)!
