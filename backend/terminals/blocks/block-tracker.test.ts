@@ -296,7 +296,8 @@ test.each([
 
 test.each([
   ['bash, in one piece', ['late\r\n\x1b[?2004l\r']],
-  ['bash, in pieces', ['late', '\r\n\x1b[?2004l\r']],
+  ['bash, in two pieces', ['late', '\r\n\x1b[?2004l\r']],
+  ['bash, in three', ['late\r\n', '\x1b[?20', '04l\r\x1b[?2004h\x1b[?2004l\r\r\n']],
   ['zsh', ['late\r\n', '\x1b[?2004l\r\r\n']],
 ])('what a shell prints when it ends at its prompt is no output of a background job: %s', (_, parts) => {
   const tracker = new BlockTracker()

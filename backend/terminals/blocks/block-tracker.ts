@@ -343,14 +343,16 @@ export class BlockTracker {
       if (drawnAgain >= 0) this.noteDrawn(now)
       return this.readAroundPrompt()
     }
-    let own = drawnAgain < 0 ? withoutLeavingPrompt(text) : text.slice(0, drawnAgain)
+    let own = drawnAgain < 0 ? text : text.slice(0, drawnAgain)
     const before = this.gap.slice(0, -text.length)
     // The prompt may still be incomplete: fish prints its mode before the prompt, and a theme may take long to print the rest.
     const isUnfinished = !before.includes(PROMPT_END)
     if (isUnfinished && drawnAgain >= 0) own = own.slice(0, own.lastIndexOf('\n') + 1)
-    const cut = this.piece ? '' : findCutSequence(before.slice(-TAIL))
-    const isMore = this.piece && own.includes('\n')
-    if (isMore || hasVisibleText(cut + own)) this.extendPiece(cut + own, at - cut.length)
+    // Without its beginning, the rest of an escape sequence would count as text.
+    const cut = findCutSequence(before.slice(-TAIL))
+    const printed = withoutLeavingPrompt(cut + own)
+    const isMore = this.piece && printed.includes('\n')
+    if (isMore || hasVisibleText(printed)) this.extendPiece(printed, at - cut.length)
     if (drawnAgain >= 0) this.noteDrawn(now)
   }
   private noteDrawn(now: number): void {
