@@ -149,8 +149,7 @@ test('publishes, syncs and checks out branches, and deletes none with unmerged c
   await expect(remoteChanges.pushRepository(request)).rejects.toMatchObject({ reason: 'pullFirst' })
   repo.git('fetch', '-q')
   await expect(remoteChanges.pushRepository(request)).rejects.toMatchObject({ reason: 'pullFirst' })
-  // The test has a long time limit, because it runs git some hundred times.
-}, 90_000)
+})
 
 test("files can be staged while a remote doesn't answer, and a commit blocks only its own checkout", async () => {
   repo.write('file', 'x')

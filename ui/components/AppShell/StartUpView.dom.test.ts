@@ -14,4 +14,4 @@ it('a start that hangs or has failed can be repeated with the keyboard', async (
   press({ key: 'k', code: 'KeyK', ctrlKey: true })
   expect(reload).toHaveBeenCalledOnce()
   view.unmount()
-}, 90_000)
+})

@@ -41,4 +41,4 @@ test('finishing the setup applies a typed token; if that fails, the setup stays 
   await setup.get('input').setValue('s3cret')
   await finish()
   await expect.poll(() => done).toEqual([{ scope: 'global', key: 'token', value: 's3cret' }, 'finished'])
-}, 90_000)
+})

@@ -38,4 +38,4 @@ test('a suggested command runs when it is confirmed, not by a key still held sin
   expect(ran).toEqual([])
   press({ ctrlKey: true })
   expect(ran).toEqual(['ls'])
-}, 90_000)
+})

@@ -19,7 +19,6 @@ const messagesOf = (shown: AiTurn[]) =>
   })
 let list: VueWrapper
 let backend: FakeBackend
-// The timeout is long because the first import compiles the pane's sources.
 beforeEach(async () => {
   backend = new FakeBackend()
   backend.addProject('/code/shop')
@@ -39,7 +38,7 @@ beforeEach(async () => {
     attachTo: document.body,
   })
   await flushPromises()
-}, 90_000)
+})
 afterEach(() => list.unmount())
 
 test('a thread shows prompts, steps and answers in order', async () => {

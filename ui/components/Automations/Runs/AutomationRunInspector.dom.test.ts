@@ -36,4 +36,4 @@ test('the chosen tab stays during a run, and also in the next run while a field 
   inspector.find('input').element.blur()
   await inspector.setProps({ run: run('three') })
   expect(details()).toBe(true)
-}, 90_000)
+})
