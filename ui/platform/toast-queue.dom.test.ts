@@ -1,6 +1,6 @@
 import UApp from '@nuxt/ui/components/App.vue'
 import { mount } from '@vue/test-utils'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { defineComponent, h } from 'vue'
 import { installToastQueue, useToastQueue } from './toast-queue.ts'
 
@@ -24,11 +24,14 @@ test('a toast can be changed and removed right after it was added', async () => 
   expect(queue.toasts.value).toEqual([])
 
   // The toast gets a new duration of 0, so it must stay. The timer for its first duration must not close it.
+  vi.useFakeTimers()
   queue.add({ id: 'b', title: 'Short', duration: 100 })
-  await expect.poll(() => document.body.textContent).toContain('Short')
+  await vi.advanceTimersByTimeAsync(50)
+  expect(document.body.textContent).toContain('Short')
   queue.add({ id: 'b', title: 'Kept', duration: 0 })
-  await new Promise(resolve => setTimeout(resolve, 250))
+  await vi.advanceTimersByTimeAsync(250)
   expect(queue.toasts.value).toMatchObject([{ title: 'Kept', open: true }])
+  vi.useRealTimers()
   queue.clear()
 
   for (let n = 0; n < 6; n++) queue.add({ title: `T${n}` })

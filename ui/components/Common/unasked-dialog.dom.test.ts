@@ -10,6 +10,6 @@ test('a dialog that opens by itself takes the focus, but doesn’t focus a butto
     slots: { footer: '<button autofocus>Allow</button>' },
   })
   await new Promise(resolve => setTimeout(resolve, 20))
-  expect(document.activeElement?.getAttribute('role')).toBe('dialog')
+  await expect.poll(() => document.activeElement?.getAttribute('role')).toBe('dialog')
   dialog.unmount()
 })

@@ -26,14 +26,13 @@ test.each([
   expect(listWordsAtRisk()).toEqual(closes ? [] : ['Unsaved words in “Create branch”'])
   press()
   await settle()
-  expect(opens).toEqual(closes ? [false] : [])
+  await expect.poll(() => opens).toEqual(closes ? [false] : [])
 
   // If the field contains its original text again, nothing can be lost, and a press outside closes the dialog.
   input.value = 'main'
   opens.length = 0
   press()
-  await settle()
-  expect(opens).toEqual([false])
+  await expect.poll(() => opens).toEqual([false])
   dialog.unmount()
 })
 
@@ -109,8 +108,7 @@ test('a closed dialog gives up the focus before it has faded out', async () => {
     () => () => h(UModal, { open: open.value, title: 'Tag' }, { body: () => h('input') }),
   )
   const page = mount(Page, { attachTo: document.body })
-  await new Promise(resolve => setTimeout(resolve, 20))
-  expect(document.activeElement?.closest('[role="dialog"]')).toBeTruthy()
+  await expect.poll(() => document.activeElement?.closest('[role="dialog"]')).toBeTruthy()
   open.value = false
   for (let tick = 0; tick < 5; tick++) await nextTick()
   expect(document.activeElement).toBe(field)

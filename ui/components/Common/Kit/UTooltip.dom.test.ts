@@ -42,7 +42,7 @@ test('a button gets its tooltip on hover or focus, and stays the same element', 
   ] as const) {
     element.dispatchEvent(new FocusEvent('focus', { relatedTarget: from }))
     await new Promise(resolve => setTimeout(resolve, 50))
-    expect(shown()).toBe(seen)
+    await expect.poll(shown).toBe(seen)
     element.dispatchEvent(new FocusEvent('blur'))
     await expect.poll(shown).toBeUndefined()
   }
