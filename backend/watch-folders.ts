@@ -37,7 +37,8 @@ export class FolderWatch {
         if (name?.endsWith('.new') || (name && names?.size && !names.has(name))) return
         clearTimeout(this.timer)
         this.timer = setTimeout(() => {
-          // A folder may be there now, or be gone.
+          // A folder may be there now, or be gone. A checkout may also have replaced it, and the new one needs a new watcher.
+          for (const known of this.watchers.keys()) this.leave(known)
           this.follow(this.wanted)
           this.onChange()
         }, QUIET_MS).unref()
