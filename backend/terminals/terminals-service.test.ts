@@ -66,6 +66,9 @@ function countPrompts(isDrawn = false): () => number {
   )
   return () => count
 }
+/** Command that runs until `goOn` is called. */
+const WAIT = `sh -c 'until [ -e "$HOME/go" ]; do sleep 0.05; done'`
+const goOn = () => writeFileSync(join(folder, 'go'), '')
 const attach = (paneId: string, binding: PaneBinding) =>
   handlers.terminal_attach({ paneId, viewId: paneId, binding, cols: 80, rows: 24 })
 
@@ -153,8 +156,9 @@ test('a script that ran when the window was closed says so until it runs again',
 test('a shell without marks is listed as running while a command runs, and in the folder where it is', async () => {
   vi.stubEnv('SHELL', '/bin/sh')
   await attach('a', shell())
-  await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: 'cd /; sleep 1\r' })
+  await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: `cd /; ${WAIT}\r` })
   await expect.poll(() => service.listActivity!()).toMatchObject([{ live: true, displayStatus: 'running' }])
+  goOn()
   await expect.poll(() => service.listActivity!()).toMatchObject([{ live: false }])
   expect(await handlers.list_terminal_pane_states(null)).toMatchObject([{ liveCwd: '/' }])
 })
@@ -357,9 +361,10 @@ test('a shell whose hooks were removed counts as one without marks', async () =>
   await attach('a', shell())
   const type = (data: string) => handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data })
   const state = async () => (await handlers.list_terminal_pane_states(null))[0]!
-  await type('sleep 1; echo one\r')
+  await type(`${WAIT}; echo one\r`)
   await expect.poll(state).toMatchObject({ shellIntegration: true, displayStatus: 'running' })
   await type('unset PROMPT_COMMAND\r')
+  goOn()
   const told = async () => (await state()).shellIntegration
   await expect.poll(told).toBe(false)
   expect((await state()).displayStatus).toBe('idle')
@@ -380,10 +385,10 @@ test('output that a job prints at the prompt stays above the next shell', async 
   const late = { command: '', lineCount: 1, text: 'late\r\n' }
   await attach('a', shell())
   await expect.poll(prompts).toBe(1)
-  const data = '(until [ -e go ]; do sleep 0.05; done; echo late) &\r'
+  const data = `(${WAIT}; echo late) &\r`
   await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data })
   await expect.poll(prompts).toBe(2)
-  writeFileSync(join(folder, 'go'), '')
+  goOn()
   await expect.poll(log).toContain('late\r\n')
   expect(await lastBlock()).toEqual(late)
   await handlers.restart_terminal_panes({ paneIds: ['a'] })
