@@ -51,7 +51,7 @@ test('a diff has the smallest possible number of changed lines', () => {
 
 test('large texts with few or scattered common lines are compared quickly', () => {
   const text = (line: (i: number) => string | number) =>
-    Array.from({ length: 20_000 }, (_, i) => `${line(i)}`).join('\n')
+    Array.from({ length: 50_000 }, (_, i) => `${line(i)}`).join('\n')
   const start = process.cpuUsage()
   countLineChanges(
     text(i => `a${i}`),
@@ -60,7 +60,7 @@ test('large texts with few or scattered common lines are compared quickly', () =
   // Both texts have the same lines in a different order.
   countLineChanges(
     text(i => i),
-    text(i => (i * 7919) % 20_000),
+    text(i => (i * 7919) % 50_000),
   )
-  expect(process.cpuUsage(start).user / 1000).toBeLessThan(1000)
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(5000)
 })
