@@ -68,7 +68,7 @@ export function serveHost(createAreas: (backend: Backend, ask: Ask) => Service[]
   let adopting: Promise<void> | undefined
   async function adopt(): Promise<void> {
     try {
-      await adoptRealPlaces(backend.database)
+      await adoptRealPlaces(backend.database, backend.folder)
     } catch (error) {
       if (isDamage(error)) await backend.repair()
       // On a full disk, this is tried again at the next start.

@@ -1,13 +1,18 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs'
+import { createHash } from 'node:crypto'
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { toRealPath } from '@system/places.ts'
+import type { Backend } from '../service.ts'
+import { TerminalRecords } from '../terminals/terminal-records.ts'
 import { openDatabase } from './database.ts'
 import { migrations } from './migrations.ts'
 import { adoptRealPlaces } from './real-places.ts'
 
-test('records that name a project through a link get its real path, once', async () => {
+/** Opens an empty database beside the folder "disk", to which the link "code" leads. */
+function openRecords() {
   const folder = toRealPath(mkdtempSync(join(tmpdir(), 'orvo-places-')))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const at = (...names: string[]) => join(folder, ...names)
@@ -15,6 +20,11 @@ test('records that name a project through a link get its real path, once', async
   symlinkSync('disk', at('code'))
   const database = openDatabase(at('data'), migrations, () => {})
   onTestFinished(() => database.close())
+  return { at, database }
+}
+
+test('records that name a project through a link get its real path, once', async () => {
+  const { at, database } = openRecords()
   const { documents, sql } = database
   const put = (old: string) => {
     documents.put('project', 'p', { id: 'p', path: at(old, 'shop') })
@@ -28,7 +38,7 @@ test('records that name a project through a link get its real path, once', async
   sql
     .prepare("INSERT INTO task (id, project, number, body) VALUES ('1', 'p', 1, ?)")
     .run(JSON.stringify({ envId: `wt:${at('code', 'trees', 'fix')}` }))
-  await adoptRealPlaces(database)
+  await adoptRealPlaces(database, at('data'))
   expect(documents.get('project', 'p')).toMatchObject({ path: at('disk', 'shop') })
   expect(documents.get('worktree', at('disk', 'trees', 'fix'))).toEqual({ threadId: 't' })
   const key = `git@env:wt:${at('disk', 'trees', 'fix')}`
@@ -38,6 +48,27 @@ test('records that name a project through a link get its real path, once', async
     `wt:${at('disk', 'trees', 'fix')}`,
   )
   put('code')
-  await adoptRealPlaces(database)
+  await adoptRealPlaces(database, at('data'))
   expect(documents.get('project', 'p')).toMatchObject({ path: at('code', 'shop') })
+})
+
+test('a terminal whose key names a folder keeps its record, its output and its history', async () => {
+  const { at, database } = openRecords()
+  const backend = { folder: at('data'), database } as Backend
+  const keyIn = (cwd: string) => getBindingRuntimeKey({ kind: 'customScript', command: 'make', cwd }, '')!
+  const [before, now] = [at('code', 'shop'), at('disk', 'shop')]
+  database.documents.put('project', 'p', { id: 'p', path: before })
+  const binding = { kind: 'customScript', command: 'make', cwd: before }
+  database.documents.put('terminal', keyIn(before), { key: keyIn(before), binding, cwd: before, epoch: 2 })
+  mkdirSync(at('data', 'terminals'))
+  const name = createHash('sha1').update(keyIn(before)).digest('hex')
+  writeFileSync(at('data', 'terminals', `${name}.2`), 'made')
+  database.sql
+    .prepare('INSERT INTO terminal_command (runtimeKey, command, useCount, lastUsedAtMs) VALUES (?, ?, 1, 1)')
+    .run(keyIn(before), 'make')
+  await adoptRealPlaces(database, at('data'))
+  const [session] = new TerminalRecords(backend).load()
+  expect(session!.stored).toMatchObject({ key: keyIn(now), binding: { cwd: now } })
+  expect(String(session!.output!.seed())).toContain('made')
+  expect(database.sql.prepare('SELECT runtimeKey FROM terminal_command').pluck().get()).toBe(keyIn(now))
 })

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { inRealFolder, toRealPath } from '@system/places.ts'
 import { isAnswering, noteAnswering } from '../answering-folders.ts'
+import { copyTerminalOutput } from '../terminals/terminal-records.ts'
 import type { Database } from './database.ts'
 
 const [KIND, ID] = ['real-places', 'left'] as const
@@ -16,6 +17,7 @@ const COLUMNS: readonly (readonly [table: string, column: string, which?: string
   ['task', 'body'],
   ['task_part', 'body'],
   ['terminal_command', 'cwd'],
+  ['terminal_command', 'runtimeKey'],
   ['ai_usage', 'projectRoot'],
 ]
 
@@ -25,7 +27,9 @@ const asJson = (path: string) => JSON.stringify(path).slice(1, -1)
 export function renameFolders(moves: ReadonlyMap<string, string>): (text: string | null) => string | null {
   const names = new Map([...moves].flatMap(([from, to]) => [[asJson(from), asJson(to)] as const, [from, to]]))
   const longestFirst = [...names.keys()].toSorted((one, other) => other.length - one.length)
-  const known = new RegExp(`(?<=^|[":])(?:${longestFirst.map(escapePattern).join('|')})(?=[/\\\\"]|$)`, 'g')
+  const folder = `(?:${longestFirst.map(escapePattern).join('|')})`
+  // In the key of a terminal, a folder may stand between two colons.
+  const known = new RegExp(`(?<=^|[":])${folder}(?=[/\\\\"]|$)|(?<=:)${folder}(?=:)`, 'g')
   return text => text && text.replace(known, name => names.get(name)!)
 }
 
@@ -34,7 +38,7 @@ export function renameFolders(moves: ReadonlyMap<string, string>): (text: string
  * everything is compared now. That is done once for each project, as soon as its folder can be reached: later, another branch may
  * have a link there that leads elsewhere.
  */
-export async function adoptRealPlaces(database: Database): Promise<void> {
+export async function adoptRealPlaces(database: Database, dataFolder: string): Promise<void> {
   const { documents, sql } = database
   const left = documents.get<string[]>(KIND, ID)
   if (left?.length === 0) return
@@ -49,7 +53,12 @@ export async function adoptRealPlaces(database: Database): Promise<void> {
   for (const path of found) moves.set(path, toRealPath(path))
   for (const path of worktrees) if (isAnswering(path)) moves.set(path, inRealFolder(path))
   for (const [from, to] of moves) if (from === to) moves.delete(from)
-  if (moves.size) sql.function('in_real_places', { deterministic: true }, renameFolders(moves))
+  if (moves.size) {
+    const rename = renameFolders(moves)
+    sql.function('in_real_places', { deterministic: true }, rename)
+    for (const key of read("SELECT id FROM doc WHERE kind = 'terminal'"))
+      copyTerminalOutput(dataFolder, key, rename(key)!)
+  }
   database.transaction(() => {
     for (const [table, column, which = 'true'] of moves.size ? COLUMNS : [])
       sql.exec(

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { appendFile, readdir, rename, rm, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { Backend } from '../service.ts'
@@ -36,6 +36,17 @@ interface LoadedSession {
   savedAt: number
 }
 
+const nameOf = (key: string) => createHash('sha1').update(key).digest('hex')
+/** Copies a terminal's output for a new key, because its files are found by the key. The former ones are deleted as left over. */
+export function copyTerminalOutput(dataFolder: string, from: string, to: string): void {
+  const folder = join(dataFolder, 'terminals')
+  if (from === to || !existsSync(folder)) return
+  for (const file of readdirSync(folder)) {
+    const copy = join(folder, file.replace(nameOf(from), nameOf(to)))
+    if (file.startsWith(nameOf(from))) cpSync(join(folder, file), copy, { preserveTimestamps: true })
+  }
+}
+
 /**
  * Stores terminals for the next start of the backend. Each has a record in the database, and a file with its latest output. The
  * file's name contains the epoch (which changes with each run), and the file is written before its record. So the result of one
@@ -58,16 +69,12 @@ export class TerminalRecords {
     this.folder = join(backend.folder, 'terminals')
   }
 
-  private nameOf(key: string): string {
-    return createHash('sha1').update(key).digest('hex')
-  }
-
   /** Loads all records. The output is read only when a terminal is shown. */
   load(): LoadedSession[] {
     const files = new Map(this.listFiles().map(file => [basename(file.path), file]))
     const known = new Set<string>()
     const sessions = this.backend.database.documents.list<StoredRecord>('terminal').map(stored => {
-      const name = this.nameOf(stored.key)
+      const name = nameOf(stored.key)
       const file = files.get(`${name}.${stored.epoch}`) ?? files.get(name)
       if (file) known.add(file.path)
       return {
@@ -142,7 +149,7 @@ export class TerminalRecords {
   }
   private async write(session: TerminalSession): Promise<void> {
     const record: StoredRecord = session.store()
-    const name = this.nameOf(record.key)
+    const name = nameOf(record.key)
     const { ring } = session
     const file = ring.storedIn ?? join(this.folder, `${name}.${record.epoch}`)
     try {
@@ -191,7 +198,7 @@ export class TerminalRecords {
     // The files are deleted after all writes that are under way, because these could create them again. The folder is read only
     // once for all terminals that are forgotten until then.
     if (!this.namesToDelete.size) this.last = this.last.then(() => this.removeForgotten())
-    this.namesToDelete.add(this.nameOf(session.key))
+    this.namesToDelete.add(nameOf(session.key))
   }
   private async removeForgotten(): Promise<void> {
     const names = new Set(this.namesToDelete)
