@@ -1,4 +1,4 @@
-import { type PullRequestId, pullRequestNumber } from '@shared/pull-requests/pull-request-id.ts'
+import type { PullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 
 // Keys of records in the store that belong to a project, a thread or an extension.
 
@@ -11,9 +11,8 @@ export function projectIdOfKey(key: string): string {
 export function pullRequestKey(projectId: string, pullId: PullRequestId): string {
   return `${projectId}#${pullId}`
 }
-/** The key by which earlier versions stored something about a pull request. */
-export const numberedPullRequestKey = (projectId: string, pullId: PullRequestId): string =>
-  `${projectId}#${pullRequestNumber(pullId)}`
+/** The key by which earlier versions stored something about a pull request: without its repository. */
+export const numberedPullRequestKey = (key: string): string => key.replace(/#.*#/, '#')
 /** Returns the id of the project to which a pull request's key belongs. */
 export function pullRequestKeyBase(key: string): string {
   const end = key.indexOf('#')

@@ -2,7 +2,7 @@ import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { PullRequestSummary } from '@shared/pull-requests/records.ts'
 import { expect, test } from 'vitest'
 import type { AppState } from '../app/app-state.ts'
-import { findNewestPullRequestSummary } from './summaries.ts'
+import { findNewestPullRequestSummary, isPullRequestUpdatedSinceViewed } from './summaries.ts'
 
 const pull = pullRequestId({ repoFullName: 'ann/shop', number: 1 })
 const at = (hour: number) => ({ number: 1, updatedAt: `2026-06-17T0${hour}:00:00Z` }) as PullRequestSummary
@@ -19,3 +19,13 @@ test.each([
   const state = { pullRequests } as unknown as Pick<AppState, 'pullRequests'>
   expect(findNewestPullRequestSummary(state, 'shop', pull)).toEqual(at(one.expected))
 })
+
+test.each([`shop#${pull}`, 'shop#1'])(
+  'a pull request that was opened is news again once it changes (%s)',
+  key => {
+    const explorer = { pullRequestLastViewedAt: { [key]: at(2).updatedAt } }
+    const state = { explorer } as unknown as Pick<AppState, 'explorer'>
+    const isNews = (hour: number) => isPullRequestUpdatedSinceViewed(state, `shop#${pull}`, at(hour))
+    expect([isNews(2), isNews(3)]).toEqual([false, true])
+  },
+)

@@ -6,7 +6,7 @@ import {
 } from '@shared/pull-requests/pull-request-id.ts'
 import type { PullRequestDetail, PullRequestList, PullRequestSummary } from '@shared/pull-requests/records.ts'
 import type { AppState } from '../app/app-state.ts'
-import { projectScopedKey, pullRequestKey } from '../app/keys.ts'
+import { numberedPullRequestKey, projectScopedKey, pullRequestKey } from '../app/keys.ts'
 
 type Known = PullRequestDetail | PullRequestSummary
 
@@ -86,13 +86,21 @@ export function mergePullRequestSummary(
   return { ...newer, ...Object.fromEntries(kept.map(field => [field, older[field]])) }
 }
 
+/** When the person last opened a pull request. */
+export function pullRequestViewedAt(
+  { explorer }: Pick<AppState, 'explorer'>,
+  key: string,
+): string | undefined {
+  const viewedAt = explorer.pullRequestLastViewedAt ?? {}
+  return viewedAt[key] ?? viewedAt[numberedPullRequestKey(key)]
+}
 /** Whether the pull request changed since the person last opened it; false if they never did. */
 export function isPullRequestUpdatedSinceViewed(
   state: Pick<AppState, 'explorer'>,
   key: string,
   known: Known,
 ): boolean {
-  const viewedAt = state.explorer.pullRequestLastViewedAt?.[key]
+  const viewedAt = pullRequestViewedAt(state, key)
   const updatedAt = unwrapPullRequestSummary(known)?.updatedAt
   return !!viewedAt && !!updatedAt && updatedAt > viewedAt
 }

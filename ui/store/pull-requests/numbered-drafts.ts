@@ -12,14 +12,13 @@ import { useSharedDrafts } from '../workspace/drafts/shared-drafts.ts'
 export function adoptNumberedDrafts(projectId: string, pullId: PullRequestId): void {
   const drafts = useSharedDrafts()
   const number = pullRequestNumber(pullId)
+  const key = pullRequestKey(projectId, pullId)
   for (const { paneId, path, value } of state.paneDrafts) {
     const [kind, owner, about, ...rest] = path
-    const isReview = kind === REVIEW_COMMENTS && owner === numberedPullRequestKey(projectId, pullId)
+    const isReview = kind === REVIEW_COMMENTS && owner === numberedPullRequestKey(key)
     const isOfIt = String(kind).startsWith('pull-request') && owner === projectId && about === number
     if (!isReview && !isOfIt) continue
-    const now: DraftPath = isReview
-      ? [kind, pullRequestKey(projectId, pullId)]
-      : [kind, owner, pullId, ...rest]
+    const now: DraftPath = isReview ? [kind, key] : [kind, owner, pullId, ...rest]
     if (!drafts.get(paneId, now)) drafts.set({ paneId, path: now, value, lifetime: {} })
     drafts.delete(paneId, path)
   }

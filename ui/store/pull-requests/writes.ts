@@ -15,6 +15,7 @@ import {
 import {
   findNewestPullRequestSummary,
   isPullRequestUpdatedSinceViewed,
+  pullRequestViewedAt,
 } from '@/model/pull-requests/summaries.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { whileLoading } from '../app/while-loading.ts'
@@ -66,7 +67,7 @@ export function createPullRequestWrites(
     const before = findNewestPullRequestSummary(state, projectId, pullId)
     const isSeen =
       before !== null &&
-      !!state.explorer.pullRequestLastViewedAt?.[key] &&
+      !!pullRequestViewedAt(state, key) &&
       !isPullRequestUpdatedSinceViewed(state, key, before)
     return whileLoading(pendingActionKeys, key, async () => {
       const reply = await send(of)
