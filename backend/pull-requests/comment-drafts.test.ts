@@ -1,6 +1,6 @@
 import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import { KnownError, toErrorMessage } from '@shared/errors.ts'
-import { diffCommentKey } from '@shared/pull-requests/unsent-comments.ts'
+import { conversationKey, diffCommentKey } from '@shared/pull-requests/unsent-comments.ts'
 import type { ReviewVerdict } from '@shared/pull-requests/reviews.ts'
 import { afterEach, expect, test, vi } from 'vitest'
 import type { Backend } from '../service.ts'
@@ -98,4 +98,14 @@ test('after an answered review, its texts are sent with another verdict only aft
   await expect(approve('a')).rejects.toThrow('A part of this review was already sent')
   await approve('a')
   await approve('b')
+})
+
+test('comments in the diff are kept apart from the record that earlier versions clear of them', () => {
+  const stored = store()
+  const { handlers } = open(stored)
+  const [line, talk] = [diffCommentKey('p', pullId, 'a.ts', 'RIGHT', 5), conversationKey('p', 'acme/app', 1)]
+  for (const key of [line, talk])
+    handlers.update_pull_request_comment_draft({ key, text: 'Half a', over: '' })
+  expect(stored.get('comment-drafts')).toEqual({ [talk]: 'Half a' })
+  expect(handlers.list_pull_request_comment_drafts()).toEqual({ [talk]: 'Half a', [line]: 'Half a' })
 })

@@ -2,7 +2,11 @@ import { reasonOf } from '@shared/errors.ts'
 import { forgeDisplayName, forgeItemKey } from '@shared/forge-refs.ts'
 import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { ReviewSubmission } from '@shared/pull-requests/reviews.ts'
-import { diffCommentKey, listUnsentComments } from '@shared/pull-requests/unsent-comments.ts'
+import {
+  diffCommentKey,
+  isDiffCommentKey,
+  listUnsentComments,
+} from '@shared/pull-requests/unsent-comments.ts'
 import type { Backend, Handlers } from '../service.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { createSharedTexts } from '../workspace/shared-texts.ts'
@@ -50,10 +54,20 @@ function isSame(sent: Sent, now: Part): boolean {
  * the desk.
  */
 export function createCommentDrafts(backend: Pick<Backend, 'database' | 'emit'>, reader: PullReader) {
-  const { list, update } = createSharedTexts(backend, ['pull-requests', 'comment-drafts'], {
-    fromPages: ({ paneDrafts }) => listUnsentComments((paneDrafts ?? []) as never[]),
-    tell: change => backend.emit('git:pull-request-comment-draft', change),
-  })
+  const shareTexts = (name: string, isMeant: (key: string) => boolean) =>
+    createSharedTexts(backend, ['pull-requests', name], {
+      fromPages({ paneDrafts }) {
+        const texts = Object.entries(listUnsentComments((paneDrafts ?? []) as never[]))
+        return Object.fromEntries(texts.filter(([key]) => isMeant(key)))
+      },
+      tell: change => backend.emit('git:pull-request-comment-draft', change),
+    })
+  const talk = shareTexts('comment-drafts', key => !isDiffCommentKey(key))
+  // Earlier versions can't read the keys of comments in the diff, and delete these texts from the record above. If the person used
+  // such a version for a while, the page would then take its own texts for deleted, too.
+  const inDiff = shareTexts('diff-comment-drafts', isDiffCommentKey)
+  const list = () => ({ ...talk.list(), ...inDiff.list() })
+  const update: typeof talk.update = change => (isDiffCommentKey(change.key) ? inDiff : talk).update(change)
 
   const documents = () => backend.database.documents
   // Earlier versions stored plain texts. They have no time, and are left out, too.

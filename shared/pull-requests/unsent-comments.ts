@@ -18,6 +18,8 @@ export const conversationKey = (projectId: string, repoFullName: string, number:
 /** Key of a comment draft at a place in the diff. */
 export const diffCommentKey = (projectId: string, pullId: PullRequestId, ...spot: Spot): string =>
   JSON.stringify([projectId, pullId, ...spot])
+/** Tells if a key belongs to a comment in the diff, and not to one in the conversation, whose key has the number in another place. */
+export const isDiffCommentKey = (key: string): boolean => /#\d+$/.test((JSON.parse(key) as string[])[1]!)
 
 /** Finds unsent comments on pull requests among the drafts of all panes. */
 export function listUnsentComments(drafts: readonly Draft[]): Record<string, string> {

@@ -19,7 +19,9 @@ export function adoptNumberedDrafts(projectId: string, pullId: PullRequestId): v
     const isOfIt = String(kind).startsWith('pull-request') && owner === projectId && about === number
     if (!isReview && !isOfIt) continue
     const now: DraftPath = isReview ? [kind, key] : [kind, owner, pullId, ...rest]
-    if (!drafts.get(paneId, now)) drafts.set({ paneId, path: now, value, lifetime: {} })
+    // The person has used the earlier version once more. Its text waits until this one is sent or deleted.
+    if (drafts.get(paneId, now)) continue
+    drafts.set({ paneId, path: now, value, lifetime: {} })
     drafts.delete(paneId, path)
   }
 }

@@ -109,6 +109,14 @@ test('unsent texts that were stored by number belong to the pull request that is
   await expect
     .poll(() => new Set(page.state.paneDrafts.map(({ path }) => path[2])))
     .toEqual(new Set([8, pull]))
+
+  // The person has gone back to the earlier version, and has written something else there.
+  put(['pull-request', shop, 7, 'review-input', 'replies'], [[1, 'No.']])
+  await expect.poll(() => page.state.paneDrafts).toHaveLength(3)
+  adoptNumberedDrafts(shop, pull)
+  const waiting = useSharedDrafts().get('', ['pull-request', shop, 7, 'review-input', 'replies'])
+  const now = useSharedDrafts().get('', ['pull-request', shop, pull, 'review-input', 'replies'])
+  expect([waiting?.value, now?.value]).toEqual([[[1, 'No.']], replies])
 })
 
 test('data of an outdated head is loaded again, and a forced request is not shared', async () => {

@@ -1,6 +1,6 @@
 import type { PullRequestId } from '@shared/pull-requests/pull-request-id.ts'
 import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
-import { listUnsentComments } from '@shared/pull-requests/unsent-comments.ts'
+import { isDiffCommentKey, listUnsentComments } from '@shared/pull-requests/unsent-comments.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { withoutUploadPlaceholders } from '@/model/pull-requests/upload-placeholders.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
@@ -19,8 +19,7 @@ export function createSharedComments(state: AppState): SharedTexts {
   const all = () => listUnsentComments(state.paneDrafts)
   function locate(key: string): { path: DraftPath; spot: ForgeItemId[] } {
     const [projectId, about, ...spot] = JSON.parse(key) as Key
-    // A comment in the conversation names only the repository here.
-    if (!/#\d+$/.test(about)) return { path: ['pull-request-conversation', key, 'body'], spot: [] }
+    if (!isDiffCommentKey(key)) return { path: ['pull-request-conversation', key, 'body'], spot: [] }
     const field = spot.length > 1 ? 'composer' : 'replies'
     return { path: ['pull-request', projectId, about, 'review-input', field], spot }
   }
