@@ -121,6 +121,46 @@ test('a merge, a rebase and a cherry-pick stop at conflicts, and can be continue
   expect(status()).toEqual([''])
 })
 
+test('a binary or deleted file in conflict is told from one that was edited since', async () => {
+  for (const path of ['image', 'deleted']) repo.write(path, 'base\0')
+  repo.commit('base')
+  repo.git('switch', '-q', '-c', 'other')
+  repo.write('image', 'theirs\0')
+  repo.git('rm', '-q', 'deleted')
+  repo.commit('theirs')
+  repo.git('switch', '-q', 'main')
+  for (const path of ['image', 'deleted']) repo.write(path, 'ours\0')
+  repo.commit('ours')
+  await gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
+  for (const path of ['image', 'deleted']) {
+    expect(await gitChanges.readConflictFile({ cwd, path })).toMatchObject({ isEdited: false })
+    repo.write(path, 'edited\0')
+    expect(await gitChanges.readConflictFile({ cwd, path })).toMatchObject({ isEdited: true })
+  }
+})
+
+test('a conflict between two commits of a submodule is settled with the commit of one side', async () => {
+  const [base, ours, theirs] = ['a', 'b', 'c'].map(digit => digit.repeat(40)) as [string, string, string]
+  const moveTo = (commit: string) => {
+    repo.git('update-index', '--add', '--cacheinfo', `160000,${commit},lib`)
+    repo.git('commit', '-qm', commit)
+  }
+  repo.write('lib/text', 'mine\n')
+  moveTo(base)
+  repo.git('branch', 'other')
+  moveTo(ours)
+  repo.git('symbolic-ref', 'HEAD', 'refs/heads/other')
+  repo.git('read-tree', 'other')
+  moveTo(theirs)
+  repo.git('symbolic-ref', 'HEAD', 'refs/heads/main')
+  repo.git('read-tree', 'main')
+  await gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
+  expect(await gitChanges.readConflictFile({ cwd, path: 'lib' })).toMatchObject({ binary: true })
+  await gitChanges.resolveConflictFile({ cwd, path: 'lib', resolution: { kind: 'side', side: 'theirs' } })
+  expect(await gitChanges.continueOperation({ cwd })).toMatchObject({ status: 'done' })
+  expect([repo.git('rev-parse', 'HEAD:lib').trim(), read('lib/text')]).toEqual([theirs, 'mine\n'])
+})
+
 test('resolving with one whole side keeps the line ends of that side', async () => {
   repo.write('file', 'base\n')
   repo.commit('base')
@@ -225,6 +265,7 @@ test('a conflict in a very long file can only be resolved by choosing a side', a
   await gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
   expect(await gitChanges.readConflictFile({ cwd, path: 'file' })).toMatchObject({
     binary: true,
+    isEdited: false,
     oursText: null,
   })
 })

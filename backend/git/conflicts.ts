@@ -7,6 +7,7 @@ import type { StatusEntry } from './reads/parse-status.ts'
 import { exactPath, requireRepository } from './repository.ts'
 import { GitError, runGit, runGitBytes } from './run-git.ts'
 import { decodeBytes, encodeLike, withLineEnds } from './reads/text-form.ts'
+import { withSubmodules } from './submodules.ts'
 import { readGitStatus, readWorktree } from './worktrees/worktree-changes.ts'
 
 interface OneFile {
@@ -34,6 +35,23 @@ async function readOnDisk(path: string): Promise<Buffer | 'tooLong' | null> {
     () => null,
   )
 }
+/** Lists the sides' versions of a path in conflict by their stage: 2 is ours, 3 is theirs. A side that deleted it has none. */
+async function listVersions(root: string, path: string): Promise<Map<string, { mode: string; id: string }>> {
+  const entries = await runGit(root, ['ls-files', '--unmerged', '-z', '--', exactPath(path)])
+  const found = [...entries.matchAll(/(\d+) (\w+) ([23])\t[^\0]*\0/g)]
+  return new Map(found.map(([, mode, id, stage]) => [stage!, { mode: mode!, id: id! }]))
+}
+const isSubmodule = (version: { mode: string } | undefined) => version?.mode === '160000'
+/** Tells if the file on the disk is neither a side's version nor what git wrote: somebody has edited it since the conflict. */
+async function isEdited(root: string, path: string, stages: Iterable<string>): Promise<boolean> {
+  if (!(await lstat(join(root, path)).catch(() => null))) return false
+  const compare = ['diff', '--name-only', '--diff-filter=u', '--ignore-submodules=dirty']
+  // AUTO_MERGE has the text with git's markers. An older git doesn't record it, and fails.
+  for (const version of [...[...stages].map(stage => `-${stage}`), 'AUTO_MERGE'])
+    if ((await runGit(root, [...compare, version, '--', exactPath(path)]).catch(() => path)) === '')
+      return false
+  return true
+}
 const withLineFeeds = (text: string) => text.replaceAll('\r\n', '\n')
 
 /**
@@ -43,6 +61,7 @@ export async function readConflictFile({ cwd, path }: OneFile): Promise<GitConfl
   const { root } = await requireRepository(cwd)
   const entry = await findConflict(root, path)
   if (!entry) return null
+  const stages = await listVersions(root, path)
   const [base, ours, theirs, worktree] = await Promise.all([
     readStage(root, path, 1),
     readStage(root, path, 2),
@@ -52,7 +71,8 @@ export async function readConflictFile({ cwd, path }: OneFile): Promise<GitConfl
   const versions = [base, ours, theirs, worktree]
   // When the file on disk is too long, no version is shown: a person could take one side for the whole file.
   const texts = versions.map(bytes => (bytes === 'tooLong' ? null : bytes && decodeText(bytes)))
-  const binary = versions.some((bytes, i) => bytes !== null && texts[i] === null)
+  const binary =
+    [...stages.values()].some(isSubmodule) || versions.some((bytes, i) => bytes !== null && texts[i] === null)
   const [baseText, oursText, theirsText, worktreeText] = texts.map(text =>
     binary || text === null || text === undefined ? null : withLineFeeds(text),
   ) as (string | null)[]
@@ -60,6 +80,7 @@ export async function readConflictFile({ cwd, path }: OneFile): Promise<GitConfl
     path,
     status: entry.conflictStatus!,
     binary,
+    ...((binary || stages.size < 2) && { isEdited: await isEdited(root, path, stages.keys()) }),
     baseText: baseText!,
     oursText: oursText!,
     theirsText: theirsText!,
@@ -116,6 +137,21 @@ async function findSide(root: string, path: string, content: string): Promise<'o
   return isSame(theirs) ? 'theirs' : null
 }
 
+/**
+ * Settles a conflict between two commits of a submodule. `git add` would take the commit that is checked out there. Its folder
+ * follows only if the person's settings say so.
+ */
+async function takeSubmodule(
+  root: string,
+  path: string,
+  wanted?: { mode: string; id: string },
+): Promise<void> {
+  if (wanted && !isSubmodule(wanted))
+    throw new GitError(`One side has a file in place of the submodule ${path}. Settle that in a terminal.`)
+  const entry = wanted ? ['--cacheinfo', `160000,${wanted.id},${path}`] : ['--force-remove', '--', path]
+  await withSubmodules(root, () => runGit(root, ['update-index', ...entry]))
+}
+
 export async function resolveConflictFile(
   request: OneFile & { resolution: GitConflictResolution },
 ): Promise<GitWorktreeSnapshot> {
@@ -126,6 +162,11 @@ export async function resolveConflictFile(
   const known = resolution.kind === 'manual' ? resolution.before : undefined
   if (known !== undefined && known !== now.worktreeText)
     throw new GitError(`${path} was changed since. Nothing was saved.`)
+  const versions = await listVersions(root, path)
+  if (resolution.kind === 'side' && [...versions.values()].some(isSubmodule)) {
+    await takeSubmodule(root, path, versions.get(resolution.side === 'ours' ? '2' : '3'))
+    return (await readWorktree({ cwd: root }))!
+  }
   const file = join(root, path)
   // The conflicted path may be a symbolic link, and writing to it would change the link's target.
   if ((await lstat(file).catch(() => null))?.isSymbolicLink()) await rm(file)

@@ -52,6 +52,8 @@ export interface GitConflictFile {
   oursText: string | null
   theirsText: string | null
   worktreeText: string | null
+  /** Whether somebody has edited the file on the disk since the conflict. Read only if it is binary or a side lacks it. */
+  isEdited?: boolean
 }
 export type GitConflictResolution =
   | {

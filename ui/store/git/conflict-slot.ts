@@ -82,7 +82,7 @@ export function createGitConflictSlot(
   }
   /**
    * If the file was changed while it was open, for example by an agent, asks whether to replace it. Resolves with null if the
-   * person declines.
+   * person declines. Where a side is taken, that counts also if it was changed before, because its text isn't shown.
    */
   async function knowFile(
     resolution: GitConflictResolution,
@@ -90,14 +90,17 @@ export function createGitConflictSlot(
     path: string,
   ): Promise<GitConflictResolution | null> {
     const known = git.conflictEditor.file?.worktreeText
-    const before = (await loadGitConflictFile(cwd, path, { silent: true }))?.worktreeText
+    const now = await loadGitConflictFile(cwd, path, { silent: true })
+    const before = now?.worktreeText
+    const isEdited = resolution.kind === 'side' && now?.isEdited
+    const description = isEdited
+      ? 'It was edited since the conflict, and your choice would undo that. To keep the file as it is, cancel, and run “git add” for it in a terminal.'
+      : 'Somebody else wrote to this file while you had it open, and yours would replace theirs. To see it, open the file again.'
     const isMeant =
-      before === undefined ||
-      before === known ||
+      (!isEdited && (before === undefined || before === known)) ||
       (await askConfirmation({
-        title: `${path} was changed since`,
-        description:
-          'Somebody else wrote to this file while you had it open, and yours would replace theirs. To see it, open the file again.',
+        title: isEdited ? `Replace what is in ${path}?` : `${path} was changed since`,
+        description,
         confirmLabel: 'Replace and stage',
         confirmColor: 'error',
       })) === true
