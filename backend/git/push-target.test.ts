@@ -54,5 +54,8 @@ test.each([
 ])('a branch that follows %s %s is pushed nowhere by guess', async (remote, merge, reason) => {
   repo.git('config', 'branch.fix.remote', remote)
   repo.git('config', 'branch.fix.merge', merge)
-  await expect(findPushTarget(repo.cwd, 'fix')).rejects.toThrow(reason)
+  for (const way of ['simple', 'current', 'upstream']) {
+    repo.git('config', 'push.default', way)
+    await expect(findPushTarget(repo.cwd, 'fix')).rejects.toThrow(reason)
+  }
 })

@@ -43,6 +43,11 @@ export async function findPushTarget(root: string, branch: string): Promise<Push
     .trimEnd()
     .split('\0')
   const { followed, merge, pushRemote } = await readSettings(root, branch)
+  // With `push.default=current`, git would publish somebody's commits in the original repository, maybe as its own `develop`.
+  if (merge && !merge.startsWith('refs/heads/') && !pushRemote)
+    throw new GitError(
+      `${branch} follows a pull request to which you can't push. Create a branch of your own from it, and push that.`,
+    )
   if (tracked?.startsWith('refs/remotes/'))
     return {
       remote: remoteName || (await findMainRemote(root)),
@@ -59,10 +64,6 @@ export async function findPushTarget(root: string, branch: string): Promise<Push
         { remote, ref: (remote === followed && merge) || own, tracked: null, isNew: false }
   if (pushRemote) return toRemote(pushRemote)
   if (followed && merge === own) return toRemote(followed)
-  if (merge && !merge.startsWith('refs/heads/'))
-    throw new GitError(
-      `${branch} follows a pull request to which you can't push. Create a branch of your own from it, and push that.`,
-    )
   if (followed && !remotes.includes(followed))
     throw new GitError(
       `${branch} follows ${merge?.slice(11)} of ${followed}, and git doesn't say where to push it. Check out the pull request again, or set branch.${branch}.pushRemote in git's configuration.`,
