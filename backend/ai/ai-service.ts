@@ -561,8 +561,12 @@ export function createAiService(backend: Backend): Service & {
       const isStep = view.turns.findLast(({ role }) => role === 'user')?.source?.kind === 'taskStep'
       if (isStep && event.kind !== 'agent-notification') return null
       const projects = listProjects(backend.database.documents)
-      // Only once the turn is closed, it is known if the agent goes on with its goal.
-      if (event.kind === 'done' && !view.turns.at(-1)?.streaming) await thread.whenIdle()
+      if (event.kind === 'done') {
+        // Only once the turn is closed, it is known if the agent goes on with its goal or with a prompt that waited.
+        if (!view.turns.at(-1)?.streaming) await thread.whenIdle()
+        // "Finished" would otherwise be the last that the person hears of an agent that now asks them something.
+        if (thread.isWorking) return null
+      }
       const isOfGoal = view.goal?.status === 'active' || details.goalTurnId === view.turns.at(-1)?.id
       const goal = isOfGoal ? view.goal : null
       return resolveNotification(settings(), projects, summarizeThread(view, details), event, goal)

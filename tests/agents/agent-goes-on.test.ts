@@ -119,6 +119,12 @@ test('work that an agent began by itself is shown as interrupted after a restart
   expect(unreadBadge).toBe('completion')
 })
 
+/** Lists the events with which turns have ended. */
+const listEnds = () =>
+  backend.events.flatMap(({ event, payload }) => {
+    const told = payload as BackendEvents['ai-session:event']
+    return event === 'ai-session:event' && told.event.kind === 'done' ? told : []
+  })
 test.each([
   ['nothing after a turn with which it goes on', 'edit NOTES.md', null],
   ['when it needs the person', 'say GOAL BLOCKED: Which key?', 'Needs you for its goal: Which key?'],
@@ -126,12 +132,20 @@ test.each([
   const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
   const goal = { threadId: thread.threadId, operationId: 'a', objective: 'All', initialPrompt: { prompt } }
   await backend.invoke('start_ai_thread_goal', goal)
-  const findEnd = () =>
-    backend.events.flatMap(({ event, payload }) => {
-      const told = payload as BackendEvents['ai-session:event']
-      return event === 'ai-session:event' && told.event.kind === 'done' ? told : []
-    })[0]
-  await thread.until(() => findEnd() !== undefined)
-  const told = await backend.invoke('resolve_ai_runtime_notification', findEnd()!)
+  await thread.until(() => listEnds().length > 0)
+  const told = await backend.invoke('resolve_ai_runtime_notification', listEnds()[0]!)
   expect(told?.body ?? null).toEqual(body)
+})
+test('an agent tells that it has finished only after the last prompt that waited', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  await thread.send('long 20')
+  await thread.send('ask')
+  const { pendingQuestions } = await thread.until(view => view.pendingQuestions.length > 0)
+  const [end] = listEnds()
+  expect(await backend.invoke('resolve_ai_runtime_notification', end!)).toBeNull()
+  const { requestId } = pendingQuestions[0]!
+  const answer = { sessionId: thread.threadId, requestId, action: 'decline', answers: {} } as const
+  await backend.invoke('respond_ai_pending_input', answer)
+  await thread.until(() => listEnds().length > 1)
+  expect(await backend.invoke('resolve_ai_runtime_notification', listEnds()[1]!)).not.toBeNull()
 })
