@@ -570,6 +570,8 @@ test('a device that manages automations cannot add commands to them', async () =
   await expect(update({ steps: [{ command: 'rm -r .' }] })).rejects.toThrow('Needs Run terminals')
   await expect(update({ body: 'an env of {{ name }}' })).resolves.toBeUndefined()
   await expect(update({ body: '{{ env.API_KEY }}' })).rejects.toThrow('Needs Run terminals')
+  const cwd = join(folder, 'app', '{{ "../private" }}')
+  await expect(update({ cwd })).rejects.toThrow('Needs Run terminals')
   await expect(update({ permissionMode: 'fullAccess' })).rejects.toThrow('Needs Approve AI')
   const pushing = { nodes: [{ type: 'gitOperationAction', data: { operation: 'push' } }], edges: [] }
   await expect(

@@ -55,6 +55,8 @@ function neededFor({ data, type }: AutomationNode, secrets: ReadonlySet<string>)
         .some(name => secrets.has(name))
     )
       return ['allowTerminals']
+    // The folder is known only when the step runs, and could be any.
+    if (field === 'cwd' && listExpressions(field, text).length) return ['allowTerminals']
     if (field === 'target' && text === 'newWorktree') return MAY_RUN_HOOKS
     // A custom agent has rules of its own, and may never ask for permission.
     if (field === 'agentId' && text.startsWith('agent:')) return ['allowAiGrantPermissions']
