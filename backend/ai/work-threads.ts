@@ -67,6 +67,8 @@ export interface WorkEnd {
 export interface AgentWork {
   /** Sends a prompt to a thread, which is created if needed. Resolves when the agent has finished all work there. */
   run(work: ThreadWork, prompt: string): Promise<WorkEnd>
+  /** Resolves when the thread has got its prompt. If that fails, there may be no thread that shows why. */
+  whenAsked(threadId: string): Promise<unknown>
   say(threadId: string, prompt: string, source: TurnSource, pictureIds?: readonly string[]): Promise<WorkEnd>
   /** Resolves with the result when the thread's agent has finished its current work. */
   end(threadId: string): Promise<WorkEnd>
@@ -185,6 +187,9 @@ export class WorkThreads implements AgentWork {
     if (this.stopped.has(threadId)) return false
     thread.send({ prompt, attachments, mode, recordHistory: false }, { source })
     return true
+  }
+  async whenAsked(threadId: string): Promise<void> {
+    await this.beginning.get(threadId)
   }
   /** Runs an action on a thread, once the thread is prepared. The next step of a task may use it before that. */
   private whenBegun<T>(threadId: string, act: (thread: Thread) => T): T | Promise<T> {

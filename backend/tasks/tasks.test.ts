@@ -12,6 +12,7 @@ let settled: string[] = []
 /** Agents that never finish. */
 const idleAgents: AgentWork = {
   run: () => new Promise(() => {}),
+  whenAsked: () => Promise.resolve(),
   stop() {},
   archive() {},
   settleTask: taskId => void settled.push(taskId),

@@ -140,6 +140,7 @@ const runPrompt: Steps['runAiPromptAction'] = async context => {
   if (node.data.waitForCompletion === true) return await waitFor(context, threadId, () => done)
   // The automation doesn't wait for the agent. If it fails, its thread shows that.
   done.catch(() => {})
+  await work.whenAsked(threadId)
   return { output: { session } }
 }
 const continueThread: Steps['continueAiThreadAction'] = async context => {

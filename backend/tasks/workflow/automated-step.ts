@@ -104,6 +104,7 @@ export async function runAutomatedStep(
       }
       return attend(given.threadId, () => work.run(details, prompt))
     },
+    whenAsked: threadId => work.whenAsked(threadId),
     say: (threadId, prompt, source, pictureIds) =>
       attend(threadId, () => work.say(threadId, prompt, source, pictureIds)),
     end: threadId => work.end(threadId),

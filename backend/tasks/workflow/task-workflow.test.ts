@@ -55,6 +55,7 @@ function puppets(): AgentWork {
           end: more => done(end(more)),
         })
       }),
+    whenAsked: () => Promise.resolve(),
     stop: threadId => asked.find(({ work }) => work.threadId === threadId)?.end({ outcome: 'stopped' }),
     archive: threadId => void archived.add(threadId),
     settleTask() {},
