@@ -11,6 +11,7 @@ import { AgentSession } from '../agents/agent-session.ts'
 import type { TurnEnd } from '../agents/agent-turns.ts'
 import { toolsThatAreOff } from '../agents/definitions/tool-rules.ts'
 import { rulesAsEnvironment } from '../agents/definitions/without-tools.ts'
+import { requireInRepository } from '../agents/resolve-inside.ts'
 import { requireBudget } from '../ai-usage/budgets.ts'
 import { whenAnswering } from '../answering-folders.ts'
 import { Interests } from '../clients.ts'
@@ -161,8 +162,10 @@ export class PageSessions {
     text: string,
     attachments: readonly AttachmentPayload[],
   ): Promise<TurnEnd> {
+    const { cwd, systemPrompt } = session.spec
+    await whenAnswering(cwd)
+    requireInRepository(cwd)
     if (!session.agent?.isOpen) await this.init(session.id)
-    const { systemPrompt } = session.spec
     const notes = systemPrompt && !session.isBriefed ? [systemPrompt] : []
     const mode = session.spec.mode ?? 'agent'
     const parts = { text, attachments, contexts: [], mode, notes, history: [] }

@@ -20,6 +20,7 @@ import { homeFolder, toRealPath } from '@system/places.ts'
 import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
 import { findAccount } from '../agents/find-account.ts'
 import { resolveAgent } from '../agents/resolve-agent.ts'
+import { requireInRepository } from '../agents/resolve-inside.ts'
 import { noteSignedOut } from '../agents/sign-in.ts'
 import { type AgentRules, findToolRule } from '../agents/definitions/tool-rules.ts'
 import { noteLimits } from '../ai-usage/limits.ts'
@@ -296,7 +297,11 @@ export class Threads {
     const named = [given.cwd, given.projectRootPath ?? '']
     await noteAnswering(named.filter(Boolean))
     // Accounts, worktrees and changes are found by real paths, but these may lead through a link.
-    const [root = '', around] = named.map(path => (path && isAnswering(path) ? toRealPath(path) : path))
+    const [root = '', around] = named.map(path => {
+      if (!path || !isAnswering(path)) return path
+      requireInRepository(path)
+      return toRealPath(path)
+    })
     const spec = { ...given, cwd: root, projectRootPath: around || null }
     const { target } = spec
     // A worktree is only created with the first prompt, so that no worktree or branch is left when an unused thread is closed.

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -143,4 +143,24 @@ test('two automations that trigger each other through their threads wait for the
   const turns = one.follow().turns.length + two.follow().turns.length
   expect(turns).toBeLessThan(20)
   expect(questions()).toHaveLength(1)
+})
+
+test('work that was planned in a folder begins nowhere else, if a branch now has a link there', async () => {
+  const inner = join(project, 'inner')
+  for (const path of [join(project, '.git'), inner]) mkdirSync(path)
+  const thread = await ThreadClient.open(backend, { cwd: inner })
+  await thread.send('say hello')
+  await thread.idle()
+  const prompt = { agentId: 'scripted', prompt: 'say hello', target: 'path', cwd: inner }
+  await automate('later', ['manualTrigger', {}], ['runAiPromptAction', prompt])
+  rmdirSync(inner)
+  symlinkSync(folder, inner)
+
+  await thread.send('say hello')
+  const refusal = expect.stringContaining('inner is a link that leads out of')
+  expect(await thread.idle()).toMatchObject({ status: 'error', error: refusal })
+  const fire = { automationId: 'later', triggerNodeId: 'later0', focus: null }
+  await backend.invoke('fire_automation_trigger', fire)
+  const { run } = await backend.event('automation:debug:run-updated', one => one.run.status === 'failed')
+  expect(run.error).toEqual(refusal)
 })
