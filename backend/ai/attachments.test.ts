@@ -1,8 +1,8 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { attachmentBlock } from './attachments.ts'
+import { attachmentBlock, storeAttachments } from './attachments.ts'
 
 let folder: string
 beforeEach(() => (folder = mkdtempSync(join(tmpdir(), 'orvo-attachments-'))))
@@ -19,4 +19,18 @@ test.each([
   const file = { kind: 'file', name: 'notes.txt', mimeType: 'text/plain', size: bytes.length } as const
   const block = await attachmentBlock({ ...file, path, dataBase64: null }, { embeddedContext })
   expect(block).toMatchObject(expected)
+})
+
+test('a file that waits in a prompt is sent through a link only if the link was there before', async () => {
+  const [project, notes] = [join(folder, 'project'), join(folder, 'project', 'notes')]
+  mkdirSync(join(project, '.git'), { recursive: true })
+  writeFileSync(join(folder, 'key'), 'secret')
+  const file = { kind: 'file', name: 'key', mimeType: 'text/plain', size: 6, dataBase64: null } as const
+  const store = () => storeAttachments(folder, [{ ...file, path: join(notes, 'key') }])[0]!
+  const before = store()
+  symlinkSync(folder, notes)
+  await expect(attachmentBlock(before, { embeddedContext: true })).rejects.toThrow('leads out of')
+  expect(await attachmentBlock(store(), { embeddedContext: true })).toMatchObject({
+    resource: { text: 'secret' },
+  })
 })

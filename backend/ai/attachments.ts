@@ -5,17 +5,23 @@ import { extname, isAbsolute, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { ContentBlock, PromptCapabilities } from '@agentclientprotocol/sdk'
 import type { AttachmentPayload } from '@shared/ai/prompt-records.ts'
+import { toRealPath } from '@system/places.ts'
+import { requireInRepository } from '../agents/resolve-inside.ts'
 import { readPlainFile } from '../read-plain-file.ts'
 
 const MAX_INLINE = 20 * 1024 * 1024
 
-/** Writes attachments that were sent as bytes to files, so that a thread's record has to hold only their paths. */
+/**
+ * Writes attachments that were sent as bytes to files, so that a thread's record has to hold only their paths. Those of files get
+ * their real paths, because a link could lead elsewhere by the time at which the prompt is sent.
+ */
 export function storeAttachments(
   folder: string,
   attachments: readonly AttachmentPayload[],
 ): AttachmentPayload[] {
   return attachments.map(({ kind, name, mimeType, size, path, dataBase64 }) => {
-    const stored = { kind, name, mimeType, size, path: path ?? null, dataBase64: null }
+    const real = path && isAbsolute(path) ? toRealPath(path) : null
+    const stored = { kind, name, mimeType, size, path: real, dataBase64: null }
     if (stored.path || !dataBase64) return stored
     const bytes = Buffer.from(dataBase64, 'base64')
     const ending = /^\.\w{1,10}$/.exec(extname(name))?.[0] ?? ''
@@ -48,6 +54,7 @@ export async function attachmentBlock(
 ): Promise<ContentBlock | null> {
   const { kind, name, mimeType, size, path } = attachment
   if (!path || !isAbsolute(path)) return null
+  requireInRepository(path)
   if (kind === 'image' && takesImages && size <= MAX_INLINE) {
     const bytes = await readPlainFile(path, MAX_INLINE).catch(() => null)
     if (bytes) return { type: 'image', data: bytes.toString('base64'), mimeType }
