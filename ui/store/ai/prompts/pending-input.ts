@@ -109,10 +109,11 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
     details: { optionId?: string; answers?: QuestionAnswers; feedback?: string } = {},
   ): Promise<void> {
     const session = sessionOf(key)
-    // A thread accepts the answer without a running agent: the backend then starts an agent, and shows its turn.
+    // A thread accepts the answer without a running agent: the backend then starts an agent, and shows its turn. The agent's own
+    // session may have ended with the backend while a phone was out of reach.
     const ownId = isAiSessionView(session) ? session.threadId : null
     if (!session.backendSessionId && !ownId) await ai.ensureBackendSessionStarted(key, session)
-    const sessionId = state.aiSessions[key]?.backendSessionId ?? ownId
+    const sessionId = ownId ?? state.aiSessions[key]?.backendSessionId
     if (!sessionId) throw new Error('The AI session has no running backend session to answer')
     const { optionId, feedback } = details
     const told = state.aiSessions[key]?.error

@@ -349,6 +349,11 @@ test('an answer that fails, or comes after another one, leaves the thread unchan
     throw new Error('The computer is out of reach.')
   }
   await expect(store.respondPermission(KEY, 'yes', 'r1')).rejects.toThrow('out of reach')
+  // The agent's own session may have ended before the answer arrives.
+  expect(backend.calls).toContainEqual([
+    'respond_ai_pending_input',
+    expect.objectContaining({ sessionId: 't1' }),
+  ])
   expect(session()).toMatchObject({ status: 'awaiting-input', error: null })
   backend.answers.respond_ai_pending_input = () => {
     const fields = { status: 'streaming' as const, pendingPermissions: [] }
