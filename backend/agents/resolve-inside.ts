@@ -34,20 +34,25 @@ export function isInGitFolder(folder: string, path: string): boolean {
 }
 
 /**
- * Throws if a folder is really outside of another one, such as its project. Called before something is begun, written or deleted
- * there, because a link in the project could lead anywhere.
+ * Throws if a folder is really outside of another one, such as its project. Called before something is written or deleted there,
+ * because a link in the project could lead anywhere.
  */
 export function requireInside(root: string | null, folder: string): void {
   if (root !== null && !resolveInside(root, folder))
-    throw new Error(`${folder} is a link that leads out of ${root}. Nothing was done there.`)
+    throw new Error(`${folder} is a link that leads out of ${root}. Nothing was changed there.`)
 }
 
 /**
- * Throws if a link leads out of a repository on the way to a folder. Work is often planned long before it begins, and any branch that
- * was checked out meanwhile may have brought such a link.
+ * Throws if a link leads out of a repository on the way to a file or folder. Work is often planned long before it begins, and any
+ * branch that was checked out meanwhile may have brought such a link.
  */
-export function requireInRepository(folder: string): void {
-  const path = resolve(folder)
-  for (let root = dirname(path); root !== dirname(root); root = dirname(root))
-    if (existsSync(join(root, '.git'))) requireInside(root, path)
+export function requireInRepository(place: string): void {
+  const path = resolve(place)
+  for (let root = dirname(path); root !== dirname(root); root = dirname(root)) {
+    if (!existsSync(join(root, '.git')) || resolveInside(root, path)) continue
+    const real = toRealPath(path)
+    throw new Error(
+      `A link in ${root} leads from ${path} to ${real}. If you want to work there, use ${real} itself.`,
+    )
+  }
 }

@@ -29,7 +29,7 @@ test('a file that waits in a prompt is sent through a link only if the link was 
   const store = () => storeAttachments(folder, [{ ...file, path: join(notes, 'key') }])[0]!
   const before = store()
   symlinkSync(folder, notes)
-  await expect(attachmentBlock(before, { embeddedContext: true })).rejects.toThrow('leads out of')
+  await expect(attachmentBlock(before, { embeddedContext: true })).rejects.toThrow('A link in')
   expect(await attachmentBlock(store(), { embeddedContext: true })).toMatchObject({
     resource: { text: 'secret' },
   })

@@ -157,7 +157,7 @@ test('work that was planned in a folder begins nowhere else, if a branch now has
   symlinkSync(folder, inner)
 
   await thread.send('say hello')
-  const refusal = expect.stringContaining('inner is a link that leads out of')
+  const refusal = expect.stringContaining('/inner to ')
   expect(await thread.idle()).toMatchObject({ status: 'error', error: refusal })
   const fire = { automationId: 'later', triggerNodeId: 'later0', focus: null }
   await backend.invoke('fire_automation_trigger', fire)
