@@ -7,7 +7,7 @@ import { listProcesses, isRunning, type Process } from './processes.ts'
 import type { ProgramStart } from './programs.ts'
 
 // A run is a program that Orvo has started, such as a script or an agent, with all that it starts itself. To end
-// it, only the program is asked (by SIGTERM, or as by Ctrl+C if it is a script in a terminal), and gets time to save. Only then
+// it, only the program is asked (by SIGTERM, in a terminal first as by Ctrl+C), and gets time to save. Only then
 // whatever it has left behind is ended. `listHeld` alone decides what that is, and what belongs to the person.
 
 /** Environment variable that all processes of a run inherit, even if they leave its session. Other systems than Linux hide it. */
@@ -145,8 +145,8 @@ function isShell(pid: number): boolean {
   }
 }
 /**
- * Asks the programs of a script to end as Ctrl+C does, and waits for them. People end their scripts so, and many programs save
- * only then: SIGTERM ends Python without its `finally`. Shells still get SIGTERM, because they would go on with the next command
+ * Asks programs in a terminal to end as Ctrl+C does, and waits for them. People end them so, and many programs save only
+ * then: SIGTERM ends Python without its `finally`. Shells still get SIGTERM, because they would go on with the next command
  * once the program has saved. Background programs ignore Ctrl+C, so they aren't waited for.
  */
 export const interruptProcesses = (processes: readonly Process[], patienceMs: number): Promise<void> =>

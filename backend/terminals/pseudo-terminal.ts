@@ -40,7 +40,7 @@ const MAX_SILENT_TRIES = 30
 const MAX_TRIES = 200
 /** How long a program may take to save. */
 const SAVE_MS = 3000
-/** How long a script's program may take that hasn't ended by Ctrl+C. */
+/** How long a program may take that doesn't end by Ctrl+C, such as an editor. */
 const LAST_MS = 2000
 const LOOK_MS = 15
 const NOTHING = Buffer.alloc(0)
@@ -240,8 +240,8 @@ export class PseudoTerminal {
     if (process.platform === 'win32') return this.close(patienceMs)
     // The shell in front of the program is held. With its end the terminal would close, and interrupt programs that still save.
     sendSignal(this.pid, 'SIGSTOP')
-    if (this.options.isScript) await interruptProcesses(this.listNext(), patienceMs)
-    await endProcesses(() => this.listNext(), this.options.isScript ? LAST_MS : patienceMs)
+    await interruptProcesses(this.listNext(), patienceMs)
+    await endProcesses(() => this.listNext(), Math.min(patienceMs, LAST_MS))
     // Shells also have helpers, which are in their group.
     if (!this.options.isScript) sendSignal(-this.pid, 'SIGHUP')
     sendSignal(this.pid, 'SIGCONT')
