@@ -13,7 +13,6 @@ import { adoptRealPlaces } from './storage/real-places.ts'
  * kills the backend.
  */
 const END_MS = 9000
-const LAST_WORDS_MS = 250
 
 /**
  * Tells if an error comes from a mistake in the code, which is found by the stack trace. All others are expected, such as a
@@ -148,10 +147,9 @@ export function serveHost(createAreas: (backend: Backend, ask: Ask) => Service[]
     setImmediate(() => void end())
   })
   process.stdout.on('error', () => void end())
-  // The host also closes standard input when it ends, which ends the backend. Before that, its last commands may still have to be
-  // read.
-  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'])
-    process.on(signal, () => setTimeout(() => void end(), LAST_WORDS_MS))
+  // Ctrl+C in the terminal that started Orvo, and a logout, reach the host, too. It still sends what the page saves last, and then
+  // closes standard input, as also its own end does. Only that ends the backend.
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.on(signal, () => {})
   // An error in one service must not end the terminals and agents of all others.
   process.on('uncaughtException', error => {
     console.error('[backend]', error)

@@ -71,6 +71,14 @@ test('a script that was added while the program was closed is listed after the s
   expect(project.scriptGroups.map(({ id }) => id)).toEqual([`${projectId}:make:`])
 })
 
+test('what the page saves last is kept although Ctrl+C or a logout has reached all programs', async () => {
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) backend.process.kill(signal)
+  await new Promise(done => setTimeout(done, 1000))
+  const script = { label: 'Deploy', command: './deploy', cwd: path }
+  const saved = await backend.invoke('upsert_project_script', { projectId, script })
+  expect(scriptsOf(saved)).toMatchObject([{ label: 'Deploy' }])
+})
+
 test("a script can't run outside its project, not even through a link", async () => {
   symlinkSync(folder, join(path, 'out'))
   for (const cwd of ['..', folder, join(path, 'out')]) {
