@@ -97,11 +97,12 @@ test.runIf(process.platform === 'linux').each([
 })
 
 test.skipIf(process.platform === 'win32')('a stopped script saves, and goes no further', async () => {
-  const program = `process.on('SIGINT', () => setTimeout(() => {
+  const program = `let isSaving = false
+  process.on('SIGINT', () => isSaving ? process.exit() : (isSaving = true, setTimeout(() => {
     require('node:fs').writeFileSync('saved', '')
     console.log('saved')
     process.exit()
-  }, 400))
+  }, 400)))
   console.log('ready')
   setInterval(() => {}, 1000)`
   writeFileSync(join(folder, 'server.cjs'), program)
@@ -111,7 +112,7 @@ test.skipIf(process.platform === 'win32')('a stopped script saves, and goes no f
   )
   const { terminal, printed } = runInTerminal('npm run dev')
   await expect.poll(printed).toContain('ready')
-  await terminal.stop()
+  await Promise.all([terminal.stop(), terminal.stop()])
   expect(['saved', 'further'].map(name => existsSync(join(folder, name)))).toEqual([true, false])
   expect(printed()).toContain('saved')
 })

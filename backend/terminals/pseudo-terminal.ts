@@ -92,6 +92,7 @@ export class PseudoTerminal {
   /** The last bytes that were read, if they may be the beginning of the end mark. */
   private held = NOTHING
   private silentTries = 0
+  private stopping: Promise<void> | undefined
 
   constructor(private readonly options: PseudoTerminalOptions) {
     const { cols, rows, isScript } = options
@@ -236,7 +237,11 @@ export class PseudoTerminal {
     return inFront.length ? inFront : held
   }
   /** Ends the program, and then the processes that it has left in the terminal. Those that still run after `patienceMs` are killed. */
-  async stop(patienceMs = SAVE_MS): Promise<void> {
+  stop(patienceMs = SAVE_MS): Promise<void> {
+    // Asked twice, many programs end without saving.
+    return (this.stopping ??= this.end(patienceMs))
+  }
+  private async end(patienceMs: number): Promise<void> {
     if (process.platform === 'win32') return this.close(patienceMs)
     // The shell in front of the program is held. With its end the terminal would close, and interrupt programs that still save.
     sendSignal(this.pid, 'SIGSTOP')
