@@ -177,7 +177,8 @@ export class BrowserViewRegistry {
       void opened.destroyed.then(() => view.opened === opened && (view.opened = null))
     })
     hear('shortcut', (keys: GuestKeys) => this.news.shortcut({ ...keys, browserId }))
-    hear('download', (download: GuestDownload) => this.news.download({ ...download, browserId }))
+    // A download goes on after its page is gone, also when the window is reloaded. Closing Orvo would end it, so it is still told.
+    guest.on('download', (download: GuestDownload) => this.news.download({ ...download, browserId }))
     void guest.destroyed.then(() => {
       offs.forEach(off => off())
       view.isGone = true

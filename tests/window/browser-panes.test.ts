@@ -56,6 +56,12 @@ beforeEach(async () => {
       '/account': '<title>Account</title>Who are you?',
     }
     if (url === '/old') return void response.writeHead(302, { location: '/' }).end()
+    if (url === '/film') {
+      response.writeHead(200, { 'content-disposition': 'attachment; filename="film.mp4"' })
+      // The browser decides by the first kilobyte what the file is.
+      const sending = setInterval(() => response.write('film'.repeat(500)), 100)
+      return void response.on('close', () => clearInterval(sending))
+    }
     const file = url === '/report.csv' && { 'content-disposition': 'attachment; filename="report.csv"' }
     response.writeHead(200, { 'content-type': 'text/html', ...file })
     response.end(file ? 'a,b' : (pages[url!] ?? SHOP))
@@ -173,6 +179,18 @@ test('dialogs, popups and downloads of a page are visible, and typed text surviv
   await page.getByRole('region', { name: 'Cart' }).waitFor()
 })
 
+test('a download that goes on after a reload of the window can be seen and cancelled', async () => {
+  await openShop()
+  await inPage(`{ document.querySelector('[href="/report.csv"]').href = '/film' }`)
+  await press(130)
+  const cancel = page.getByRole('button', { name: 'Cancel film.mp4' })
+  await cancel.waitFor()
+  await page.reload()
+  await cancel.click()
+  await page.getByRole('button', { name: 'Dismiss film.mp4' }).waitFor()
+  expect(existsSync(join(app.folder, 'home', 'Downloads', 'film.mp4'))).toBe(false)
+})
+
 test('a click from a web page into a field takes the keyboard along', async () => {
   await openShop()
   const session = await page.context().newCDPSession(page)
@@ -227,6 +245,10 @@ test('a page is left, its form sent again or the window reloaded only once the p
   await typeByHand(page, ...'nuts')
   await press(100)
   await answer('Leave this page?', 'Stay')
+  await address().fill(`${web}two`)
+  await address().press('Enter')
+  await answer('Leave this page?', 'Stay')
+  expect(await address().inputValue()).toBe(`${web}order`)
   await page.getByRole('tab', { name: 'Scripts' }).press('Shift+F5')
   const reloads = page.getByRole('dialog', { name: 'Reload the window?' })
   await reloads.getByText('Unsaved changes in the page “Order”').waitFor()

@@ -73,8 +73,6 @@ function watchBrowserViews(api: BrowserViewApi): void {
     const { browserId, id } = download
     const known = browserViewDownloads.get(browserId) ?? []
     const isNew = !known.some(other => other.id === id)
-    // Progress of a download that isn't in the list: the person has removed it, so it isn't added again.
-    if (isNew && download.received > 0 && download.state === 'running') return
     browserViewDownloads.set(
       browserId,
       isNew ? [...known, download] : known.map(other => (other.id === id ? download : other)),
