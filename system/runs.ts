@@ -2,6 +2,7 @@ import { createHash, randomUUID } from 'node:crypto'
 import { readFileSync, readlinkSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { constants } from 'node:os'
+import { basename } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { listProcesses, isRunning, type Process } from './processes.ts'
 import type { ProgramStart } from './programs.ts'
@@ -137,9 +138,12 @@ async function signalAndWait(
   }
   while (pids.some(isRunning) && performance.now() < until) await sleep(LOOK_MS)
 }
-function isShell(pid: number): boolean {
+const SHELL = /^(ba|da|k|z)?sh$/
+function isShell({ name, pid }: Process): boolean {
+  if (SHELL.test(name)) return true
   try {
-    return /\/(ba|da|k|z)?sh$/.test(readlinkSync(`/proc/${pid}/exe`))
+    // On Linux, the name of a shell that runs a script is that of the script.
+    return SHELL.test(basename(readlinkSync(`/proc/${pid}/exe`)))
   } catch {
     return false
   }
@@ -149,12 +153,14 @@ function isShell(pid: number): boolean {
  * then: SIGTERM ends Python without its `finally`. Shells still get SIGTERM, because they would go on with the next command
  * once the program has saved. Background programs ignore Ctrl+C, so they aren't waited for.
  */
-export const interruptProcesses = (processes: readonly Process[], patienceMs: number): Promise<void> =>
-  signalAndWait(
+export function interruptProcesses(processes: readonly Process[], patienceMs: number): Promise<void> {
+  const shells = new Set(processes.filter(isShell).map(({ pid }) => pid))
+  return signalAndWait(
     processes.map(({ pid }) => pid).filter(pid => !ignoresSignal(pid, 'SIGINT')),
-    pid => (isShell(pid) ? chooseEnd(pid) : 'SIGINT'),
+    pid => (shells.has(pid) ? chooseEnd(pid) : 'SIGINT'),
     performance.now() + patienceMs,
   )
+}
 /**
  * Asks processes to end and waits for them. Those that still run after `patienceMs` are killed. `list` is called again when they
  * have ended, and may then name the next ones.
