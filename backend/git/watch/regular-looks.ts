@@ -9,19 +9,20 @@ let isGoingRound = false
 
 async function goRound(): Promise<void> {
   isGoingRound = true
+  let took = 0
   while (looks.size)
     for (const look of looks) {
+      await sleep(Math.max(PAUSE_MS / looks.size, PAUSE_SHARE * took), undefined, { ref: false })
       const began = performance.now()
-      await look()
-      const took = performance.now() - began
-      await sleep(Math.max(PAUSE_MS / (looks.size || 1), PAUSE_SHARE * took), undefined, { ref: false })
+      if (looks.has(look)) await look()
+      took = performance.now() - began
     }
   isGoingRound = false
 }
 
 /**
  * Looks now and then at a checkout whose files can't be watched. All such checkouts take turns, because a `git status` in each of
- * them every few seconds would keep the computer busy. Returns a function that ends it.
+ * them every few seconds would keep the computer busy. The first look comes after a pause. Returns a function that ends it.
  */
 export function lookRegularly(look: () => Promise<void>): () => void {
   looks.add(look)

@@ -20,8 +20,8 @@ const countWatches = () =>
     })
     .reduce((sum, count) => sum + count, 0)
 
-test.runIf(process.platform === 'linux')(
-  'a checkout with more folders than may be watched leaves them to other programs, and still reports changes',
+test.runIf(process.platform === 'linux').each(['first', 'next'])(
+  'the %s checkout with more folders than may be watched leaves them to other programs, and still reports changes',
   async () => {
     const repo = new TestRepository()
     for (let n = 0; n < 100; n++) repo.write(`${n}/file`, 'one')

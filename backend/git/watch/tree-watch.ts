@@ -47,6 +47,7 @@ export class TreeWatch {
   private refsChanged = false
   private timer: NodeJS.Timeout | undefined
   private endLooks: (() => void) | undefined
+  private firstLook: Promise<void> | undefined
   /** True if the system has no watches left for the checkout's folders. */
   private hasLetGo = false
   private lastNotice = -Infinity
@@ -79,6 +80,7 @@ export class TreeWatch {
     if (WATCHES_TREES) this.watchFolder(root, name => this.noteFile(root, name), true)
     else await this.watchTree(root)
     if (!(await tellsOfChanges(root))) this.lookToo()
+    await this.firstLook
     // Reports a change at once, because the status may have been read just before the watch began.
     this.note(false)
   }
@@ -226,12 +228,17 @@ export class TreeWatch {
   }
   /** Reads the status now and then, because the system doesn't report all changes. */
   private lookToo(): void {
-    let last = ''
-    this.endLooks ??= lookRegularly(async () => {
-      const args = ['status', '--porcelain=v2', '-z', '--branch', '--untracked-files=normal']
-      const now = await runGit(this.repository.root, args).catch(() => last)
-      if (last && now !== last) this.note(true)
-      last = now
+    if (this.endLooks) return
+    const args = ['status', '--porcelain=v2', '-z', '--branch', '--untracked-files=normal']
+    const read = () => runGit(this.repository.root, args).catch(() => null)
+    let last = read()
+    // Later looks only find what has changed since this one. So earlier changes are reported when it has ended.
+    this.firstLook = last.then(() => this.note(false))
+    this.endLooks = lookRegularly(async () => {
+      const before = await last
+      const now = (await read()) ?? before
+      if (before !== null && now !== before) this.note(true)
+      last = Promise.resolve(now)
     })
   }
 }
