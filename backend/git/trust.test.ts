@@ -56,6 +56,10 @@ function lead(folder: string, gitDir: string): string {
 
 test.each<[string, () => string]>([
   ['a subfolder', () => join(cwd, 'a')],
+  [
+    'a subfolder with an empty `.git`',
+    () => (mkdirSync(join(cwd, 'a/.git'), { recursive: true }), join(cwd, 'a')),
+  ],
   ['a worktree', () => (repo.git('worktree', 'add', '-q', '../tree'), at('tree'))],
   ['a submodule', () => (addSubmodule(), join(cwd, 'lib'))],
   [

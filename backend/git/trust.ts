@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, realpathSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, realpathSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
 import { dataFolder } from '../data-folder.ts'
@@ -13,11 +13,25 @@ interface Checkout {
 
 const resolveLinks = (path: string) => (existsSync(path) ? realpathSync.native(path) : path)
 
+/**
+ * Tells if git looks no further than this `.git`. It passes over a folder without HEAD: some agents leave empty ones behind, where
+ * they have kept their commands from writing.
+ */
+function endsSearch(link: string): boolean {
+  if (!existsSync(link)) return false
+  try {
+    return (
+      !statSync(link).isDirectory() || lstatSync(join(link, 'HEAD'), { throwIfNoEntry: false }) !== undefined
+    )
+  } catch {
+    return true // What can't be read isn't trusted.
+  }
+}
 /** Finds the `.git` that git would use in a folder. Doesn't start git, because that isn't safe yet. */
 export function findCheckout(folder: string): Checkout | null {
   const link = join(folder, '.git')
   const above = dirname(folder)
-  if (!existsSync(link)) return above === folder ? null : findCheckout(above)
+  if (!endsSearch(link)) return above === folder ? null : findCheckout(above)
   // A `.git` that leads nowhere stands for itself. The trust in it isn't for a folder that appears there later.
   return { link, gitDir: findGitDir(folder) ?? link }
 }

@@ -59,9 +59,11 @@ export async function readWorktrees(cwd: string): Promise<ReturnType<typeof pars
   // For a submodule, or after `git init --separate-git-dir`, git lists its own folder in place of the main checkout.
   if (gitDir === commonDir && worktrees[0]) worktrees[0].path = root
   // In a copied repository, git still lists the worktrees of the original. Deleting one would delete the original's work.
-  return worktrees.filter(
-    ({ path }) => !existsSync(join(path, '.git')) || isPathInside(findCheckout(path)!.gitDir, commonDir),
-  )
+  return worktrees.filter(({ path }) => {
+    if (!existsSync(join(path, '.git'))) return true
+    const checkout = findCheckout(path)
+    return checkout !== null && isPathInside(checkout.gitDir, commonDir)
+  })
 }
 
 export async function isDirty({ cwd }: { cwd: string }): Promise<boolean> {
