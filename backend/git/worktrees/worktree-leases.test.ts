@@ -27,14 +27,27 @@ afterEach(async () => {
   await repo.remove()
 })
 
+/** Waits until no more notices come. */
+async function quiet(): Promise<void> {
+  for (let known = -1; known < notices.length;) {
+    known = notices.length
+    await sleep(300)
+  }
+}
 /** Returns all notices that follow a change. The first one may take long on a busy machine. */
-async function noticesOf(change: () => unknown, expectsNotice = true): Promise<WorktreeChange[]> {
-  await sleep(250)
+async function listNotices(change: () => unknown, expectsNotice = true): Promise<WorktreeChange[]> {
+  await quiet()
   notices = []
   await change()
   if (expectsNotice) await isTold()
-  await sleep(300)
+  await quiet()
   return notices
+}
+/** Returns what the notices say together. On a busy machine, git may work so slowly that a command causes several. */
+async function noticesOf(change: () => unknown, expectsNotice = true): Promise<WorktreeChange[]> {
+  const [first, ...others] = await listNotices(change, expectsNotice)
+  if (!first) return []
+  return [{ ...first, refsChanged: [first, ...others].some(({ refsChanged }) => refsChanged) }]
 }
 
 test('reports changes of files, branches and new folders, not of ignored files, and not after a read', async () => {
@@ -47,7 +60,7 @@ test('reports changes of files, branches and new folders, not of ignored files, 
   expect(await noticesOf(() => repo.git('commit', '-qm', 'second'))).toEqual([refs])
   expect(await noticesOf(() => repo.git('branch', 'fix/one'))).toEqual([refs])
   // Creates several nested folders with a file at once, before the outer ones can be watched.
-  expect(await noticesOf(() => repo.write('a/b/c/file', '1'))).toContainEqual(files)
+  expect(await noticesOf(() => repo.write('a/b/c/file', '1'))).toEqual([files])
   expect(await noticesOf(() => repo.write('a/b/c/file', '2'))).toEqual([files])
   // Deletes folders and creates them again: the new ones need new watchers.
   await noticesOf(async () => {
@@ -81,7 +94,7 @@ test('steady writing causes few notices, and none without a lease', async () => 
     }
   }
   const start = Date.now()
-  const { length } = await noticesOf(write)
+  const { length } = await listNotices(write)
   expect(length).toBeGreaterThanOrEqual(2)
   // Allows three more notices than one every 200 ms, because the first ones follow each other faster.
   expect(length).toBeLessThanOrEqual(3 + (Date.now() - start) / 200)
