@@ -62,6 +62,7 @@ test('conflicts that git resolves as before wait for the person to continue', as
 })
 
 test('a merge, a rebase and a cherry-pick stop at conflicts, and can be continued or aborted', async () => {
+  repo.git('config', 'rebase.backend', 'apply')
   repo.write('file', 'base\r\n')
   repo.commit('base')
   repo.git('checkout', '-q', '-b', 'other')

@@ -72,6 +72,9 @@ const OWN_SETTINGS = [
   // refuses the merge only if it would change the same files.
   '-c',
   'merge.autoStash=false',
+  // Git's older way to rebase doesn't record what it merged. An abort couldn't tell then what was written since, and would lose it.
+  '-c',
+  'rebase.backend=merge',
   // A folder in a cloned repository may look like a bare repository, with a configuration of its own. Without this setting, even
   // `git status` in there would run the programs that it names.
   '-c',
