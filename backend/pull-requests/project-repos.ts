@@ -93,7 +93,13 @@ export interface ProjectRepo extends ForgeRepo {
   url: string
   branch: string | null
   /** All remotes at this forge. The one for pull requests comes first. */
-  remotes: { name: string; url: string; repoFullName: string }[]
+  remotes: {
+    name: string
+    url: string
+    repoFullName: string
+    /** The repository to which git pushes for this remote. */
+    pushRepoFullName: string
+  }[]
 }
 
 /**
@@ -143,11 +149,16 @@ export class ProjectRepos {
     const hosts = read.remotes.flatMap(({ url }) => parseRemoteUrl(url)?.host ?? [])
     const isFamous = hosts.every(host => isPublicHost(host))
     const origins = isFamous ? [] : await this.origins()
-    const places = read.remotes.flatMap(({ name, url }) => {
+    const places = read.remotes.flatMap(({ name, url, pushUrl }) => {
       const address = parseRemoteUrl(url)
       const origin = address && findOrigin(address.host, origins)
       const repoFullName = origin && repoPath(origin, address.path)
-      return repoFullName ? [{ name, url, origin, repoFullName }] : []
+      if (!repoFullName) return []
+      // Many people forbid pushes to the original with an address that doesn't exist, such as "no_push".
+      const pushed = parseRemoteUrl(pushUrl)
+      const pushRepoFullName =
+        (pushed?.host === address.host && repoPath(origin, pushed.path)) || repoFullName
+      return [{ name, url, origin, repoFullName, pushRepoFullName }]
     })
     const { root, branch } = read
     const sorted = places.toSorted((a, b) => rank(a.name) - rank(b.name))
@@ -158,17 +169,21 @@ export class ProjectRepos {
         name: one.name,
         url: one.url,
         repoFullName: one.repoFullName,
+        pushRepoFullName: one.pushRepoFullName,
       }))
       return { ...origin, repoFullName, root, remote: name, url, branch, remotes }
     })
   }
 }
 
-/** Finds the repository of a remote, which is given by its name or address. Null if it isn't at the project's forge. */
+/**
+ * Finds the repository to which git pushes for a remote, which is given by its name or address. Null if it isn't at the project's
+ * forge.
+ */
 export function findRepoOfRemote({ url, remotes, ...origin }: ProjectRepo, remote: string): string | null {
   const known = remotes.find(({ name }) => name === remote)
   const address = parseRemoteUrl(remote)
-  if (known || address?.host !== parseRemoteUrl(url)?.host) return known?.repoFullName ?? null
+  if (known || address?.host !== parseRemoteUrl(url)?.host) return known?.pushRepoFullName ?? null
   return address && repoPath(origin, address.path)
 }
 

@@ -88,6 +88,28 @@ test('a branch made from the original is pushed to the fork, and becomes a pull 
   expect(status).toMatchObject({ branch: 'idea', pullRequest: { number: 3 } })
 })
 
+test('a pull request comes from the fork when git fetches from the original and pushes to the fork', async () => {
+  const { forge, sample } = seeded
+  const folder = await sample.clone(forge.base, 'acme/app', 'triangle')
+  git(folder, 'remote', 'set-url', '--push', 'origin', `${forge.base}/bob/app.git`)
+  git(folder, 'switch', '--quiet', '--create', 'triangle')
+  git(folder, 'commit', '--quiet', '--allow-empty', '--message', 'Push elsewhere')
+  expect(await backend.invoke('get_pull_request_form_defaults', { cwd: folder, head: '' })).toMatchObject({
+    repoFullName: 'acme/app',
+    headRepoFullName: 'bob/app',
+  })
+  const draft = {
+    base: 'main',
+    head: 'triangle',
+    title: 'Push elsewhere',
+    body: '',
+    draft: false,
+    reviewers: [],
+  }
+  const made = await backend.invoke('create_pull_request', { cwd: folder, draft })
+  expect(repo.pulls.get(made.pullRequest.summary.number)!.headRepo.fullName).toBe('bob/app')
+})
+
 test('a displayed pull request is refreshed right after a push from here', async () => {
   git(cwd, 'switch', '--quiet', 'idea')
   const pane = { ...ofPull(3), families: ['detail' as const] }

@@ -11,7 +11,8 @@ import { type GitLogin, runAtForge } from '../../git/remote-logins.ts'
 
 export interface RepositoryRemotes {
   root: string
-  remotes: { name: string; url: string }[]
+  /** `pushUrl` differs from `url` where the person fetches from the original and pushes to a fork. */
+  remotes: { name: string; url: string; pushUrl: string }[]
   /** The checked-out branch. Null when HEAD is detached. */
   branch: string | null
 }
@@ -22,9 +23,10 @@ export async function readForgeRemotes({ cwd }: { cwd: string }): Promise<Reposi
   if (!repository) return null
   const { root } = repository
   const [output, branch] = await Promise.all([runGit(root, ['remote', '-v']), currentBranch(root)])
-  const remotes = output.split('\n').flatMap(line => {
-    const [, name, url] = /^(\S+)\t(.+) \(fetch\)/.exec(line) ?? []
-    return name && url ? { name, url } : []
+  const addresses = [...output.matchAll(/^(\S+)\t(.+) \((fetch|push)\)/gm)]
+  const remotes = addresses.flatMap(([, name, url, way]) => {
+    const pushUrl = addresses.find(([, other, , way]) => other === name && way === 'push')?.[2]
+    return way === 'fetch' ? { name: name!, url: url!, pushUrl: pushUrl ?? url! } : []
   })
   return { root, remotes, branch }
 }
