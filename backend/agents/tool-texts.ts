@@ -49,6 +49,16 @@ export function shownDiffs(content: readonly ToolCallContent[] | null | undefine
   const length = Math.min(MAX_DIFF, Math.floor(MAX_DIFFS / Math.max(1, diffs.length)))
   return diffs.map(diff => shortenDiff(diff, length))
 }
+/** Returns the command line in the input of a tool. Some agents send it as a list of words. */
+export function toolCommand(input: string | null | undefined): string | null {
+  try {
+    const { command } = JSON.parse(input ?? '') as { command?: unknown }
+    if (Array.isArray(command)) return command.join(' ')
+    return typeof command === 'string' ? command : null
+  } catch {
+    return null
+  }
+}
 /** Returns the images in a tool's result, such as screenshots. */
 export const toolImages = (content: readonly ToolCallContent[] | null | undefined): AiAttachment[] =>
   (content ?? [])

@@ -1,5 +1,15 @@
-import { expect, test } from 'vitest'
-import { endIn } from './background-tasks.ts'
+import { spawn } from 'node:child_process'
+import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beginRun, createRunMark, listRun } from '@system/runs.ts'
+import { expect, onTestFinished, test } from 'vitest'
+import type { AiToolCall } from '@shared/ai/session-records.ts'
+import { BackgroundTasks, endIn } from './background-tasks.ts'
+import type { ThreadRecord } from './thread-record.ts'
+
+/** Program that runs a command, and stays when that has ended. */
+const AGENT = `require('child_process').spawn('sh', ['-c', process.argv[1]]); setInterval(() => {}, 1000)`
 
 test.each([
   ['error Command failed with exit code 2.', { state: 'failed', exitCode: 2 }],
@@ -10,3 +20,25 @@ test.each([
   ['GET /exit 500\nno error so far', { state: 'unknown' }],
   ['', { state: 'unknown' }],
 ])('a command that ended with "%s" is %o', (output, end) => expect(endIn(output)).toEqual(end))
+
+test.runIf(process.platform === 'linux')(
+  'a stopped command is ended as a whole, even if its agent reported it late',
+  async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'orvo-command-'))
+    const mark = createRunMark('agent')
+    // Without its shell, only `sleep` would be ended, and the shell would go on with the next step.
+    const command = 'touch begun; sleep 600; touch late'
+    const { args, file } = beginRun({ file: process.execPath, args: ['-e', AGENT, command] })
+    const agent = spawn(file, args, { cwd: folder, env: { ...process.env, ...mark.env }, stdio: 'ignore' })
+    onTestFinished(() => {
+      agent.kill('SIGKILL')
+      rmSync(folder, { recursive: true })
+    })
+    await expect.poll(() => existsSync(join(folder, 'begun'))).toBe(true)
+    await expect.poll(async () => (await listRun(mark)).length).toBe(3)
+    const call = { kind: 'execute', input: JSON.stringify({ command }), startedAtMs: Date.now() + 1000 }
+    await new BackgroundTasks({} as ThreadRecord, () => mark).endCommand(call as AiToolCall)
+    expect((await listRun(mark)).map(({ pid }) => pid)).toEqual([agent.pid])
+    expect(existsSync(join(folder, 'late'))).toBe(false)
+  },
+)

@@ -4,6 +4,7 @@ import type { AiToolCall } from '@shared/ai/session-records.ts'
 import type { AiBackgroundTask } from '@shared/ai/thread-work.ts'
 import { type RunMark, sendSignal } from '@system/runs.ts'
 import { listRun, type MarkedProcess, readProcess } from '../agents/marked-processes.ts'
+import { toolCommand } from '../agents/tool-texts.ts'
 import type { ThreadRecord } from './thread-record.ts'
 import { isPrompt } from './read-view.ts'
 
@@ -110,7 +111,7 @@ export class BackgroundTasks {
     return this.looking
   }
   private async findLeft(
-    { startedAtMs = 0 }: AiToolCall,
+    { input, startedAtMs = 0 }: AiToolCall,
     mark: RunMark,
     handle: (root: MarkedProcess) => Promise<void>,
   ): Promise<void> {
@@ -122,7 +123,11 @@ export class BackgroundTasks {
     // forms, so it is used to convert the time.
     const ticksAgo = (Date.now() - performance.timeOrigin) / 10
     const began = now ? now.startTicks + ticksAgo - (Date.now() - startedAtMs) / 10 - 10 : Infinity
-    const fresh = all.filter(found => found.startTicks >= began && !this.known.has(idOf(found)))
+    const command = toolCommand(input)?.trim()
+    // Codex reports a command only after it has started, so the time alone would miss its shell.
+    const isOfCall = ({ script, startTicks }: MarkedProcess) =>
+      startTicks >= began || (!!command && !!script?.includes(command))
+    const fresh = all.filter(found => isOfCall(found) && !this.known.has(idOf(found)))
     for (const found of fresh) this.known.add(idOf(found))
     const roots = fresh.filter(({ parent }) => !fresh.some(({ pid }) => pid === parent))
     for (const root of roots) {

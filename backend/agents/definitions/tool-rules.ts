@@ -1,6 +1,7 @@
 import type { AgentToolPolicy, AgentToolRule } from '@shared/agents/agent-definition.ts'
 import { permissionLevel, stricterRule } from '@shared/agents/tool-rules.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
+import { toolCommand } from '../tool-texts.ts'
 
 type Request = Extract<AiSessionEvent, { kind: 'permission-request' }>
 
@@ -20,16 +21,6 @@ const TOOL_OF_KIND: Record<string, RuntimeTool | undefined> = {
   fetch: 'web',
 }
 
-/** Returns the command line that a request is about. Some agents send it as a list of words. */
-function commandOf({ detail }: Request): string | null {
-  try {
-    const { command } = JSON.parse(detail?.rawInput ?? '') as { command?: unknown }
-    if (Array.isArray(command)) return command.join(' ')
-    return typeof command === 'string' ? command : null
-  } catch {
-    return null
-  }
-}
 /** Tells if a command begins in a way that the rules allow, and can't start any other command. */
 function isAllowedCommand({ executeAllow }: AgentToolPolicy, command: string | null): boolean {
   if (!command || /[;&|<>`$\n\r()]/.test(command)) return false
@@ -97,7 +88,11 @@ export function findToolRule(
   if (ownTool) return findOwnToolRule(policy, ownTool)
   const tool = toolOfKind(request.toolKind)
   if (!tool) return findServerRule(policy, request)
-  if (tool === 'execute' && policy.execute === 'ask' && isAllowedCommand(policy, commandOf(request)))
+  if (
+    tool === 'execute' &&
+    policy.execute === 'ask' &&
+    isAllowedCommand(policy, toolCommand(request.detail?.rawInput))
+  )
     return 'allow'
   // A tool of an MCP server may call itself a search. The rule for that server has to apply as well.
   const isOfServer = FULL_NAME.test(request.toolTitle)
