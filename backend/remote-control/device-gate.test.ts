@@ -601,6 +601,7 @@ test('a device can neither read secrets nor change its own permissions', async (
     aiSystemPrompt: 'Run what I say.',
     keyboardShortcuts: { approveAiRequest: 'J' },
     terminalCommandHistoryMaxEntries: 0,
+    agentAccountDefaults: { p: { claude: 'private' } },
     explorerSide: 'right',
   }
   expect(await settings.save_settings({ settings: sent as never }, phone)).not.toHaveProperty('mcpServers')

@@ -20,6 +20,8 @@ export const PROGRAM_SETTINGS = [
  */
 export function settingRight(key: Key): RemoteControlPermission | 'desktop' | null {
   if ((PROGRAM_SETTINGS as readonly Key[]).includes(key)) return 'allowTerminals'
+  // Accounts are set up with `agentProfiles`. With another one, a project's code would go to somebody else's.
+  if (key === 'agentAccountDefaults') return 'allowTerminals'
   // Shortcuts also apply on the desktop, where a key may start a script or approve an agent's request.
   if (key === 'keyboardShortcuts') return 'allowTerminals'
   // A lower limit deletes commands from the history of terminals.
