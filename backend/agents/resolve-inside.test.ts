@@ -1,8 +1,8 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
-import { isInGitFolder, resolveInside } from './resolve-inside.ts'
+import { expect, test, vi } from 'vitest'
+import { isInGitFolder, requireInRepository, resolveInside } from './resolve-inside.ts'
 
 test("no link leads out of an agent's folder, even if its target doesn't exist yet", () => {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'orvo-inside-')))
@@ -33,4 +33,27 @@ test('no name or link lets an agent write files that Git may execute', () => {
   const found = [own, records, others].map(paths => paths.filter(isGits))
   rmSync(folder, { recursive: true })
   expect(found).toEqual([own, records, []])
+})
+
+test('no link leads out of a repository, except from a home folder that is one', () => {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'orvo-links-')))
+  const home = join(folder, 'home')
+  for (const path of ['disk/code/shop/.git', 'home/.git', 'home/app/.git'])
+    mkdirSync(join(folder, path), { recursive: true })
+  symlinkSync(join(folder, 'disk', 'code'), join(home, 'code'))
+  symlinkSync(home, join(home, 'app', 'out'))
+  symlinkSync('.git', join(home, 'app', 'in'))
+  vi.stubEnv('HOME', home)
+  const isRefused = (path: string) => {
+    try {
+      requireInRepository(join(home, path))
+      return false
+    } catch {
+      return true
+    }
+  }
+  const refused = ['code', 'code/shop', 'app', 'app/in', 'app/out', 'app/out/code/shop'].filter(isRefused)
+  vi.unstubAllEnvs()
+  rmSync(folder, { recursive: true })
+  expect(refused).toEqual(['app/out', 'app/out/code/shop'])
 })

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { getRelativePath, isPathInside } from '@shared/paths.ts'
-import { inRealFolder, toRealPath } from '@system/places.ts'
+import { homeFolder, inRealFolder, toRealPath } from '@system/places.ts'
 import { findHead, findRepositoryFolder } from '../git/branch-of-folder.ts'
 
 /**
@@ -49,7 +49,9 @@ export function requireInside(root: string | null, folder: string): void {
 export function requireInRepository(place: string): void {
   const path = resolve(place)
   for (let root = dirname(path); root !== dirname(root); root = dirname(root)) {
-    if (!existsSync(join(root, '.git')) || resolveInside(root, path)) continue
+    // Some people keep their home folder in a repository. Its links to other disks are their own.
+    const isRepository = existsSync(join(root, '.git')) && toRealPath(root) !== homeFolder()
+    if (!isRepository || resolveInside(root, path)) continue
     const real = toRealPath(path)
     throw new Error(
       `A link in ${root} leads from ${path} to ${real}. If you want to work there, use ${real} itself.`,
