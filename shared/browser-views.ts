@@ -110,3 +110,11 @@ export interface BrowserViewActionResult {
   image?: CapturedImage
   logs?: ConsoleEntry[]
 }
+
+/** Expression that asks a page whether it holds unsaved changes, as the browser does before it leaves the page. */
+export const WANTS_TO_STAY = `(() => {
+  const event = document.createEvent('BeforeUnloadEvent')
+  event.initEvent('beforeunload', false, true)
+  dispatchEvent(event)
+  return event.defaultPrevented || event.returnValue !== ''
+})()`

@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import { ARTIFACT_PARTITION } from '@shared/browser-views.ts'
+import { ARTIFACT_PARTITION, WANTS_TO_STAY } from '@shared/browser-views.ts'
 import type { BrowserPipe, BrowserSession } from './browser/browser-pipe.ts'
 import type { Downloads } from './downloads.ts'
 import { guardKeys } from './frame-keys.ts'
@@ -280,11 +280,16 @@ export class Guest implements GuestPage {
   async go(step: -1 | 1): Promise<void> {
     const { currentIndex, entries } = await this.history()
     const entry = entries[currentIndex + step]
-    if (!entry && step < 0 && this.isWindow)
-      await this.pipe.root.send('Target.closeTarget', { targetId: this.targetId })
+    if (!entry && step < 0 && this.isWindow) await this.closeWindow()
     if (!entry) return
     this.ledTo = entry.url.replace(/#.*/s, '')
     await this.session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
+  }
+  private async closeWindow(): Promise<void> {
+    // The browser doesn't ask the page itself when a window is closed this way.
+    const wantsToStay = await this.evaluate(WANTS_TO_STAY).catch(() => false)
+    if (wantsToStay && !(await this.ask('beforeunload'))) return
+    await this.pipe.root.send('Target.closeTarget', { targetId: this.targetId })
   }
   async endIfHung(): Promise<boolean> {
     if (this.current.lost || this.dialog !== null || (await answers(this.session))) return false

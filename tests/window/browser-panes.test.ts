@@ -291,7 +291,9 @@ test('a popup communicates with its opener, also if it is filled later, and "bac
     await expect.poll(() => address().inputValue()).toBe(`${web}account`)
   }
   await openWindow(20)
+  await inPage(`onbeforeunload = () => 'Unsaved'; 0`)
   await page.getByRole('button', { name: 'Back' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Leave' }).click()
   await expect.poll(() => address().inputValue()).toBe(`${web}sign-in`)
   expect(await page.getByRole('alert').count()).toBe(0)
 

@@ -1,15 +1,8 @@
-import type { PageDownload } from '@shared/browser-views.ts'
+import { type PageDownload, WANTS_TO_STAY } from '@shared/browser-views.ts'
 import { browserViewDownloads, browserViewStates, getBrowserViewApi } from './browser-views.ts'
 
 /** Time limit for a page's answer. A page that hangs has none. */
 const ASK_MS = 1000
-/** Asks a page as the browser does before it leaves the page. */
-const WANTS_TO_STAY = `(() => {
-  const event = document.createEvent('BeforeUnloadEvent')
-  event.initEvent('beforeunload', false, true)
-  dispatchEvent(event)
-  return event.defaultPrevented || event.returnValue !== ''
-})()`
 
 export const listRunningDownloads = (): PageDownload[] =>
   [...browserViewDownloads.values()].flat().filter(({ state }) => state === 'running')
