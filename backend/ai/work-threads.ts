@@ -136,6 +136,8 @@ export class WorkThreads implements AgentWork {
    * Threads that are being prepared for their first prompt. The promise resolves to false if the thread was stopped before that.
    */
   private readonly beginning = new Map<string, Promise<boolean>>()
+  /** For each thread, the last prompt that was added to earlier work. */
+  private readonly adding = new Map<string, Promise<void>>()
   private readonly stopped = new Set<string>()
   private readonly listeners = new Set<(threadId: string, isWaiting: boolean) => void>()
   private takeUp: ((threadId: string) => void) | undefined
@@ -189,7 +191,7 @@ export class WorkThreads implements AgentWork {
     return true
   }
   async whenAsked(threadId: string): Promise<void> {
-    await this.beginning.get(threadId)
+    await (this.adding.get(threadId) ?? this.beginning.get(threadId))
   }
   /** Runs an action on a thread, once the thread is prepared. The next step of a task may use it before that. */
   private whenBegun<T>(threadId: string, act: (thread: Thread) => T): T | Promise<T> {
@@ -204,10 +206,14 @@ export class WorkThreads implements AgentWork {
   ): Promise<WorkEnd> {
     const attachments = this.findPictures(pictureIds)
     this.plans.delete(threadId)
-    await this.whenBegun(threadId, thread => {
-      this.requireBudget(thread.agent.account)
-      thread.send({ prompt, attachments, recordHistory: false }, { source })
-    })
+    const add = async () =>
+      await this.whenBegun(threadId, thread => {
+        this.requireBudget(thread.agent.account)
+        thread.send({ prompt, attachments, recordHistory: false }, { source })
+      })
+    const adding = add().finally(() => this.adding.delete(threadId))
+    this.adding.set(threadId, adding)
+    await adding
     return await this.whenEnded(threadId)
   }
   /** Throws if an agent's budget is spent. Tasks and automations can't exceed it, because nobody is there to agree. */

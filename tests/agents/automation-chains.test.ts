@@ -164,3 +164,19 @@ test('work that was planned in a folder begins nowhere else, if a branch now has
   const { run } = await backend.event('automation:debug:run-updated', one => one.run.status === 'failed')
   expect(run.error).toEqual(refusal)
 })
+
+test('a step fails if its prompt reaches no thread, also when it waits for no answer', async () => {
+  const prompt = { sessionVariable: 'gone', prompt: 'say hello', waitForCompletion: false }
+  const name = ['setVariableAction', { name: 'gone', value: 'deleted-thread' }] as const
+  await automate('late', ['manualTrigger', {}], name, ['continueAiThreadAction', prompt])
+  await backend.invoke('fire_automation_trigger', {
+    automationId: 'late',
+    triggerNodeId: 'late0',
+    focus: null,
+  })
+  const { run } = await backend.event('automation:debug:run-updated', one => !!one.run.finishedAtMs)
+  expect(run).toMatchObject({
+    status: 'failed',
+    error: expect.stringContaining('This conversation no longer exists'),
+  })
+})

@@ -150,6 +150,7 @@ const continueThread: Steps['continueAiThreadAction'] = async context => {
   context.note({ output: { session: { threadId } } })
   if (node.data.waitForCompletion !== false) return await waitFor(context, threadId, () => done)
   done.catch(() => {})
+  await work.whenAsked(threadId)
   return { output: { session: { threadId } } }
 }
 
