@@ -149,7 +149,8 @@ export function serveHost(createAreas: (backend: Backend, ask: Ask) => Service[]
   process.stdout.on('error', () => void end())
   // Ctrl+C in the terminal that started Orvo, and a logout, reach the host, too. It still sends what the page saves last, and then
   // closes standard input, as also its own end does. Only that ends the backend.
-  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.on(signal, () => {})
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'])
+    process.on(signal, () => services?.forEach(service => service.noteLogout?.()))
   // An error in one service must not end the terminals and agents of all others.
   process.on('uncaughtException', error => {
     console.error('[backend]', error)

@@ -53,7 +53,9 @@ export interface Service {
   handlers: Handlers
   /** Lists what is running in this service, or has run since the start of the program. */
   listActivity?(): ActivityItem[]
-  /** Stops everything that still runs. Called before the backend ends, which may take three seconds at most. */
+  /** Called when the system ends all programs, as at a logout. The host then also ends the backend. */
+  noteLogout?(): void
+  /** Stops everything that still runs. Called before the backend ends, which may take some seconds. */
   close?(): void | Promise<void>
 }
 

@@ -270,7 +270,7 @@ export class TerminalSession {
       if (this.kind === 'shell') this.beginAfterFormer(loss)
       else this.beginNextRun()
       this.links.forget()
-      this.stopping = this.restartsWhenShown = false
+      this.stopping = this.isEndingWithApp = this.restartsWhenShown = false
       this.cwd = this.liveCwd = cwd
       this.branch = (this.kind === 'command' && findBranch(cwd)) || undefined
       this.integrated = this.isSilent = false
@@ -455,8 +455,13 @@ export class TerminalSession {
     this.events.changed(this)
   }
 
+  /** Called when Orvo is about to end. A program that ends from now on hasn't failed. */
+  noteLeaving(): void {
+    this.isEndingWithApp ||= this.isAtWork
+    this.stopping = this.running
+  }
   endWithApp(): Promise<void> {
-    this.isEndingWithApp = this.isAtWork
+    this.noteLeaving()
     return this.stop()
   }
   /** Ends the program. Resolves when all of its processes have ended. Those that still run after a while are killed. */

@@ -545,6 +545,9 @@ export function createTerminalsService(
       const there = [...sessions.values()].filter(({ liveCwd }) => isPathInside(liveCwd, folder))
       await Promise.all(there.map(session => session.stop()))
     },
+    noteLogout() {
+      for (const session of sessions.values()) session.noteLeaving()
+    },
     async close() {
       isClosing = true
       const all = [...sessions.values()]

@@ -259,6 +259,19 @@ test('after a normal end of the app, a script counts as stopped, and a new shell
   )
 })
 
+test('after a logout, which ends all programs at once, a script counts as stopped', async () => {
+  await show('p', run(sleep(5)))
+  await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
+  await expect.poll(sleeping).not.toBe('')
+  backend.process.kill('SIGTERM')
+  for (const pid of sleeping().trim().split('\n')) process.kill(Number(pid))
+  await ended(({ status }) => status === 'stopped')
+  await backend.end()
+  start()
+  const [state] = await backend.invoke('list_terminal_pane_states', null)
+  expect(state).toMatchObject({ displayStatus: 'stopped', health: { lastError: 'Stopped as Orvo ended' } })
+})
+
 test('an unused shell shows a single prompt and no loss, however the app ended', async () => {
   writeFileSync(join(folder, '.bashrc'), `PS1='ready> '\n`)
   for (const signal of ['SIGTERM', 'SIGKILL', 'SIGTERM'] as const) {
