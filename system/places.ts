@@ -1,4 +1,4 @@
-import { lstatSync, readlinkSync, realpathSync, statSync } from 'node:fs'
+import { readlinkSync, realpathSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 
@@ -23,6 +23,14 @@ const MAX_LINKS = 40
 const areSpelledAlike = (one: string, other: string) =>
   one.normalize().toLowerCase() === other.normalize().toLowerCase()
 
+/** Null for everything that isn't a link, and where the system refuses to look: in folders of others, or on a lost disk. */
+function readLink(path: string): string | null {
+  try {
+    return readlinkSync(path)
+  } catch {
+    return null
+  }
+}
 function follow(path: string, links: number): string {
   try {
     const real = realpathSync(path)
@@ -34,8 +42,8 @@ function follow(path: string, links: number): string {
     if (parent === path) return path
     const folder = follow(parent, links)
     const file = join(folder, basename(path))
-    const isLink = links < MAX_LINKS && lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink()
-    return isLink ? follow(resolve(folder, readlinkSync(file)), links + 1) : file
+    const target = links < MAX_LINKS ? readLink(file) : null
+    return target === null ? file : follow(resolve(folder, target), links + 1)
   }
 }
 /**

@@ -138,5 +138,8 @@ test.skipIf(platform === 'win32')('a folder has one real path, however links lea
   expect(toRealPath(`${home}/code/shop/`)).toBe(join(disk, 'shop'))
   expect(toRealPath(join(home, 'code', 'new', 'file'))).toBe(join(disk, 'new', 'file'))
   expect(toRealPath(join(home, 'lost', 'file'))).toBe(join(dirname(disk), 'nowhere', 'file'))
+  // The system refuses to look below this link, as it does in folders of others and on a lost disk.
+  symlinkSync('circle', join(home, 'circle'))
+  expect(toRealPath(join(home, 'circle', 'file'))).toBe(join(realpathSync(home), 'circle', 'file'))
   expect(isSamePlace(join(disk, 'Shop'), join(disk, 'shop'))).toBe(platform === 'darwin')
 })
