@@ -117,6 +117,11 @@ export class TerminalSession {
   epoch = 1
   cwd: string
   liveCwd: string
+  /**
+   * The folder that the last prompt named. Its real path is read only when the shell has just gone there: by the next prompt, its
+   * network disk may be lost, and reading would block the backend.
+   */
+  private told = { folder: '', real: '' }
   integrated = false
   ring = new OutputRing()
   size = { cols: 80, rows: 24 }
@@ -377,7 +382,8 @@ export class TerminalSession {
       this.promptOutput = ''
       this.emitLater('prompt-start')
       const folder = unescapeMarkText(/OrvoCwd=([^;]*)/.exec(rest)?.[1] ?? '')
-      if (folder) this.liveCwd = toRealPath(folder)
+      if (folder && folder !== this.told.folder) this.told = { folder, real: toRealPath(folder) }
+      if (folder) this.liveCwd = this.told.real
     } else if (letter === 'C') {
       this.isAtPrompt = false
       this.promptOutput = null
