@@ -230,6 +230,21 @@ test.each(['first', 'second'])(
   },
 )
 
+test('a turn that begins while the files of the one before are still listed can be undone whole', async () => {
+  write('a', 'one\n')
+  edit('1', 'a', 'one\ntwo\n')
+  const listing = files.summarize('turn')
+  files.begin('next')
+  edit('2', 'a', 'one\ntwo\nthree\n')
+  await listing
+  edit('3', 'a', 'one\ntwo\nthree\nfour\n')
+  await files.summarize('next')
+  await files.revert('next')
+  expect(read('a')).toBe('one\ntwo\n')
+  await files.revert('turn')
+  expect(read('a')).toBe('one\n')
+})
+
 test('a long change can be read whole until the file is changed again', async () => {
   write('a', LINES)
   note('1', 'a', false)

@@ -111,7 +111,8 @@ export async function settleUndos({ documents }: Database): Promise<void> {
 export class TurnFiles {
   private turnId = ''
   private turnMs = 0
-  private readonly files = new Map<string, EditedFile>()
+  /** The files of the current turn. Each turn has a map of its own, because the next one may begin before these are listed. */
+  private files = new Map<string, EditedFile>()
   /** The running tool calls. Later events of a call leave out what earlier ones contained. */
   private readonly calls = new Map<string, Call>()
 
@@ -124,7 +125,7 @@ export class TurnFiles {
   begin(turnId: string): void {
     this.turnId = turnId
     this.turnMs = Date.now() - ROUNDED_MS
-    this.files.clear()
+    this.files = new Map()
     this.calls.clear()
   }
 
@@ -245,10 +246,9 @@ export class TurnFiles {
    * report of it is used. Lets other work run between two files.
    */
   async summarize(turnId: string, told: readonly ChangedFile[] = []): Promise<TurnFileChanges | null> {
-    // An agent that was stopped may still be writing its last file.
-    if ([...this.calls.values()].some(({ copies }) => copies.size)) await sleep(LAST_WRITE_MS)
-    for (const [toolId, call] of this.calls) this.count(toolId, call, false)
-    this.calls.clear()
+    // A turn that was interrupted when Orvo ended is listed later, perhaps while the next one runs.
+    const files = turnId === this.turnId ? this.files : new Map<string, EditedFile>()
+    if (files === this.files) await this.endCalls()
     const fileList: ChangedFile[] = []
     const rows = this.list(turnId)
     const maxText = Math.min(MAX_TEXT, Math.floor(MAX_TEXTS / Math.max(1, rows.length)))
@@ -257,7 +257,7 @@ export class TurnFiles {
       const found = readFileState(path)
       if (!found || found.digest === was) continue
       const toolCallIds = toolIds.filter(isToolCall)
-      const file = this.files.get(path)
+      const file = files.get(path)
       let before: EditedFile['before']
       if (was !== undefined && found.digest === after) before = await this.load(turnId, path)
       else if (file && !found.isLarge) before = addOthers(file, found.bytes)
@@ -267,11 +267,19 @@ export class TurnFiles {
         fileList.push(own ? { ...own, path } : describeUnknown(path, toolCallIds))
         continue
       }
-      if (file && found.digest !== after) this.save(path, { ...file, before, after: found })
+      // Once the next turn has begun, the file may contain its edits, too.
+      if (file && files === this.files && found.digest !== after)
+        this.save(path, { ...file, before, after: found })
       fileList.push(describeChange(path, before, found.bytes, toolCallIds, maxText))
     }
-    this.files.clear()
+    files.clear()
     return fileList.length ? sumFileChanges(turnId, fileList, Date.now()) : null
+  }
+  private async endCalls(): Promise<void> {
+    // An agent that was stopped may still be writing its last file.
+    if ([...this.calls.values()].some(({ copies }) => copies.size)) await sleep(LAST_WRITE_MS)
+    for (const [toolId, call] of this.calls) this.count(toolId, call, false)
+    this.calls.clear()
   }
   private markUnclear(turnId: string, path: string): void {
     this.database()
