@@ -240,6 +240,30 @@ test.each([
   expect([line, rest]).toEqual([subject, subject.startsWith('#12') ? ['', '#13 is next'] : []])
 })
 
+test.each([
+  ['continued', 'squash', 'one\n\nthree'],
+  ['continued', 'fixup', 'one'],
+  ['skipped', 'squash', 'one\n\nfour'],
+] as const)('a %s rebase leaves its own comments out of joined messages (%s)', async (how, join, message) => {
+  for (const text of ['zero', 'one', 'two', 'three']) {
+    repo.write('file', text)
+    repo.commit(text)
+  }
+  repo.write('other', 'four')
+  repo.commit('four')
+  // Without the commit "two", "three" conflicts. "four" is joined only after a skipped "three".
+  const four = how === 'skipped' ? [`-e 's/^pick \\(.* four\\)/${join} \\1/'`] : []
+  const edit = ['sed -i', "-e '/ two$/d'", `-e 's/^pick \\(.* three\\)/${join} \\1/'`, ...four].join(' ')
+  expect(() => repo.git('-c', `sequence.editor=${edit}`, 'rebase', '-i', 'HEAD~4')).toThrow('could not apply')
+  if (how === 'continued') {
+    repo.write('file', 'one and three')
+    repo.git('add', '.')
+    await gitChanges.continueOperation({ cwd })
+  } else await gitChanges.skipOperation({ cwd })
+  const [last] = repo.git('log', '--format=%B%x00', how === 'skipped' ? 'HEAD' : 'HEAD~1').split('\0')
+  expect(last!.trim()).toBe(message)
+})
+
 test('continuing a cherry-pick of several commits picks the next ones, too', async () => {
   repo.write('file', 'one')
   repo.commit('one')

@@ -59,13 +59,20 @@ export async function readCommitsToDo(gitDir: string): Promise<string[]> {
   const todo = (await read(gitDir, 'rebase-merge/git-rebase-todo')) ?? (await read(gitDir, 'sequencer/todo'))
   return [...(todo ?? '').matchAll(/^\w+ (?:-[cC] )?([\da-f]{7,})\b/gm)].map(([, id]) => id!)
 }
-/** Counts the commits whose messages the person wants to change in a rebase, from the step at which it stopped on. */
-export async function countNewMessages(gitDir: string): Promise<number> {
+/** Reads the steps of a rebase, from that at which it stopped on. */
+async function readSteps(gitDir: string): Promise<string[]> {
   const [done, todo] = await Promise.all(
     ['done', 'git-rebase-todo'].map(async name => (await read(gitDir, 'rebase-merge', name)) ?? ''),
   )
-  const steps = [done!.slice(done!.lastIndexOf('\n') + 1), ...todo!.split('\n')]
-  return steps.filter(step => /^(r|reword) /.test(step)).length
+  return [done!.slice(done!.lastIndexOf('\n') + 1), ...todo!.split('\n')]
+}
+/** Counts the commits whose messages the person wants to change in a rebase, from the step at which it stopped on. */
+export async function countNewMessages(gitDir: string): Promise<number> {
+  return (await readSteps(gitDir)).filter(step => /^(r|reword) /.test(step)).length
+}
+/** Tells if a rebase still joins commits into one. */
+export async function hasJoinedCommits(gitDir: string): Promise<boolean> {
+  return (await readSteps(gitDir)).some(step => /^(s|squash|f|fixup) /.test(step))
 }
 /** Returns the name of the branch or commit that a bisect goes back to at its end. */
 export const readBisectStart = (gitDir: string): Promise<string | null> => read(gitDir, 'BISECT_START')

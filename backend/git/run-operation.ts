@@ -5,7 +5,13 @@ import { branchLabel, isOwnBranch } from '@shared/project-envs.ts'
 import { currentBranch, requireStill } from './current-branch.ts'
 import { giveBack } from './give-back.ts'
 import { requireMergeRoom, tryChange } from './merge-room.ts'
-import { countNewMessages, readBisectStart, readCommitsToDo, readOperation } from './operation.ts'
+import {
+  countNewMessages,
+  hasJoinedCommits,
+  readBisectStart,
+  readCommitsToDo,
+  readOperation,
+} from './operation.ts'
 import { requireNothingOverwritten, requireNothingOverwrittenBy } from './overwrites.ts'
 import { forgetKept, keepWritten, putAway } from './put-away.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
@@ -125,6 +131,14 @@ async function requireNoNewMessages(gitDir: string): Promise<void> {
       'needsTerminal',
     )
 }
+/**
+ * Returns the arguments that let a rebase go on. Where it joins commits, git puts comments of its own between their messages, such
+ * as "# This is a combination of 2 commits.", and takes them out only by its default rule for messages.
+ */
+async function goOnWithRebase(gitDir: string, step: '--continue' | '--skip'): Promise<string[]> {
+  const rule = (await hasJoinedCommits(gitDir)) ? ['-c', 'commit.cleanup=default'] : []
+  return [...rule, 'rebase', step]
+}
 /** Git's list of conflicts at the end of a prepared message. Its lines begin with the person's own comment character. */
 const CONFLICT_LIST = /\n(?:\S+ -+ >8 -+\n(?:\S.*\n)*)?(\S+) Conflicts:\n(?:\1\t.*\n)+$/
 /**
@@ -149,7 +163,7 @@ async function goOn(repository: Repository, kind: GitOperation['kind']): Promise
   const command = COMMANDS[kind]
   if (kind === 'rebase') {
     await requireNoNewMessages(gitDir)
-    await runGit(root, ['rebase', '--continue'], OPTIONS)
+    await runGit(root, await goOnWithRebase(gitDir, '--continue'), OPTIONS)
     return
   }
   await commitResolved(repository).catch(async (error: GitError) => {
@@ -190,6 +204,7 @@ async function control({ asked, cwd }: Control, step: 'continue' | 'skip' | 'abo
   const why = `Before the ${COMMANDS[kind]} was ${step === 'skip' ? 'skipped' : 'aborted'}`
   const kept = await keepWritten(repository, why)
   const undo = async (): Result => {
+    if (isRebaseSkipped) return await run(...(await goOnWithRebase(repository.gitDir, '--skip')))
     if (step === 'skip') return await run(COMMANDS[kind], '--skip')
     await undoOperation(repository, COMMANDS[kind])
     return { status: 'done', repoSnapshot: await readRepoSnapshot({ cwd, limit: USUAL_LIMIT }) }
