@@ -237,3 +237,25 @@ test.each([
     }
   },
 )
+
+test.each(['true', 'merges'])(
+  'a pull with pull.rebase=%s spares an ignored file that an earlier commit here had',
+  async value => {
+    repo.git('init', '-q', '--bare', '-b', 'main', join(repo.folder, 'origin'))
+    repo.git('remote', 'add', 'origin', join(repo.folder, 'origin'))
+    repo.write('.gitignore', 'keys')
+    repo.commit('first')
+    repo.git('push', '-q', '-u', 'origin', 'main')
+    const theirs = repo.git('commit-tree', '-p', 'main', '-m', 'theirs', 'main^{tree}').trim()
+    repo.git('push', '-q', 'origin', `${theirs}:main`)
+    repo.write('keys', 'example')
+    repo.git('add', '--force', 'keys')
+    repo.commit('by mistake')
+    repo.git('rm', '-q', 'keys')
+    repo.commit('taken out')
+    repo.write('keys', 'the only copy')
+    repo.git('config', 'pull.rebase', value)
+    await expect(remoteChanges.pullRepository({ cwd, limit: 1 })).rejects.toThrow('keys')
+    expect(readFileSync(join(cwd, 'keys'), 'utf8')).toBe('the only copy')
+  },
+)

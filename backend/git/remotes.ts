@@ -84,7 +84,8 @@ async function mergeUpstream(
     const here = ['pull', '--quiet', '--no-edit', how, ...allowed, '.', upstream]
     // Commits that were dropped at the remote are left out of the rebase by hand, because git can't find them with `.` as the
     // remote.
-    const args = dropped.length && isRebase ? await rebaseWithout(root, upstream, dropped) : here
+    const keepsMerges = how === '--rebase=merges'
+    const args = dropped.length && isRebase ? await rebaseWithout(root, upstream, dropped, keepsMerges) : here
     const repository = await requireRepository(root)
     const target = isRebase ? upstream : await requireMergeRoom(repository, upstream, { isPull: true })
     await withSubmodules(root, () => beginOperation(repository, args, target, NETWORK))

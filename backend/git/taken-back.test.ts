@@ -167,6 +167,19 @@ test('a rebase drops a merge that others removed, even with manual changes', asy
   expect(subjects('main')).toEqual(['here', 'first'])
 })
 
+test('a rebase that keeps merges keeps them also when others have removed commits', async () => {
+  repo.commit('secret')
+  await pushRepository(request)
+  repo.git('switch', '-q', '-c', 'side')
+  repo.commit('aside')
+  repo.git('switch', '-q', 'main')
+  repo.git('merge', '-q', '--no-ff', '-m', 'merged', 'side')
+  elsewhere(['reset', '-q', '--hard', 'HEAD^'], ['push', '-q', '--force'])
+  repo.git('config', 'pull.rebase', 'merges')
+  await pullRepository(request)
+  expect(subjects('main')).toEqual(['merged', 'aside', 'first'])
+})
+
 test('a pushed branch without an upstream can be rebased or pushed again, too', async () => {
   repo.commit('wanted')
   await pushRepository(request)

@@ -41,7 +41,12 @@ export async function findDropped(root: string, branch: string, tracked?: string
  * Returns arguments for a rebase onto the remote branch that leaves out the commits dropped there, even if they were merged with
  * newer ones here.
  */
-export async function rebaseWithout(root: string, upstream: string, dropped: string[]): Promise<string[]> {
+export async function rebaseWithout(
+  root: string,
+  upstream: string,
+  dropped: string[],
+  keepsMerges: boolean,
+): Promise<string[]> {
   const parents = [upstream, ...dropped].flatMap(sha => ['-p', sha])
   const past = await runGit(root, [
     'commit-tree',
@@ -50,7 +55,7 @@ export async function rebaseWithout(root: string, upstream: string, dropped: str
     'All that was there',
     `${upstream}^{tree}`,
   ])
-  return ['rebase', '--quiet', '--onto', upstream, past.trim()]
+  return ['rebase', '--quiet', ...(keepsMerges ? ['--rebase-merges'] : []), '--onto', upstream, past.trim()]
 }
 
 /**

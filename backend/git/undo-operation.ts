@@ -128,7 +128,7 @@ export async function beginOperation(
 ): Promise<void> {
   const { gitDir, root } = repository
   await requireNothingBegun(gitDir)
-  const isRebase = args[0] === 'rebase' || args.includes('--rebase')
+  const isRebase = args[0] === 'rebase' || args.some(arg => /^--rebase(=|$)/.test(arg))
   if (target) await requireNothingOverwritten(repository, target, { isRebase })
   const before = await findCommit(root, 'HEAD')
   const kept = /^(merge|pull)$/.test(args[0]!) ? await recordChanges(repository) : null
