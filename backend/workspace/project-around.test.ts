@@ -1,32 +1,53 @@
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import type { Documents } from '../storage/documents.ts'
 import { openDatabase } from '../storage/database.ts'
 import { migrations } from '../storage/migrations.ts'
 import { TestRepository } from '../git/test-repository.ts'
 import { putProject } from './app-data.ts'
 import { findProjectAround, findWorktreeProject } from './project-around.ts'
 
+let repo: TestRepository
+let documents: Documents
+beforeEach(() => {
+  repo = new TestRepository()
+  const database = openDatabase(join(repo.folder, 'data'), migrations, () => {})
+  documents = database.documents
+  repo.commit('first')
+  return async () => {
+    database.close()
+    await repo.remove()
+  }
+})
+const addProject = (id: string, path: string) =>
+  putProject(documents, { id, path, name: '', scriptGroups: [] })
+/** Finds a folder's project, first as that around it, then as that of its worktree. */
+const findIds = (folder: string) =>
+  [findProjectAround(documents, folder), findWorktreeProject(documents, folder)].map(found => found?.id)
+
 test.each([
   ['a repository', ['init', '--quiet']],
   ['a repository whose git folder is elsewhere', ['init', '--quiet', '--separate-git-dir=../records']],
 ])('a folder in a worktree belongs to the project of %s', (_, init) => {
-  const repo = new TestRepository()
-  const database = openDatabase(join(repo.folder, 'data'), migrations, () => {})
-  const { documents } = database
-  onTestFinished(async () => {
-    database.close()
-    await repo.remove()
-  })
-  repo.commit('first')
   repo.git(...init)
   repo.git('worktree', 'add', '--quiet', join(repo.folder, 'trees', 'fix'))
-  const others = { name: '', scriptGroups: [] }
-  putProject(documents, { ...others, id: 'shop', path: repo.cwd })
-  putProject(documents, { ...others, id: 'around', path: repo.folder })
-  const inside = join(repo.folder, 'trees', 'fix', 'src')
-  expect([findProjectAround(documents, inside)?.id, findWorktreeProject(documents, inside)?.id]).toEqual([
-    'shop',
-    'shop',
+  addProject('shop', repo.cwd)
+  addProject('around', repo.folder)
+  expect(findIds(join(repo.folder, 'trees', 'fix', 'src'))).toEqual(['shop', 'shop'])
+  expect(findIds(join(repo.cwd, 'src'))).toEqual(['shop', undefined])
+})
+
+test('worktrees can be projects themselves, also those of a bare repository', () => {
+  const bare = join(repo.folder, 'shop.git')
+  repo.git('clone', '-q', '--bare', repo.cwd, bare)
+  const [main, next, fix] = ['main', 'next', 'fix'].map(name => join(repo.folder, 'trees', name))
+  for (const path of [main!, next!, fix!]) repo.git('-C', bare, 'worktree', 'add', '-q', '--force', path)
+  addProject('main', main!)
+  addProject('next', next!)
+  expect([main!, join(main!, 'src'), join(next!, 'src'), join(fix!, 'src')].map(findIds)).toEqual([
+    ['main', undefined],
+    ['main', undefined],
+    ['next', undefined],
+    ['main', 'main'],
   ])
-  expect(findWorktreeProject(documents, join(repo.cwd, 'src'))).toBe(null)
 })
