@@ -48,6 +48,19 @@ test.each([
   expect(await findPushTarget(repo.cwd, branch)).toMatchObject({ remote, ref: `refs/heads/${name}` })
 })
 
+test.each(['HEAD:refs/for/main', 'refs/heads/*:refs/for/*'])(
+  'a remote that takes changes for a review gets them there (%s)',
+  async setting => {
+    repo.git('config', 'remote.upstream.push', setting)
+    expect(await findPushTarget(repo.cwd, 'main')).toEqual({
+      remote: 'upstream',
+      ref: 'refs/for/main',
+      tracked: null,
+      isNew: false,
+    })
+  },
+)
+
 test.each([
   ['origin', 'refs/pull/7/head', 'Create a branch of your own'],
   ['https://forge.test/ann', 'refs/heads/develop', "git doesn't say where to push it"],

@@ -16,7 +16,7 @@ export interface PushTarget {
 
 /** Reads what git's configuration says about a branch, and to which remote all branches are pushed. */
 async function readSettings(root: string, branch: string) {
-  const wanted = '^(branch\\..*\\.(remote|merge|pushremote)|remote\\.pushdefault)$'
+  const wanted = '^(branch\\..*\\.(remote|merge|pushremote)|remote\\.(pushdefault|.*\\.push))$'
   const output = await runGit(root, ['config', '-z', '--get-regexp', wanted], { goodCodes: [1] })
   const settings = new Map(output.split('\0').map(entry => entry.split(/\n(.*)/s) as [string, string]))
   const ofBranch = (key: string) => settings.get(`branch.${branch}.${key}`)
@@ -26,6 +26,11 @@ async function readSettings(root: string, branch: string) {
     followed: followed === '.' ? undefined : followed,
     merge: followed === '.' ? undefined : ofBranch('merge'),
     pushRemote: ofBranch('pushremote') ?? settings.get('remote.pushdefault'),
+    /** Returns the ref at a remote to which whatever is checked out is pushed, if the remote has such a setting. */
+    refForAll(remote: string): string | undefined {
+      const [, ref] = /^\+?(?:HEAD|@):(.+)$/.exec(settings.get(`remote.${remote}.push`) ?? '') ?? []
+      return ref && (ref.startsWith('refs/') ? ref : `refs/heads/${ref}`)
+    },
   }
 }
 
@@ -42,7 +47,7 @@ export async function findPushTarget(root: string, branch: string): Promise<Push
   )
     .trimEnd()
     .split('\0')
-  const { followed, merge, pushRemote } = await readSettings(root, branch)
+  const { followed, merge, pushRemote, refForAll } = await readSettings(root, branch)
   // With `push.default=current`, git would publish somebody's commits in the original repository, maybe as its own `develop`.
   if (merge && !merge.startsWith('refs/heads/') && !pushRemote)
     throw new GitError(
@@ -56,6 +61,9 @@ export async function findPushTarget(root: string, branch: string): Promise<Push
       tracked,
       isNew: !merge,
     }
+  // Where changes are reviewed before they get into a branch, the remote is set to take them at a ref such as "refs/for/main".
+  const elsewhere = remoteName && (remoteRef || refForAll(remoteName))
+  if (elsewhere) return { remote: remoteName, ref: elsewhere, tracked: null, isNew: false }
   const remotes = (await runGit(root, ['remote'])).split('\n')
   const toRemote = (remote: string): PushTarget =>
     remotes.includes(remote)
