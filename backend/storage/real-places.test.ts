@@ -35,18 +35,23 @@ test('records that name a project through a link get its real path, once', async
     documents.put('dashboard', 'd', { name: `${at(old, 'shopping')} and more` })
   }
   put('code')
+  // Worktrees that the person has made have no record of their own. Git names them as it did before their folder was moved.
+  documents.put('disk', 'keep', { paths: { [at('code', 'kept')]: true } })
   sql
     .prepare("INSERT INTO task (id, project, number, body) VALUES ('1', 'p', 1, ?)")
-    .run(JSON.stringify({ envId: `wt:${at('code', 'trees', 'fix')}` }))
+    .run(JSON.stringify({ envId: `wt:${at('code', 'mine')}` }))
+  sql
+    .prepare("INSERT INTO ai_summary (thread, body) VALUES ('t', ?)")
+    .run(JSON.stringify({ cwd: at('code', 'talk'), projectRootPath: at('code', 'shop') }))
   await adoptRealPlaces(database, at('data'))
   expect(documents.get('project', 'p')).toMatchObject({ path: at('disk', 'shop') })
   expect(documents.get('worktree', at('disk', 'trees', 'fix'))).toEqual({ threadId: 't' })
   const key = `git@env:wt:${at('disk', 'trees', 'fix')}`
   expect(documents.get('ui', 'workspace')).toEqual({ [key]: { cwd: at('disk', 'shop', 'src') } })
   expect(documents.get('dashboard', 'd')).toEqual({ name: `${at('code', 'shopping')} and more` })
-  expect(sql.prepare("SELECT body ->> '$.envId' FROM task").pluck().get()).toBe(
-    `wt:${at('disk', 'trees', 'fix')}`,
-  )
+  expect(documents.get('disk', 'keep')).toEqual({ paths: { [at('disk', 'kept')]: true } })
+  expect(sql.prepare("SELECT body ->> '$.envId' FROM task").pluck().get()).toBe(`wt:${at('disk', 'mine')}`)
+  expect(sql.prepare("SELECT body ->> '$.cwd' FROM ai_summary").pluck().get()).toBe(at('disk', 'talk'))
   put('code')
   await adoptRealPlaces(database, at('data'))
   expect(documents.get('project', 'p')).toMatchObject({ path: at('code', 'shop') })

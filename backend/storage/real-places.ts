@@ -21,6 +21,13 @@ const COLUMNS: readonly (readonly [table: string, column: string, which?: string
   ['ai_usage', 'projectRoot'],
 ]
 
+/** Lists the worktrees that Orvo has made, and those of the person's that a task, a thread or the list of folders to keep names. */
+const WORKTREES = `
+  SELECT id FROM doc WHERE kind IN ('worktree', 'gone-worktrees')
+  UNION SELECT key FROM doc, json_each(body, '$.paths') WHERE doc.kind = 'disk' AND doc.id = 'keep'
+  UNION SELECT substr(body ->> '$.envId', 4) FROM task WHERE body ->> '$.envId' GLOB 'wt:*'
+  UNION SELECT body ->> '$.cwd' FROM ai_summary WHERE body ->> '$.projectRootPath' IS NOT NULL`
+
 const escapePattern = (text: string) => text.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&')
 const asJson = (path: string) => JSON.stringify(path).slice(1, -1)
 /** Returns a function that renames folders in a path, in an id that contains one, and wherever a text in JSON begins with one. */
@@ -45,7 +52,7 @@ export async function adoptRealPlaces(database: Database, dataFolder: string): P
   const read = (query: string) => sql.prepare(query).pluck().all() as string[]
   const projects =
     left ?? read("SELECT body ->> '$.path' FROM doc WHERE kind IN ('project', 'removed-project')")
-  const worktrees = left ? [] : read("SELECT id FROM doc WHERE kind IN ('worktree', 'gone-worktrees')")
+  const worktrees = left ? [] : read(WORKTREES)
   const places = [...projects, ...worktrees]
   await noteAnswering(places)
   const found = new Set(projects.filter(path => isAnswering(path) && existsSync(path)))
