@@ -53,7 +53,8 @@ test.each([
     edits.note({ ...call, ended: false, waits: true })
     writeFileSync(path, now)
     expect(edits.findNews(asked)).toBeNull()
-    // Some agents write the file through Orvo first and then again by themselves, and some never report the end of a call.
+    // Some agents write the file through Orvo first and then again by themselves, some never report the end of a call, and some
+    // report an edit only before they ask for permission.
     for (const reportsEnd of [true, false]) {
       writeFileSync(path, now)
       await edits.allow('1')
@@ -64,7 +65,8 @@ test.each([
       else edits.endTurn()
       expect(readFileSync(path, 'utf8').split('\n').toSorted()).toEqual(['', 'a', 'b', 'mine', 'new'])
       writeFileSync(path, read)
-      edits.note({ ...call, ended: false, waits: true })
+      edits.note({ ...call, ended: false })
+      edits.note({ ...call, diffs: [], ended: false, waits: true })
     }
   },
 )

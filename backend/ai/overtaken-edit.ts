@@ -87,6 +87,8 @@ const MAX_WORK_MS = 5000
  */
 export class WaitingEdits {
   private readonly calls = new Map<string, { edits: Edit[]; branch?: string; at: number }>()
+  /** The diffs of each call that hasn't ended. Copilot reports them before it asks for permission, and not again. */
+  private readonly reported = new Map<string, readonly FileDiff[]>()
 
   constructor(private readonly folder: () => string) {}
 
@@ -99,15 +101,20 @@ export class WaitingEdits {
       for (const edit of new Set([...done.filter(({ path }) => paths.includes(path)), ...own]))
         this.putBack(edit)
       this.calls.delete(toolId)
+      this.reported.delete(toolId)
       this.endWork(toolId)
-    } else if (waits) {
-      const edits = [...new Set(diffs.map(({ path }) => path))].flatMap(path => {
+      return
+    }
+    const known = diffs.length ? diffs : (this.reported.get(toolId) ?? [])
+    this.reported.set(toolId, known)
+    if (waits) {
+      const edits = [...new Set(known.map(({ path }) => path))].flatMap(path => {
         const full = resolveInside(this.folder(), path)
         const edit =
           full &&
           toEdit(
             full,
-            diffs.filter(diff => diff.path === path),
+            known.filter(diff => diff.path === path),
           )
         return edit || []
       })
@@ -162,6 +169,7 @@ export class WaitingEdits {
   /** Called when a turn is over. Some agents never report that a tool call has ended. */
   endTurn(): void {
     for (const { edits } of this.calls.values()) for (const edit of edits) this.putBack(edit)
+    this.reported.clear()
     this.endWork()
   }
   /** Marks an edit as written. Without `toolId`, marks all edits of this thread. */
