@@ -8,7 +8,7 @@ import type { FileDiff } from '@shared/ai/session-records.ts'
 import { explainFile } from '../explain-file.ts'
 import { explainFolder } from '../explain-folder.ts'
 import { AgentRefusal } from './agent-connection.ts'
-import { isInGitFolder, resolveInside } from './resolve-inside.ts'
+import { isInGitFolder, requireInRepository, resolveInside } from './resolve-inside.ts'
 import { toolDiffs } from './tool-texts.ts'
 
 const INVALID_PARAMS = -32602
@@ -86,7 +86,12 @@ export class AgentFiles {
 
   async read({ path, line, limit }: ReadTextFileRequest): Promise<{ content: string }> {
     const full = this.inside(path, 'read')
-    const content = await readRegular(full).catch((error: unknown) => {
+    const read = async () => {
+      // The agent may have begun its turn before a branch brought a link to this place.
+      requireInRepository(this.folder)
+      return await readRegular(full)
+    }
+    const content = await read().catch((error: unknown) => {
       throw toFileRefusal(path, error)
     })
     if (!line && !limit) return { content }
