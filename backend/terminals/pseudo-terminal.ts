@@ -153,7 +153,8 @@ export class PseudoTerminal {
       closeSync(this.otherEnd)
       this.pty._socket.destroy()
     }
-    this.options.onExit(this.code)
+    // A signal that has reached Orvo at the same time, as at a logout, is handled first.
+    setImmediate(() => this.options.onExit(this.code))
   }
 
   /** Writes text to the program. Returns false if the queue is full, because the program hasn't read its input for long. */
