@@ -245,6 +245,17 @@ test('a turn that begins while the files of the one before are still listed can 
   expect(read('a')).toBe('one\n')
 })
 
+test('a large file that an agent has failed to edit is no change, and stays when the turn is undone', async () => {
+  write('a', OLD)
+  edit('1', 'a', NEW)
+  write('large', Buffer.alloc(11 * 1024 * 1024, 'x'))
+  note('2', 'large', false, REPORTS['only the changed part'])
+  files.note({ toolId: '2', kind: null, paths: [], diffs: [], ended: true, failed: true })
+  expect(await files.summarize('turn')).toMatchObject({ filesChanged: 1 })
+  await files.revert('turn')
+  expect([read('a'), existsSync(path('large'))]).toEqual([OLD, true])
+})
+
 test('a long change can be read whole until the file is changed again', async () => {
   write('a', LINES)
   note('1', 'a', false)

@@ -194,8 +194,10 @@ export class TurnFiles {
       const diffs = isGone ? [{ path, oldText: null, newText: '' }] : told
       const isNew = (found.bornMs ?? 0) >= this.turnMs
       const rest = beforeEdit({ copy, isSound: copy.isSound, found, isNew, diffs, isDone })
+      // There are no copies of large files. One for which `rest` is known is unchanged.
+      const isUnchanged = rest !== undefined && (found.isLarge || digestOf(rest) === found.digest)
       // A write through Orvo that isn't explained belongs to a tool call, which will report more.
-      if (rest === undefined ? !isDone || !isToolCall(toolId) : digestOf(rest) === found.digest) continue
+      if (isUnchanged || (rest === undefined && (!isDone || !isToolCall(toolId)))) continue
       const { madeFolder, mode } = known ?? copy
       this.save(path, { before: addOthers(known, rest), after: found, mode, madeFolder, toolIds })
     }
