@@ -3,8 +3,8 @@ import { runGitBytes } from '../../git/run-git.ts'
 import type { Database } from '../../storage/database.ts'
 import { digestOf, MAX_KEPT, NO_FILE, readFileState } from './file-state.ts'
 
-/** Returns the digest of a file as the current commit has it. */
-async function digestCommitted(cwd: string, path: string): Promise<string> {
+/** Returns the digest of a file as the current commit has it. Without a commit, that of a missing file. */
+export async function digestCommitted(cwd: string, path: string): Promise<string> {
   const name = relative(cwd, path).replaceAll(sep, '/')
   const args = ['cat-file', '--filters', `HEAD:./${name}`]
   return await runGitBytes(cwd, args, { maxOutput: MAX_KEPT }).then(digestOf, () => NO_FILE)

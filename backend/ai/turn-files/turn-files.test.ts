@@ -349,6 +349,17 @@ test('a file that is reported as new only after the write is deleted, but not on
   expect([existsSync(path('new')), read('old')]).toEqual([false, 'by the agent'])
 })
 
+test('a committed file that an agent has replaced by a new one, and reports as new, is not deleted', async () => {
+  commit('a')
+  files.begin('turn')
+  write('a.new', 'by the agent')
+  renameSync(path('a.new'), path('a'))
+  note('1', 'a', true, { oldText: null, newText: 'by the agent' })
+  await files.summarize('turn')
+  expect(await files.revert('turn')).toEqual({ restored: 0, left: ['a'] })
+  expect(read('a')).toBe('by the agent')
+})
+
 test("changes by the person while a permission was pending don't count as the agent's", async () => {
   write('a', 'one\n')
   note('1', 'a', false, { oldText: 'one\n', newText: 'two\n' })

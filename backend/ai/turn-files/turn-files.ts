@@ -13,6 +13,7 @@ import { beforeEdit } from './before-edit.ts'
 import { changedTexts, describeChange, describeUnknown } from './describe-change.ts'
 import { digestOf, type FileState, NO_FILE, readFileState } from './file-state.ts'
 import { mergeFiles } from './merge-changes.ts'
+import { digestCommitted } from './shared-files.ts'
 import { noteStagedFiles } from './staged-files.ts'
 import { changedSince, type OldFile, putBackFiles, settleUndo, type UndoStep } from './put-back-files.ts'
 
@@ -33,6 +34,11 @@ interface Details {
   mode?: number
   /** The uppermost folder that the agent created for the file. It is removed when the edit is undone. */
   madeFolder?: string
+  /**
+   * True if only the file's age says that the agent has created it. Programs that replace a file by a new one, as some agents and
+   * editors do, make an old file look so, too.
+   */
+  isYoung?: boolean
   toolIds: string[]
 }
 /** A file that the agent has edited in the running turn. */
@@ -199,7 +205,8 @@ export class TurnFiles {
       // A write through Orvo that isn't explained belongs to a tool call, which will report more.
       if (isUnchanged || (rest === undefined && (!isDone || !isToolCall(toolId)))) continue
       const { madeFolder, mode } = known ?? copy
-      this.save(path, { before: addOthers(known, rest), after: found, mode, madeFolder, toolIds })
+      const isYoung = known ? known.isYoung : rest === null && copy.digest !== NO_FILE
+      this.save(path, { before: addOthers(known, rest), after: found, mode, madeFolder, isYoung, toolIds })
     }
   }
   private save(path: string, file: EditedFile): void {
@@ -312,17 +319,19 @@ export class TurnFiles {
     const undone = this.list(undoneId(turnId))
     const present: FileState[] = []
     for (const row of this.list(turnId)) {
-      const { path, after, unclear, was } = row
+      const { path, after, isYoung, unclear, was } = row
       await breathe()
       const found = readFileState(path)
       // The file is as it was, or the agent has reverted its own edits.
       if (was !== undefined && [found?.digest, after].includes(was)) continue
       if (undone.some(known => known.path === path && known.after === found?.digest)) continue
-      const file = found && was !== undefined && (await this.mergeLater(turnId, row, found))
+      // A committed file wasn't created by the agent, so undoing must not delete it.
+      const isOld = isYoung && (await digestCommitted(this.folder(), path)) !== NO_FILE
+      const file = found && was !== undefined && !isOld && (await this.mergeLater(turnId, row, found))
       if (file) {
         files.push(file)
         present.push(found)
-      } else if (was === undefined || unclear) left.push(this.nameOf(path))
+      } else if (was === undefined || unclear || isOld) left.push(this.nameOf(path))
       else changed.push(this.nameOf(path))
     }
     if (changed.length) throw changedSince(changed)
