@@ -26,6 +26,7 @@ use() { PATH="$TOOLS/bin:$PATH"; }
 use
 export LINES_OF_TEXT='one
 two=2'
+export GPG_TTY=$(tty)
 echo "Good morning!"
 `
 test.each([
@@ -45,7 +46,7 @@ test.each([
   const follows = file === '.bashrc' ? ':/first:' : ''
   expect(found!.PATH).toContain(`${home}/tools 'é'/bin${follows}`)
   expect(found).not.toHaveProperty('ORVO_PROFILE')
-  expect(found).not.toHaveProperty('PWD')
+  for (const name of ['PWD', 'GPG_TTY']) expect(found).not.toHaveProperty(name)
 })
 
 test.each([

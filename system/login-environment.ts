@@ -5,8 +5,8 @@ import { personEnvironment } from './person-environment.ts'
 import { ownTree, signalTree } from './process-trees.ts'
 import { findOwnShell, quoteWord, terminalArguments } from './shells.ts'
 
-/** Variables that describe the asked shell itself. */
-const OF_THE_SHELL = /^(PWD|OLDPWD|SHLVL|_|TERM|LINES|COLUMNS)$/
+/** Variables that describe the asked shell itself, and its terminal: it has none. */
+const OF_THE_SHELL = /^(PWD|OLDPWD|SHLVL|_|TERM|LINES|COLUMNS|GPG_TTY)$/
 /** How long start-up files may take. One that asks something, or hangs, would never end. */
 const LIMIT_MS = 10_000
 

@@ -29,8 +29,10 @@ function describeColors(): string {
 }
 
 export function terminalEnvironment(env = environmentBeforeLogin()): Record<string, string> {
+  // GnuPG would ask for passphrases in the terminal from which Orvo was started. Without this variable, it asks in its own.
+  const { GPG_TTY: _, ...known } = personEnvironment(env)
   return {
-    ...personEnvironment(env),
+    ...known,
     TERM_PROGRAM: 'Orvo',
     COLORTERM: 'truecolor',
     COLORFGBG: describeColors(),

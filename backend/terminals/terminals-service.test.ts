@@ -118,6 +118,18 @@ test('the output of a script stays above its next run, but not in the log and li
   expect(both.state.detectedLinks).toHaveLength(1)
 })
 
+test('GnuPG asks for passphrases in the terminal of its script', async () => {
+  vi.stubEnv('GPG_TTY', '/dev/pts/of-npm-start')
+  const command = 'echo "asks in [$GPG_TTY]"'
+  const { state } = await attach('a', { kind: 'customScript', command, cwd: folder })
+  await handlers.start_terminal_panes({ paneIds: ['a'] })
+  const printed = async () => {
+    const { seedBase64 } = await handlers.read_terminal_log({ key: state.key })
+    return String(Buffer.from(seedBase64, 'base64'))
+  }
+  await expect.poll(printed).toContain('asks in []')
+})
+
 test('an old failure does not look new after a restart', async () => {
   await attach('a', { kind: 'customScript', command: 'exit 3', cwd: folder })
   await handlers.start_terminal_panes({ paneIds: ['a'] })
