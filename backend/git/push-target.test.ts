@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { findPushTarget } from './push-target.ts'
+import { findPullPush, findPushTarget } from './push-target.ts'
 import { TestRepository } from './test-repository.ts'
 
 let repo: TestRepository
@@ -71,4 +71,23 @@ test.each([
     repo.git('config', 'push.default', way)
     await expect(findPushTarget(repo.cwd, 'fix')).rejects.toThrow(reason)
   }
+})
+
+test.each([
+  ['a branch that follows nothing is published', '', '', '', null],
+  ["somebody's fork gets the commits", 'https://forge.test/ann', 'refs/heads/develop', 'yes', 'fork'],
+  [
+    'a branch of a known remote gets them',
+    'https://forge.test/upstream',
+    'refs/heads/develop',
+    'yes',
+    'upstream',
+  ],
+  ['a fork without the right to push gets none', 'upstream', 'refs/pull/7/head', '', 'blocked'],
+])('on the branch of a pull request, %s', async (_, remote, merge, mayPush, expected) => {
+  repo.git('branch', '-q', 'pull-7')
+  if (remote) repo.git('config', 'branch.pull-7.remote', remote)
+  if (merge) repo.git('config', 'branch.pull-7.merge', merge)
+  if (mayPush) repo.git('config', 'branch.pull-7.pushRemote', remote)
+  expect(await findPullPush(repo.cwd, 'pull-7')).toBe(expected)
 })

@@ -1,3 +1,4 @@
+import type { PullRequestPush } from '@shared/pull-requests/checkouts.ts'
 import { findMainRemote } from './remote-names.ts'
 import { requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
@@ -27,7 +28,7 @@ async function readSettings(root: string, branch: string) {
     merge: followed === '.' ? undefined : ofBranch('merge'),
     pushRemote: ofBranch('pushremote') ?? settings.get('remote.pushdefault'),
     /** Returns the ref at a remote to which whatever is checked out is pushed, if the remote has such a setting. */
-    refForAll(remote: string): string | undefined {
+    refForAll: (remote: string): string | undefined => {
       const [, ref] = /^\+?(?:HEAD|@):(.+)$/.exec(settings.get(`remote.${remote}.push`) ?? '') ?? []
       return ref && (ref.startsWith('refs/') ? ref : `refs/heads/${ref}`)
     },
@@ -77,6 +78,21 @@ export async function findPushTarget(root: string, branch: string): Promise<Push
       `${branch} follows ${merge?.slice(11)} of ${followed}, and git doesn't say where to push it. Check out the pull request again, or set branch.${branch}.pushRemote in git's configuration.`,
     )
   return toRemote(await findMainRemote(root))
+}
+
+/**
+ * Tells how a branch without an upstream reaches the pull request from which it was checked out. Null if it belongs to none, and a
+ * push would publish it as a new branch.
+ */
+export async function findPullPush(root: string, branch: string): Promise<PullRequestPush | null> {
+  // Most branches without an upstream follow nothing. One question to git is enough for them.
+  if (!(await runGit(root, ['config', `branch.${branch}.merge`], { goodCodes: [1] }))) return null
+  const target = await findPushTarget(root, branch).catch(() => null)
+  if (!target) return 'blocked'
+  if (target.tracked) return null
+  // The pull request of a remote's own branch is followed by its address, too, if the local branch has another name.
+  const remotes = await runGit(root, ['remote', '--verbose'])
+  return remotes.includes(`\t${target.remote} (`) ? 'upstream' : 'fork'
 }
 
 /** Works like `findPushTarget`, but returns null if the branch can't be pushed anywhere. */

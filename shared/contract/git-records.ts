@@ -1,3 +1,5 @@
+import type { PullRequestPush } from '../pull-requests/checkouts.ts'
+
 /** The change of a path, as git reports it. */
 export type GitChangeKind =
   | 'added'
@@ -72,6 +74,8 @@ export interface GitRepoSummary {
   /** Null before the first commit. */
   headSha: string | null
   upstream: string | null
+  /** How a push reaches the pull request to which the branch belongs. Set only if that one is no branch of a remote here. */
+  pullRequestPush?: PullRequestPush
   ahead: number
   behind: number
   dirty: boolean

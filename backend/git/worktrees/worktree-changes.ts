@@ -10,6 +10,7 @@ import type {
 import { openPlainFile } from '../../read-plain-file.ts'
 import { LIST_FILES, parseDiffFiles } from '../reads/diff-files.ts'
 import { readWaiting } from '../operation.ts'
+import { findPullPush } from '../push-target.ts'
 import { type Status, type StatusEntry, parseStatus } from '../reads/parse-status.ts'
 import { type Repository, findRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
@@ -44,11 +45,13 @@ export async function summarize(repository: Repository, status: Status): Promise
   const operation = await readWaiting(repository.gitDir, conflicted)
   // Git may have stopped at conflicts after the status was read, so the conflicts are read again.
   if (operation && !conflicted.length) operation.conflictedPaths = await listConflicted(repository.root)
+  const pullRequestPush = branch && !upstream ? await findPullPush(repository.root, branch) : null
   return {
     branch,
     detached: branch === null,
     headSha,
     upstream,
+    ...(pullRequestPush && { pullRequestPush }),
     ahead,
     behind,
     dirty: entries.length > 0,

@@ -1,4 +1,5 @@
 import type { GitBranch } from '@shared/contract/git.ts'
+import type { PullRequestPush } from '@shared/pull-requests/checkouts.ts'
 
 /** The commits ahead of and behind the upstream, such as "↑2 ↓1"; empty when both are equal. */
 export function formatBranchTracking({
@@ -22,6 +23,10 @@ export function isBranchWithoutUpstream({
 /** Whether a push updates the upstream. If the names differ, a push makes a new remote branch beside the upstream. */
 export const isPublishedAs = (name: string, upstream: string | null | undefined): boolean =>
   !!upstream && branchNameOnRemote({ kind: 'remote', shortName: upstream }) === name
+
+/** Label of a button that pushes the branch of a pull request. */
+export const pullPushLabel = (push: PullRequestPush | null | undefined): string =>
+  push === 'fork' ? 'Push to fork' : 'Push'
 
 /** A sentence for the question before a branch is pushed under a new name: the former remote branch stays as it was. */
 export function describeLeftBehind(

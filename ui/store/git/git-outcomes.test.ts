@@ -161,6 +161,17 @@ test('a push counts the commits made just before it and names its remote, and a 
       actions: [{ label: 'Publish' }],
     })
   }
+
+  const ofPull = { ...summary, upstream: null, ahead: 0, pullRequestPush: 'fork' }
+  snapshot = { summary: ofPull, recentCommits: commits('b') }
+  await store.refreshGitProject('id:/pub')
+  await sync('id:/pub')
+  expect(toasts.value.at(-1)).toMatchObject({
+    title: 'taps belongs to a pull request',
+    actions: [{ label: 'Push to fork' }],
+  })
+  await push('id:/pub')
+  expect(toasts.value.at(-1)!.title).toBe('Pushed to fork')
 })
 
 test.each([

@@ -2,7 +2,7 @@ import { branchLabel } from '@shared/project-envs.ts'
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitExchange, GitRepoSnapshot, GitRepoSummary } from '@shared/contract/git.ts'
 import { type Failure, type FailureReason, reasonOf, toErrorMessage, toFailure } from '@shared/errors.ts'
-import { describeLeftBehind } from '@/model/git/branch-rows.ts'
+import { describeLeftBehind, pullPushLabel } from '@/model/git/branch-rows.ts'
 import { doByItself, isDoneByItself } from '@/platform/hand.ts'
 import type { Toast } from '@/platform/toast-queue.ts'
 import {
@@ -309,6 +309,11 @@ export function useGitActions(): GitActions {
         description: `${nameOf(projectId)} is already in sync with ${remoteOf(summaryOf(projectId))}.`,
       },
       done(before, after) {
+        if (before?.pullRequestPush)
+          return {
+            title: before.pullRequestPush === 'fork' ? 'Pushed to fork' : 'Pushed',
+            description: `The pull request has all commits of ${branchOf(before)}.`,
+          }
         const count = before ? countPushed(projectId, before) : 0
         const isNew = !before?.upstream || isPublishedAnew(before, after)
         if (!count && !isNew) return null
@@ -467,16 +472,21 @@ export function useGitActions(): GitActions {
       })
     },
     fetch(projectId: string) {
-      const { branch, upstream } = summaryOf(projectId) ?? {}
+      const { branch, pullRequestPush, upstream } = summaryOf(projectId) ?? {}
       const publish = {
-        label: 'Publish',
+        label: pullRequestPush ? pullPushLabel(pullRequestPush) : 'Publish',
         color: 'neutral',
         onClick: () => void push(projectId, branch),
       } as const
+      const ofPull =
+        pullRequestPush === 'blocked'
+          ? { description: "This PR is from a fork you can't push to" }
+          : { description: 'Its new commits can be taken in from its own pane.', actions: [publish] }
       return runRemote(projectId, store.fetchGitProject, 'download', {
         name: 'Fetch',
-        nothing:
-          branch && upstream === null
+        nothing: pullRequestPush
+          ? { title: `${branch} belongs to a pull request`, ...ofPull }
+          : branch && upstream === null
             ? {
                 title: 'Not published yet',
                 description: `${branch} is only on this computer.`,

@@ -130,12 +130,12 @@ export function useGitCommandRows(store: Velmora): {
   }
 
   function branchRows({ id }: Project, { summary, branches: known }: GitRepoSnapshot): GitCommandRow[] {
-    const { branch, detached, upstream } = summary
+    const { branch, detached, pullRequestPush, upstream } = summary
     if (!branch || detached) return []
     const current = known?.find(one => one.current) ?? null
     const pick = (mode: 'merge' | 'rebase' | 'compare') => () => store.openGitBranchPicker(id, { mode })
     const gone = !!current?.gone
-    const isUnpublished = gone || !isPublishedAs(branch, upstream)
+    const isUnpublished = !pullRequestPush && (gone || !isPublishedAs(branch, upstream))
     const named = { name: `refs/heads/${branch}`, shortName: branch, kind: 'local' as const, upstream, gone }
     const rows: Row[] = [
       [

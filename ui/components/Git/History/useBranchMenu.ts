@@ -4,7 +4,7 @@ import type { Project } from '@shared/contract/workspace.ts'
 import { goToMenuRow } from '@/commands/shortcuts/menu-row.ts'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
 import type { ExplorerRowVerbs } from '@/model/explorer/row-verbs.ts'
-import { isBranchWithoutUpstream, isPublishedAs } from '@/model/git/branch-rows.ts'
+import { isBranchWithoutUpstream, isPublishedAs, pullPushLabel } from '@/model/git/branch-rows.ts'
 import { branchGitTreeBinding } from '@/model/git/git-pane-bindings.ts'
 import { copyText } from '@/platform/clipboard.ts'
 import { compareBranch } from '@/store/git/compare-branch.ts'
@@ -66,6 +66,7 @@ export function useBranchMenu(): BranchMenu {
       const current = currentOf(project)
       const isLocal = kind === 'local'
       const isAlone = isBranchWithoutUpstream(branch)
+      const ofPull = branch.current && store.getGitRepoSnapshot(project.id)?.summary.pullRequestPush
       const isNew = isAlone || (isLocal && !isPublishedAs(shortName, branch.upstream))
       const push = () =>
         branch.current && !isAlone ? git.push(project.id) : actions.publishBranch(project.id, branch)
@@ -101,9 +102,15 @@ export function useBranchMenu(): BranchMenu {
             : change('Delete on remote…', 'cloud-off', verbs.deleteBranch, {
                 command: 'deleteExplorerGitBranch',
               })),
-          ...(isNew || branch.ahead
-            ? change(isNew ? 'Publish' : 'Push', isNew ? 'cloud-upload' : 'upload', push)
-            : []),
+          ...(ofPull
+            ? change(
+                pullPushLabel(ofPull),
+                'upload',
+                ofPull === 'blocked' ? undefined : () => git.push(project.id),
+              )
+            : isNew || branch.ahead
+              ? change(isNew ? 'Publish' : 'Push', isNew ? 'cloud-upload' : 'upload', push)
+              : []),
         ],
         current && current !== shortName
           ? [
