@@ -126,6 +126,7 @@ export function createGitService(
       list_git_tags: ({ cwd }) => gitClient.run('listTags', { cwd }),
       list_git_stashes: ({ cwd }) => gitClient.run('listStashes', { cwd }),
       list_git_remotes: ({ cwd }) => gitClient.run('listRemotes', cwd),
+      get_git_push_remote: async request => (await gitClient.run('readPushTarget', request))?.remote ?? null,
       get_git_commit_graph: request => gitClient.run('readCommitGraph', request),
       get_git_file_history: request => gitClient.run('readFileHistory', request),
       get_git_blame: request => gitClient.run('readBlame', request),

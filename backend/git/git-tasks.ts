@@ -33,6 +33,7 @@ import {
   readTaskWork,
 } from './task-completion.ts'
 import { type GitLogin, withLogins } from './remote-logins.ts'
+import { readPushTarget } from './push-target.ts'
 import { listRemotes } from './remote-names.ts'
 import { stopAtRemote, whileStoppable } from './remote-stops.ts'
 import { listTrackedFiles } from './reads/tracked-files.ts'
@@ -123,6 +124,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     takeUpBranch,
     listBranches,
     listRemotes,
+    readPushTarget,
     listStashes,
     listTags,
     listTrackedFiles,

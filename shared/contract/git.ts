@@ -134,6 +134,8 @@ export interface GitCommands {
   list_git_stashes: Command<{ cwd: string }, GitStash[]>
   /** The first is the one to which new branches and tags are pushed. */
   list_git_remotes: Command<{ cwd: string }, string[]>
+  /** The remote to which a branch is pushed. Null if it can't be pushed. */
+  get_git_push_remote: Command<{ cwd: string; branch: string }, string | null>
   get_git_commit_graph: Command<
     { cwd: string; mode: GitGraphBranchMode; branchRefs: string[]; limit: number },
     GitCommitGraph

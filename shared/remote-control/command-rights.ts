@@ -249,6 +249,7 @@ export const COMMAND_RIGHTS = {
   list_git_tags: 'read',
   list_git_stashes: 'read',
   list_git_remotes: 'read',
+  get_git_push_remote: 'read',
   get_git_commit_graph: 'read',
   get_git_file_history: 'read',
   get_git_blame: 'read',

@@ -66,6 +66,14 @@ test('a branch made from the original is pushed to the fork, and becomes a pull 
     dirtyPaths: ['later.txt'],
     bodyTemplate: expect.stringContaining('## Why'),
   })
+  // The person may have told git to push it to the original. The form and the button say so.
+  git(cwd, 'config', 'push.default', 'current')
+  expect(await backend.invoke('get_git_push_remote', { cwd, branch: 'idea' })).toBe('upstream')
+  expect(await backend.invoke('get_pull_request_form_defaults', { cwd, head: '' })).toMatchObject({
+    headRepoFullName: null,
+    headLabel: 'idea',
+  })
+  git(cwd, 'config', '--unset', 'push.default')
   const preview = await backend.invoke('get_git_branch_merge_preview', { cwd, base: 'main', head: 'idea' })
   expect(preview).toMatchObject({ commits: [{ subject: 'Have an idea' }], files: [{ path: 'idea.txt' }] })
   const candidates = await backend.invoke('list_pull_request_reviewer_candidates', { cwd })

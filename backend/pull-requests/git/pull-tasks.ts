@@ -3,7 +3,6 @@ import { whileStoppable } from '../../git/remote-stops.ts'
 import { readCliLogin, readCliHosts } from '../accounts/command-line-clients.ts'
 import { findLines } from './find-lines.ts'
 import { readPullChunks, readPullFilePatch } from './pull-chunks.ts'
-import { readPushTarget } from '../../git/push-target.ts'
 import { readHeadFacts, previewPull, pushHead, readPullPatch } from './new-pull.ts'
 import {
   addPullWorktree,
@@ -51,7 +50,6 @@ export const pullTasks = {
   readPullDiff,
   readPullFilePatch,
   readPullPatch,
-  readPushTarget,
   readShownLines,
   syncPullCheckout: (request: SyncPullCheckout) => runAlone(request.path, () => syncPullCheckout(request)),
 }
