@@ -319,3 +319,18 @@ test.each(['merge', 'diff3'])('a heading in a conflict is not taken for its divi
     '<<<<<<<< HEAD\nCheaper\n=======\nours\n========\nDearer\n=======\ntheirs\n>>>>>>>> other\n',
   )
 })
+
+test('a conflict in a file with very many lines can be read', async () => {
+  const write = (text: string) => repo.write('data.csv', `${text}\n`.repeat(70_000))
+  write('base')
+  repo.commit('base')
+  repo.git('switch', '-qc', 'other')
+  write('theirs')
+  repo.commit('theirs')
+  repo.git('switch', '-q', 'main')
+  write('ours')
+  repo.commit('ours')
+  await gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
+  const file = await tasks.readConflictFile({ cwd, path: 'data.csv' })
+  expect(file!.worktreeText!.split('\n')).toHaveLength(140_004)
+})

@@ -96,9 +96,9 @@ const isInside = (part: readonly string[], version: string | null) =>
  * conflict gets longer markers.
  */
 function withPlainMarkers(text: string, ours: string | null, theirs: string | null): string {
-  const lines = text.split('\n')
+  let lines = text.split('\n')
   const isDivider = (line: string) => /^={7}$/.test(line)
-  const size = Math.max(...lines.map(line => /^=*$/.exec(line)?.[0].length ?? 0)) + 1
+  const size = lines.reduce((most, line) => (/^=*$/.test(line) ? Math.max(most, line.length) : most), 0) + 1
   for (let start = lines.length - 1; start >= 0; start--) {
     if (!/^<{7}(?!<)/.test(lines[start]!)) continue
     const end = lines.findIndex((line, i) => i > start && /^>{7}(?!>)/.test(line))
@@ -121,7 +121,8 @@ function withPlainMarkers(text: string, ours: string | null, theirs: string | nu
     if (conflict.filter(isDivider).length > 1)
       for (const at of [0, oursEnd(divider) - start, conflict.length - 1])
         conflict[at] = conflict[at]![0]!.repeat(size) + conflict[at]!.slice(7)
-    lines.splice(start, end - start + 1, ...conflict)
+    // `splice` would take each line as an argument, and fail with more than some 120,000.
+    lines = [...lines.slice(0, start), ...conflict, ...lines.slice(end + 1)]
   }
   return lines.join('\n')
 }
