@@ -234,7 +234,7 @@ export class TreeWatch {
     let last = read()
     // Later looks only find what has changed since this one. So earlier changes are reported when it has ended.
     this.firstLook = last.then(() => this.note(false))
-    this.endLooks = lookRegularly(async () => {
+    this.endLooks = lookRegularly(this.repository.root, async () => {
       const before = await last
       const now = (await read()) ?? before
       if (before !== null && now !== before) this.note(true)
