@@ -420,9 +420,12 @@ export class TaskCompletion {
     const paths = this.changedFiles(task)
     const digest = await gitClient.run('readChangeDigest', { cwd })
     if (!digest || !paths.length) throw new Error("None of the agents' changes are left to commit.")
-    const shared = await this.findSharedFiles(task)
-    if (shared.length)
-      throw new Error(`${describeShared(shared)} Commit them yourself among the project's changes.`)
+    const requireNoShared = async () => {
+      const shared = await this.findSharedFiles(task)
+      if (shared.length)
+        throw new Error(`${describeShared(shared)} Commit them yourself among the project's changes.`)
+    }
+    await requireNoShared()
     const { gitCommitMessageProvider, gitCommitMessageModel, defaultAiProvider, defaultAiModel } =
       this.appSettings()
     const own = gitCommitMessageProvider?.trim()
@@ -433,6 +436,8 @@ export class TaskCompletion {
       prompt: commitMessagePrompt(digest),
     })
     const message = normalizeCommitMessage(readMessage(raw), this.trailerOf(task))
+    // The agent may have needed minutes for the message, and the person may have gone on in these files.
+    await requireNoShared()
     const made = await gitClient.run('commitFiles', { cwd, paths, message })
     this.records.edit(task.projectId, edit => {
       edit.update(taskId, { workflow: { ...edit.get(taskId).workflow, changes: null } })
