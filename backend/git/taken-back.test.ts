@@ -177,7 +177,8 @@ test('a rebase that keeps merges keeps them also when others have removed commit
   elsewhere(['reset', '-q', '--hard', 'HEAD^'], ['push', '-q', '--force'])
   repo.git('config', 'pull.rebase', 'merges')
   await pullRepository(request)
-  expect(subjects('main')).toEqual(['merged', 'aside', 'first'])
+  // Commits of the same second come in any order.
+  expect(subjects('main').toSorted()).toEqual(['aside', 'first', 'merged'])
 })
 
 test('a pushed branch without an upstream can be rebased or pushed again, too', async () => {
