@@ -1,4 +1,5 @@
 import type { GitExchange, GitRepoSnapshot } from '@shared/contract/git.ts'
+import { reasonOf } from '@shared/errors.ts'
 import { currentBranch, requireStill } from './current-branch.ts'
 import { requireMergeRoom, tryMerge } from './merge-room.ts'
 import { runAlone } from './alone.ts'
@@ -11,7 +12,7 @@ import { withSubmodules } from './submodules.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 import { requireNoSettledMerge } from './settled-merges.ts'
 import { droppedError, findDropped, findTakenBack, rebaseWithout, takenBackError } from './taken-back.ts'
-import { beginOperation } from './undo-operation.ts'
+import { beginOperation, readState, takeBackBegun } from './undo-operation.ts'
 
 export interface WithSnapshot {
   cwd: string
@@ -25,14 +26,15 @@ async function fetch(root: string, signal?: AbortSignal): Promise<void> {
   if ((await listRemotes(root)).length)
     await runGit(root, ['fetch', '--all', '--prune', '--quiet'], { ...NETWORK, signal })
 }
+const conflictError = (path: string) =>
+  new GitError(
+    `The commits here and those of the remote conflict in ${path}, so nothing was merged. Pull yourself to settle that.`,
+  )
 async function requireNoConflict(root: string, upstream: string): Promise<void> {
   // Without local commits, the merge is a fast-forward and can't conflict.
   if (!(await runGit(root, ['rev-list', '-1', 'HEAD', `^${upstream}`]))) return
   const [conflict] = (await tryMerge(root, 'HEAD', upstream)).conflicts
-  if (conflict)
-    throw new GitError(
-      `The commits here and those of the remote conflict in ${conflict}, so nothing was merged. Pull yourself to settle that.`,
-    )
+  if (conflict) throw conflictError(conflict)
 }
 type PullWay = '--ff-only' | '--no-rebase' | '--rebase' | '--rebase=merges'
 /** Returns how the person's settings join the commits here with those of the remote. By default, that is a merge. */
@@ -88,7 +90,16 @@ async function mergeUpstream(
     const args = dropped.length && isRebase ? await rebaseWithout(root, upstream, dropped, keepsMerges) : here
     const repository = await requireRepository(root)
     const target = isRebase ? upstream : await requireMergeRoom(repository, upstream, { isPull: true })
-    await withSubmodules(root, () => beginOperation(repository, args, target, NETWORK))
+    try {
+      await withSubmodules(root, () => beginOperation(repository, args, target, NETWORK))
+    } catch (error) {
+      // A rebase repeats each commit, and one of them can conflict where a merge of all would not. Any other error may be about an
+      // operation that the person has begun.
+      if (news !== 'merged' || reasonOf(error) !== 'conflicts') throw error
+      const [conflict = 'some files'] = (await readState(repository)).conflicted
+      await takeBackBegun(repository)
+      throw conflictError(conflict)
+    }
   })
 }
 async function pull(root: string, exchange: GitExchange, how?: PullWay): Promise<void> {

@@ -88,6 +88,34 @@ test('an unattended pull or sync merges only what has no conflicts', async () =>
   expect(subjects('main')).toEqual(expect.arrayContaining(['notes', 'prices']))
 })
 
+test('an unattended rebase that stops at a conflict is taken back', async () => {
+  repo.git('config', 'pull.rebase', 'true')
+  elsewhere()
+  const clone = join(repo.folder, 'clone')
+  writeFileSync(join(clone, 'prices'), 'theirs')
+  repo.git('-C', clone, 'add', '.')
+  repo.git('-C', clone, '-c', 'user.name=O', '-c', 'user.email=o@o', 'commit', '-qm', 'theirs')
+  repo.git('-C', clone, 'push', '-q')
+  // Together these commits change nothing, so a merge would have no conflict.
+  repo.write('prices', 'ours')
+  repo.commit('ours')
+  rmSync(join(repo.cwd, 'prices'))
+  const last = repo.commit('without prices')
+  for (const exchange of [pullRepository, syncRepository])
+    await expect(exchange({ ...request, news: 'merged' })).rejects.toThrow('conflict in prices, so nothing')
+  expect(repo.git('status', '--short', '--branch')).toBe('## main...origin/main [ahead 2, behind 1]\n')
+  expect(repo.git('rev-parse', 'HEAD').trim()).toBe(last)
+
+  // The person's own merge stays, with its conflict.
+  repo.git('switch', '-q', '-c', 'other', 'HEAD^')
+  repo.write('prices', 'others')
+  repo.commit('others')
+  repo.git('switch', '-q', 'main')
+  expect(() => repo.git('merge', '-q', 'other')).toThrow('Command failed')
+  await expect(pullRepository({ ...request, news: 'merged' })).rejects.toThrow('merge is under way')
+  expect(repo.git('status', '--short')).toBe('DU prices\n')
+})
+
 test('a fast-forward pull keeps staged changes, even with `merge.ff=false`', async () => {
   repo.git('config', 'merge.ff', 'false')
   repo.git('config', 'pull.ff', 'only')
