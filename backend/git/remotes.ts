@@ -49,7 +49,7 @@ async function findPullWay(root: string, branch: string | null): Promise<PullWay
 async function mergeUpstream(
   root: string,
   branch: string | null,
-  how: PullWay,
+  wanted: PullWay,
   { asked, bringsBack, news, withMerge }: GitExchange,
 ): Promise<void> {
   await runAlone(root, async () => {
@@ -57,10 +57,15 @@ async function mergeUpstream(
     const takenBack = branch && !bringsBack ? await findTakenBack(root, branch) : null
     if (takenBack) throw takenBackError(takenBack)
     const dropped = branch ? await findDropped(root, branch) : []
-    const isRebase = how.startsWith('--rebase')
-    if (dropped.length && !isRebase && !bringsBack) throw droppedError()
+    const wantsRebase = wanted.startsWith('--rebase')
+    if (dropped.length && !wantsRebase && !bringsBack) throw droppedError()
     const name = ['rev-parse', '--symbolic-full-name', '@{upstream}']
     const upstream = (await runGit(root, name)).trim()
+    const hasOwn = (await runGit(root, ['rev-list', '-1', 'HEAD', `^${upstream}`])) !== ''
+    // Without commits of its own, a branch is only moved forward. As a rebase, git would refuse that while any file has uncommitted
+    // changes.
+    const isRebase = wantsRebase && hasOwn
+    const how = wantsRebase && !hasOwn ? '--ff-only' : wanted
     const count = Number(await runGit(root, ['rev-list', '--count', upstream, '^HEAD']))
     const isNew = dropped.length > 0 || count > 0
     if (isRebase) {
@@ -75,7 +80,7 @@ async function mergeUpstream(
         'newsWaits',
       )
     if (news === 'merged' && isNew) await requireNoConflict(root, upstream)
-    if (how === '--ff-only' && count && (await runGit(root, ['rev-list', '-1', 'HEAD', `^${upstream}`])))
+    if (how === '--ff-only' && count && hasOwn)
       throw new GitError(
         'Both this branch and the remote have new commits, and your git settings allow no merge (pull.ff=only). Pull with rebase instead.',
         'onlyForward',
@@ -83,7 +88,8 @@ async function mergeUpstream(
     // Pulls from the commits that were fetched before (`.` as the remote). A second fetch would keep other changes of the
     // checkout waiting.
     const allowed = withMerge ? ['--ff'] : [] // Overrides `pull.ff=only`, which would refuse the merge.
-    const here = ['pull', '--quiet', '--no-edit', how, ...allowed, '.', upstream]
+    const noRebase = how === '--ff-only' ? ['--no-rebase'] : []
+    const here = ['pull', '--quiet', '--no-edit', ...noRebase, how, ...allowed, '.', upstream]
     // Commits that were dropped at the remote are left out of the rebase by hand, because git can't find them with `.` as the
     // remote.
     const keepsMerges = how === '--rebase=merges'

@@ -126,6 +126,20 @@ test('a fast-forward pull keeps staged changes, even with `merge.ff=false`', asy
   expect([subjects('main')[0], repo.git('status', '--short')]).toEqual(['theirs', 'A  mine\n'])
 })
 
+test.each([undefined, 'true', 'merges'])(
+  'a pull without commits of its own keeps uncommitted changes (pull.rebase=%s)',
+  async value => {
+    if (value) repo.git('config', 'pull.rebase', value)
+    repo.write('mine', 'first')
+    repo.commit('mine')
+    await pushRepository(request)
+    elsewhere(['commit', '-q', '--allow-empty', '-m', 'theirs'], ['push', '-q'])
+    repo.write('mine', 'more')
+    await syncRepository(request)
+    expect([subjects('main')[0], repo.git('status', '--short')]).toEqual(['theirs', ' M mine\n'])
+  },
+)
+
 test('commits that were moved to another branch come back with its pull request', async () => {
   repo.commit('feature')
   repo.git('branch', 'feature')
