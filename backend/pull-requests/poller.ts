@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { isSameForge } from '@shared/forge-refs.ts'
 import { type PullRequestFilter } from '@shared/pull-requests/filters.ts'
 import {
   PULL_REQUEST_DEMAND_RENEW_MS,
@@ -79,7 +80,7 @@ export class Poller {
     private readonly backend: Backend,
     private readonly reader: PullReader,
   ) {
-    reader.onReviewed = (place, number) => this.dropRequest(place, number)
+    reader.onReviewed = (place, number) => void this.dropRequest(place, number)
     backend.onClientGone(client => this.demands.delete(client))
     // When the window gets the focus again, it should soon show current data.
     backend.onFocusChange(focused => focused && this.plan(this.lookedAt + PANE_MS - Date.now()))
@@ -269,11 +270,14 @@ export class Poller {
     documents.put(KIND, projectId, signals)
     this.backend.emit('git:pull-request-signals', this.toSignals(place, signals))
   }
-  private dropRequest({ repo }: Place, number: number): void {
+  private async dropRequest({ repo }: Place, number: number): Promise<void> {
     const { documents } = this.backend.database
-    for (const { id } of listProjects(documents)) {
+    for (const { id, path } of listProjects(documents)) {
+      if (documents.get<Signals>(KIND, id)?.repoFullName !== repo.repoFullName) continue
+      // Another forge may have a repository of the same name, such as a mirror.
+      const place = await this.reader.find(path).catch(() => null)
       const signals = documents.get<Signals>(KIND, id)
-      if (signals?.repoFullName !== repo.repoFullName) continue
+      if (!signals || !place || !isSameForge(place.repo, repo)) continue
       const reviewRequested = signals.reviewRequested.filter(asked => asked.number !== number)
       if (reviewRequested.length === signals.reviewRequested.length) continue
       const fetchedAtMs = Math.max(Date.now(), signals.fetchedAtMs + 1)
