@@ -34,6 +34,8 @@ export interface PullRequestSummary {
   repoFullName: string
   /** The following fields are missing if the forge's list doesn't have them. */
   headRef?: string | null
+  /** The head is a branch of a fork. */
+  isCrossRepository?: boolean
   baseRef?: string | null
   checks?: ChecksStatus | null
   reviewDecision?: ReviewDecision | null

@@ -25,23 +25,34 @@ test.each([
     found: 2,
   },
   { title: 'none for another branch', listed: pull(1, { headRef: 'other' }), found: undefined },
-  { title: 'none for the same branch of a fork', listed: pull(1), isFork: true, found: undefined },
+  {
+    title: 'none for the same branch of a fork',
+    listed: pull(1, { isCrossRepository: true }),
+    found: undefined,
+  },
+  {
+    title: "the person's own from their fork",
+    listed: pull(1, { isCrossRepository: true }),
+    filter: 'yours',
+    found: 1,
+  },
   {
     title: 'none for the main branch of a fork',
     branch: 'main',
     listed: pull(1, { headRef: 'main' }),
     found: undefined,
   },
-])('pullRequestOfBranch finds $title', ({ age = 1, asked, branch = 'fix', found, isFork, listed }) => {
-  const pullRequests = {
-    branchStatusesByKey: asked ? { [`shop:${branch}`]: { pullRequest: asked, fetchedAtMs: 5 } } : {},
-    listsByKey: listed
-      ? { 'shop:allOpen': { repoFullName: 'ann/shop', pullRequests: [listed], fetchedAtMs: 10 - age } }
-      : {},
-    detailsByKey: isFork
-      ? { 'shop#ann/shop#1': { summary: listed, isCrossRepository: true, fetchedAtMs: 9 } }
-      : {},
-  }
-  const state = { pullRequests } as unknown as Pick<AppState, 'pullRequests'>
-  expect(pullRequestOfBranch(state, 'shop', branch)?.number).toBe(found)
-})
+])(
+  'pullRequestOfBranch finds $title',
+  ({ age = 1, asked, branch = 'fix', filter = 'allOpen', found, listed }) => {
+    const pullRequests = {
+      branchStatusesByKey: asked ? { [`shop:${branch}`]: { pullRequest: asked, fetchedAtMs: 5 } } : {},
+      listsByKey: listed
+        ? { [`shop:${filter}`]: { repoFullName: 'ann/shop', pullRequests: [listed], fetchedAtMs: 10 - age } }
+        : {},
+      detailsByKey: {},
+    }
+    const state = { pullRequests } as unknown as Pick<AppState, 'pullRequests'>
+    expect(pullRequestOfBranch(state, 'shop', branch)?.number).toBe(found)
+  },
+)

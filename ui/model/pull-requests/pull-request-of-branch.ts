@@ -1,31 +1,35 @@
 import { PULL_REQUEST_FILTERS } from '@shared/pull-requests/filters.ts'
-import { pullRequestId } from '@shared/pull-requests/pull-request-id.ts'
-import type { PullRequestDetail, PullRequestSummary } from '@shared/pull-requests/records.ts'
+import type { PullRequestSummary } from '@shared/pull-requests/records.ts'
 import type { AppState } from '../app/app-state.ts'
-import { projectScopedKey, pullRequestKey, pullRequestKeyBase } from '../app/keys.ts'
+import { projectScopedKey, pullRequestKeyBase } from '../app/keys.ts'
 import { isPullRequestOpen } from './summaries.ts'
 
 type Known = Pick<AppState, 'pullRequests'>
 
-/** An open pull request in data fetched after `since`. Those from a fork's branch of the same name don't count. */
+/**
+ * An open pull request in data fetched after `since`. Those from a fork's branch of the same name don't count, unless the person
+ * has opened them: the branch may have been pushed to their own fork.
+ */
 function findOpenFrom(
   { pullRequests: { detailsByKey, listsByKey } }: Known,
   projectId: string,
   branch: string,
   since: number,
 ): PullRequestSummary | undefined {
-  const isOwn = (one: PullRequestSummary, detail?: PullRequestDetail) =>
-    one.headRef === branch && one.baseRef !== branch && isPullRequestOpen(one) && !detail?.isCrossRepository
+  const isOf = (one: PullRequestSummary, isYours = false) =>
+    one.headRef === branch &&
+    one.baseRef !== branch &&
+    isPullRequestOpen(one) &&
+    (isYours || !one.isCrossRepository)
   for (const filter of PULL_REQUEST_FILTERS) {
     const list = listsByKey[projectScopedKey(projectId, filter)]
-    const detailOf = ({ number }: PullRequestSummary) =>
-      detailsByKey[pullRequestKey(projectId, pullRequestId({ ...list!, number }))]
-    const found = list && list.fetchedAtMs > since && list.pullRequests.find(one => isOwn(one, detailOf(one)))
+    const isNew = list && list.fetchedAtMs > since
+    const found = isNew && list.pullRequests.find(one => isOf(one, filter === 'yours'))
     if (found) return found
   }
   return Object.entries(detailsByKey).find(
     ([key, detail]) =>
-      detail.fetchedAtMs > since && pullRequestKeyBase(key) === projectId && isOwn(detail.summary, detail),
+      detail.fetchedAtMs > since && pullRequestKeyBase(key) === projectId && isOf(detail.summary),
   )?.[1].summary
 }
 

@@ -54,6 +54,7 @@ export const readSummary = (
   htmlUrl,
   repoFullName,
   headRef: branchOf(record.sourceRefName),
+  isCrossRepository: !!record.forkSource?.repository,
   baseRef: branchOf(record.targetRefName),
   reviewDecision: readDecision(record),
   mergeable: record.mergeStatus === 'succeeded' ? true : record.mergeStatus === 'conflicts' ? false : null,

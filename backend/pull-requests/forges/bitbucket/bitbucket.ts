@@ -114,7 +114,7 @@ export function createBitbucket(origin: ForgeRef, token: string, username = ''):
     const summary = readSummary(record, repoName)
     const headRepo = source?.repository?.full_name ?? null
     const isOpen = summary.state === 'open'
-    const isFork = headRepo !== null && headRepo.toLowerCase() !== repoName.toLowerCase()
+    const isFork = summary.isCrossRepository === true
     return {
       detail: {
         summary: { ...summary, checks: summarizeChecksStatus(statuses.map(readCheck)) },

@@ -41,6 +41,8 @@ export const readSummary = (record: PullRecord, repoFullName: string): PullReque
   htmlUrl: webAddress(record.links?.html?.href) ?? '',
   repoFullName,
   headRef: record.source?.branch?.name,
+  isCrossRepository:
+    (record.source?.repository?.full_name ?? repoFullName).toLowerCase() !== repoFullName.toLowerCase(),
   baseRef: record.destination?.branch?.name,
   reviewDecision: readDecision(record),
   commentsCount: record.comment_count,

@@ -35,6 +35,7 @@ export function readSummary(record: PullRecord, repoFullName: string): PullReque
     htmlUrl: webAddress(record.html_url) ?? '',
     repoFullName: base?.repo?.full_name ?? record.repository?.full_name ?? repoFullName,
     headRef: head?.ref,
+    isCrossRepository: !!head && head.repo?.full_name !== base?.repo?.full_name,
     baseRef: base?.ref,
     additions: record.additions,
     deletions: record.deletions,

@@ -73,7 +73,7 @@ export function createGitee(origin: ForgeRef, token: string): Forge {
     const summary = readSummary(record, repoName)
     const isOpen = summary.state === 'open'
     const headRepo = head?.repo?.full_name ?? null
-    const isFork = headRepo?.toLowerCase() !== repoName.toLowerCase()
+    const isFork = summary.isCrossRepository === true
     const mayPush = repo.permission?.push ?? false
     const mayPushHead = head?.repo?.permission?.push ?? (!isFork && mayPush)
     const state = record.mergeable === false ? 'dirty' : 'clean'

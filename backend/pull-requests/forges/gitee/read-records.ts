@@ -19,6 +19,7 @@ export function readSummary(record: PullRecord, repoFullName: string): PullReque
     htmlUrl: webAddress(record.html_url) ?? '',
     repoFullName,
     headRef: record.head?.ref,
+    isCrossRepository: record.head?.repo?.full_name?.toLowerCase() !== repoFullName.toLowerCase(),
     baseRef: record.base?.ref,
     reviewDecision: !asked.length
       ? null

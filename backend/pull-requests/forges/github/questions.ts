@@ -4,7 +4,7 @@ const PERSON = 'login avatarUrl'
 const REACTIONS = 'reactionGroups { content viewerHasReacted reactors(first: 1) { totalCount } }'
 
 const SUMMARY = `
-  number title state isDraft merged url updatedAt headRefName baseRefName additions deletions changedFiles
+  number title state isDraft merged url updatedAt headRefName isCrossRepository baseRefName additions deletions changedFiles
   reviewDecision mergeable totalCommentsCount author { ${PERSON} } repository { nameWithOwner }
   labels(first: 20) { nodes { name color } } statusCheckRollup { state }`
 
@@ -42,7 +42,7 @@ export const FACTS = `${PULL}) {
     viewerPermission mergeCommitAllowed squashMergeAllowed rebaseMergeAllowed deleteBranchOnMerge viewerDefaultMergeMethod
     pullRequest(number: $number) {
       ${SUMMARY}
-      id body headRefOid baseRefOid isCrossRepository mergeStateStatus createdAt closedAt mergedAt
+      id body headRefOid baseRefOid mergeStateStatus createdAt closedAt mergedAt
       headRepository { nameWithOwner url viewerPermission defaultBranchRef { name } }
       mergedBy { login } milestone { title url } commits(first: 1) { totalCount }
       reviewThreads(first: 100) { pageInfo { hasNextPage } nodes { isResolved } }

@@ -51,6 +51,7 @@ export function readSummary(node: SummaryNode): PullRequestSummary {
     htmlUrl: webAddress(node.url) ?? '',
     repoFullName: node.repository?.nameWithOwner ?? '',
     headRef: node.headRefName,
+    isCrossRepository: node.isCrossRepository,
     baseRef: node.baseRefName,
     checks: node.statusCheckRollup ? (ROLLUPS[node.statusCheckRollup.state] ?? 'none') : 'none',
     reviewDecision: DECISIONS[node.reviewDecision ?? ''] ?? null,

@@ -26,6 +26,7 @@ export interface SummaryNode {
   url: string
   updatedAt: string
   headRefName?: string
+  isCrossRepository?: boolean
   baseRefName?: string
   additions?: number
   deletions?: number
@@ -44,7 +45,6 @@ export interface FactsNode extends SummaryNode {
   body?: string
   headRefOid: string
   baseRefOid?: string
-  isCrossRepository?: boolean
   mergeStateStatus?: string
   createdAt: string
   closedAt?: string | null

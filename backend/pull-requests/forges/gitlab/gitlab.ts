@@ -127,7 +127,7 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
     const summary = { ...readSummary(record), repoFullName: project.path_with_namespace }
     if (approvals.approved_by?.length && approvals.approved !== false && !summary.reviewDecision)
       summary.reviewDecision = 'approved'
-    const isFork = !!record.source_project_id && record.source_project_id !== record.target_project_id
+    const isFork = summary.isCrossRepository === true
     const source = isFork ? await readProject(record.source_project_id!).catch(() => null) : project
     const isOpen = summary.state === 'open'
     const mayMerge = record.user?.can_merge ?? canPush(project)

@@ -74,6 +74,7 @@ export function readSummary(record: RequestRecord): PullRequestSummary {
     htmlUrl: webAddress(record.web_url) ?? '',
     repoFullName: repoOf(record),
     headRef: record.source_branch,
+    isCrossRepository: !!record.source_project_id && record.source_project_id !== record.target_project_id,
     baseRef: record.target_branch,
     checks: PIPELINES[record.head_pipeline?.status ?? ''] ?? CHECKS_BY_STATE[status] ?? null,
     reviewDecision: DECISIONS[status] ?? null,
