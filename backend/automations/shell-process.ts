@@ -104,6 +104,7 @@ export class ShellClient {
   }
   private async start(request: ShellRequest): Promise<ShellResult> {
     await learnLoginEnvironment()
+    request.signal.throwIfAborted()
     if (SERVER_RUNS && !this.process) {
       const server = (this.server ??= new ShellServer(() => (this.server = undefined)))
       if (await server.isThere) return runShell(request, server.start)
