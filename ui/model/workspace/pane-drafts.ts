@@ -101,13 +101,16 @@ export type DraftKind = keyof typeof KINDS
 
 export const outlivesWindow = ({ path, value }: StoredPaneDraft): boolean =>
   Object.hasOwn(KINDS, path[0]) && KINDS[path[0]](value, path)
+/** What a pane shows of an artifact. Only few drafts of closed panes are kept, and these would push out what a person wrote. */
+const ENDS_WITH_PANE: readonly DraftKind[] = ['artifact-data-selection', 'artifact-inspector']
 /** Whether a draft is kept after its pane closes, for the next pane that shows the same subject. */
 export const outlivesPane = (draft: StoredPaneDraft): boolean =>
-  // Commands that may contain a secret are kept too, but only while the page is open.
-  draft.path[0] === 'terminal-prompt'
-    ? isText(draft.value)
-    : // If worktrees are kept by default, the choice not to keep one counts as well.
-      outlivesWindow(draft) || draft.path.at(-1) === 'keep'
+  !ENDS_WITH_PANE.includes(draft.path[0]) &&
+  (outlivesWindow(draft) ||
+    // Commands that may contain a secret are kept too, but only while the page is open.
+    (draft.path[0] === 'terminal-prompt' && isText(draft.value)) ||
+    // If worktrees are kept by default, the choice not to keep one counts as well.
+    draft.path.at(-1) === 'keep')
 
 /** Whether all panes that show the subject share the draft: comments on pull requests and tasks. */
 export const isSharedByPanes = (path: DraftPath): boolean =>

@@ -79,6 +79,27 @@ test('the draft of a task is restored in another pane with the same task', async
   expect(next.draft.isRestored()).toBe(false)
 })
 
+test('what closed panes showed of artifacts doesn’t push out an unsent text', async () => {
+  open(pane.id, ['task', 'v', 'body']).draft.value.value = 'Half a sentence'
+  await nextTick()
+  state.tabs[0]!.root = null
+  await nextTick()
+  for (let count = 0; count < 60; count++) {
+    const leaf = createBoundLeaf()
+    state.tabs[0]!.root = leaf
+    await nextTick()
+    useSharedDrafts().set({
+      paneId: leaf.id,
+      path: ['artifact-inspector', 'a', leaf.id, 'open'],
+      value: true,
+      lifetime: {},
+    })
+    state.tabs[0]!.root = null
+    await nextTick()
+  }
+  expect(open(state.tabs[1]!.root!.id, ['task', 'v', 'body']).draft.value.value).toBe('Half a sentence')
+})
+
 test('a half-written command is restored with its terminal', async () => {
   const promptOf = (paneId: string): DraftPath => ['terminal-prompt', 'shop', 'shell', paneId]
   open(pane.id, promptOf(pane.id)).draft.value.value = 'git log | c'
