@@ -209,6 +209,29 @@ test.each([
   },
 )
 
+test('a branch of a pull request is pushed there only after a question, and not told as published', async () => {
+  const backend = new FakeBackend()
+  backend.addProject('/pull')
+  const store = await backend.openPage()
+  await store.init()
+  const { setConfirmationPresenter } = await import('../app/confirmation.ts')
+  const { useGitBranchActions } = await import('./useGitBranchActions.ts')
+  const snapshot = { summary: { branch: 'main' }, recentCommits: [] }
+  backend.answers.get_git_repo_snapshot = backend.answers.publish_git_branch = () => snapshot
+  backend.answers.get_git_push_remote = () => 'https://forge.test/ann/shop.git'
+  backend.answers.list_git_remotes = () => ['origin']
+  toasts.value = []
+  const fix = { name: 'refs/heads/fix', shortName: 'fix', kind: 'local', upstream: null } as const
+  for (const answer of [false, true]) {
+    const present = vi.fn(async () => answer)
+    setConfirmationPresenter(present)
+    await useGitBranchActions().publishBranch('id:/pull', fix)
+    expect(present).toHaveBeenCalledOnce()
+    expect(backend.countCalls('publish_git_branch')).toBe(Number(answer))
+  }
+  expect(told()).toEqual(['Pushed'])
+})
+
 test("a fetch by the person isn't ended by later commands", async () => {
   const backend = new FakeBackend()
   backend.addProject('/slow')

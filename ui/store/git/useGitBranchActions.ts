@@ -1,6 +1,7 @@
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitBranch } from '@shared/contract/git.ts'
 import { describeLeftBehind, isPublishedAs } from '@/model/git/branch-rows.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { describeCommitsLeft, foreseeChange, mayMergeInto, mayMoveCheckout } from './agent-at-work.ts'
@@ -55,6 +56,18 @@ export function useGitBranchActions(): GitBranchActions {
       : null
     if (!diff?.mergeBaseSha || [diff.baseSha, diff.headSha].includes(diff.mergeBaseSha)) return null
     return `Commits that are already on ${upstream!.split('/')[0]} would be written anew. A push would then be refused.`
+  }
+  /**
+   * Whether a push would add the branch's commits to a pull request. A branch that was checked out from one has no upstream, so it
+   * looks like a new one, but git pushes it to the address of that pull request's repository.
+   */
+  async function isOfPullRequest(projectId: string, branch: string): Promise<boolean> {
+    const cwd = store.getProjectById(projectId)?.path ?? ''
+    const [target, remotes] = await Promise.all([
+      invokeBackend('get_git_push_remote', { cwd, branch }),
+      invokeBackend('list_git_remotes', { cwd }),
+    ])
+    return target !== null && !remotes.includes(target)
   }
   const maySwitch = (
     projectId: string,
@@ -182,16 +195,22 @@ export function useGitBranchActions(): GitBranchActions {
       const { ahead = 0, gone, shortName, upstream } = branch
       const isKnown = !gone && isPublishedAs(shortName, upstream)
       const remote = isKnown ? upstream?.split('/')[0] : undefined
-      const name = remote ? 'Push' : 'Publish'
+      const isOfPull = !remote && (await isOfPullRequest(projectId, shortName).catch(() => false))
+      const question = `Push ${shortName} to its pull request?`
+      const effect =
+        'It was checked out from a pull request, which gets its new commits, for everybody to see.'
+      if (isOfPull && !(await ask(question, effect, 'Push'))) return false
+      const name = remote || isOfPull ? 'Push' : 'Publish'
       const isThere = await attempt(options => store.publishGitBranch(projectId, shortName, options), {
         title: `${name} failed`,
-        fallback: `${shortName} could not be ${remote ? 'pushed' : 'published'}.`,
+        fallback: `${shortName} could not be ${name === 'Push' ? 'pushed' : 'published'}.`,
         projectId,
         again: () => actions.publishBranch(projectId, branch),
         remote: { projectId, name },
       })
       if (!isThere) return isThere
-      if (remote)
+      if (isOfPull) tell('success', 'upload', 'Pushed', `The pull request has all commits of ${shortName}.`)
+      else if (remote)
         tell(
           'success',
           'upload',
