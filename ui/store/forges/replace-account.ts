@@ -19,7 +19,8 @@ export async function mayReplaceAccount(origin: ForgeOrigin, login: string | nul
     title: `Replace ${known.login} at ${forgeDisplayName(origin)}?`,
     description: `Orvo keeps one account for each forge. ${login ?? 'Another account'} takes the place of ${known.login}, whose token is deleted here.`,
     confirmLabel: 'Replace',
-    confirmColor: 'warning',
+    // The token can't be read again, so Enter, which has sent the form, must not confirm this as well.
+    confirmColor: 'error',
   })
   return answer === true
 }
