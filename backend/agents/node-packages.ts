@@ -25,8 +25,12 @@ export async function learnNodeVersion(): Promise<void> {
 export const hasNode = (major: number): boolean =>
   findProgram('node') !== null && (nodeVersion === undefined || nodeVersion >= major)
 
+/** Packages that `npx` has started. In npm's settings, the person may have chosen another folder for them than the usual one. */
+const started = new Set<string>()
+export const noteStarted = (npmPackage: string): void => void started.add(npmPackage)
 /** Tells if a package, named with its version, was downloaded already, so that `npx` can start it without a network. */
 export function isFetched(npmPackage: string): boolean {
+  if (started.has(npmPackage)) return true
   const at = npmPackage.lastIndexOf('@')
   const [name, version] = [npmPackage.slice(0, at), npmPackage.slice(at + 1)]
   const { npm_config_cache: named, LOCALAPPDATA: local } = process.env

@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest'
-import { listEnabledAgents } from './resolve-agent.ts'
+import { tmpdir } from 'node:os'
+import { expect, test, vi } from 'vitest'
+import { listEnabledAgents, resolveAgent } from './resolve-agent.ts'
 
 test.each([
   ['the agent for new threads before anything was chosen', {}, true],
@@ -19,4 +20,13 @@ test.each([
   const own = { id: 'custom-own', name: 'Own', command, args: [], env: {}, icon: null }
   const listed = listEnabledAgents({ customAgents: [own] }).find(({ id }) => id === own.id)
   expect(listed!.availability?.state).toBe(state)
+})
+
+test('an agent that has started counts as fetched, wherever npm keeps its package', () => {
+  vi.stubEnv('npm_config_cache', tmpdir())
+  const isFetched = () => listEnabledAgents({}).find(({ id }) => id === 'claude-acp')!.isFetched
+  expect(isFetched()).toBe(false)
+  resolveAgent({}, 'claude-acp').onFetched!()
+  expect(isFetched()).toBeUndefined()
+  vi.unstubAllEnvs()
 })

@@ -8,7 +8,7 @@ import { findProgram, isProgram } from '@system/programs.ts'
 import { unavailableMessage } from './agent-failure.ts'
 import type { AgentLaunch } from './agent-process.ts'
 import { type CatalogueAgent, type KnownAgent, listCatalogue } from './catalogue.ts'
-import { hasNode, isFetched } from './node-packages.ts'
+import { hasNode, isFetched, noteStarted } from './node-packages.ts'
 import { fetchProgram, programPath } from './registry/agent-programs.ts'
 import { updateSwitches, type Way } from './registry/read-list.ts'
 import { onFetched, registryStatus } from './registry/registry.ts'
@@ -95,7 +95,13 @@ function launchCatalogue(agent: CatalogueAgent, { ompExecutablePath }: Settings)
     env,
     startMs: isHere ? START_MS * 2 : FETCH_MS,
     // `uvx` doesn't tell whether it has a package already, so the end of a download can't be noticed.
-    ...(way.kind === 'npx' && !isHere && { onFetched }),
+    ...(way.kind === 'npx' &&
+      !isHere && {
+        onFetched() {
+          noteStarted(way.package)
+          onFetched()
+        },
+      }),
   }
 }
 
