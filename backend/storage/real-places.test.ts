@@ -57,6 +57,23 @@ test('records that name a project through a link get its real path, once', async
   expect(documents.get('project', 'p')).toMatchObject({ path: at('code', 'shop') })
 })
 
+test('a project that is a link itself gets its real path, also if agents have worked in it', async () => {
+  const { at, database } = openRecords()
+  const { documents, sql } = database
+  symlinkSync(at('disk', 'shop'), at('shop'))
+  documents.put('project', 'p', { id: 'p', path: at('shop') })
+  sql
+    .prepare("INSERT INTO ai_summary (thread, body) VALUES ('t', ?)")
+    .run(JSON.stringify({ cwd: at('shop'), projectRootPath: at('shop') }))
+  sql.prepare("INSERT INTO ai_summary (thread, body) VALUES ('u', ?)").run('{"cwd":"","projectRootPath":""}')
+  await adoptRealPlaces(database, at('data'))
+  expect(documents.get('project', 'p')).toMatchObject({ path: at('disk', 'shop') })
+  expect(sql.prepare("SELECT body ->> '$.cwd' FROM ai_summary").pluck().all()).toEqual([
+    at('disk', 'shop'),
+    '',
+  ])
+})
+
 test('a terminal whose key names a folder keeps its record, its output and its history', async () => {
   const { at, database } = openRecords()
   const backend = { folder: at('data'), database } as Backend

@@ -52,7 +52,8 @@ export async function adoptRealPlaces(database: Database, dataFolder: string): P
   const read = (query: string) => sql.prepare(query).pluck().all() as string[]
   const projects =
     left ?? read("SELECT body ->> '$.path' FROM doc WHERE kind IN ('project', 'removed-project')")
-  const worktrees = left ? [] : read(WORKTREES)
+  // Many threads work in the project's own folder, which is no worktree. An empty path would be found in all texts.
+  const worktrees = left ? [] : read(WORKTREES).filter(path => path && !projects.includes(path))
   const places = [...projects, ...worktrees]
   await noteAnswering(places)
   const found = new Set(projects.filter(path => isAnswering(path) && existsSync(path)))
