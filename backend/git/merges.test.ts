@@ -264,6 +264,38 @@ test.each([
   expect(last!.trim()).toBe(message)
 })
 
+test('a continued rebase that joins commits keeps lines with "#", or says that git would leave them out', async () => {
+  const texts = ['zero', 'one', '#12 pears', '#13 plums', '#14 figs', '#15 kiwis']
+  for (const [i, text] of texts.entries()) {
+    repo.write(['#13 plums', '#14 figs'].includes(text) ? text : 'file', `${i}`)
+    repo.commit(text)
+  }
+  const edit = "sed -i -e '/ one$/d' -e 's/^pick \\(.* #1[45] .*\\)/squash \\1/'"
+  expect(() => repo.git('-c', `sequence.editor=${edit}`, 'rebase', '-i', 'HEAD~5')).toThrow('could not apply')
+  const resolve = async (text: string) => {
+    repo.write('file', text)
+    repo.git('add', '.')
+    return await gitChanges.continueOperation({ cwd })
+  }
+  expect(await resolve('pears')).toMatchObject({ status: 'conflicts' })
+  expect(await resolve('kiwis')).toMatchObject({ status: 'done' })
+  expect(repo.git('log', '-2', '--format=%B').split(/\n+/).filter(Boolean)).toEqual([
+    '#13 plums',
+    '#14 figs',
+    '#15 kiwis',
+    '#12 pears',
+  ])
+  repo.write('file', 'melons')
+  repo.commit('#16 melons')
+  repo.write('file', 'limes')
+  repo.commit('#17 limes')
+  const joined = "sed -i -e '/ #16 /d' -e 's/^pick \\(.* #17 .*\\)/squash \\1/'"
+  expect(() => repo.git('-c', `sequence.editor=${joined}`, 'rebase', '-i', 'HEAD~3')).toThrow(
+    'could not apply',
+  )
+  await expect(resolve('limes')).rejects.toThrow('git rebase --continue')
+})
+
 test('continuing a cherry-pick of several commits picks the next ones, too', async () => {
   repo.write('file', 'one')
   repo.commit('one')

@@ -133,11 +133,19 @@ async function requireNoNewMessages(gitDir: string): Promise<void> {
 }
 /**
  * Returns the arguments that let a rebase go on. Where it joins commits, git puts comments of its own between their messages, such
- * as "# This is a combination of 2 commits.", and takes them out only by its default rule for messages.
+ * as "# This is a combination of 2 commits.", and takes them out only by its default rule for messages. So that this spares lines
+ * such as "#12 Dearer pears", comments begin with a character that no message has. Git may have begun to join messages before.
  */
 async function goOnWithRebase(gitDir: string, step: '--continue' | '--skip'): Promise<string[]> {
-  const rule = (await hasJoinedCommits(gitDir)) ? ['-c', 'commit.cleanup=default'] : []
-  return [...rule, 'rebase', step]
+  if (!(await hasJoinedCommits(gitDir))) return ['rebase', step]
+  const joined = await readFile(join(gitDir, 'rebase-merge', 'message-squash'), 'utf8').catch(() => '')
+  const sign = joined.charAt(0) || '\u0001'
+  if (joined.split('\n').some(line => line.startsWith(sign) && /^\S/.test(line.slice(1))))
+    throw new GitError(
+      `This rebase joins messages with lines that begin with “${sign}”, which git would leave out. Continue it in a terminal: git rebase ${step}`,
+      'needsTerminal',
+    )
+  return ['-c', 'commit.cleanup=default', '-c', `core.commentChar=${sign}`, 'rebase', step]
 }
 /** Git's list of conflicts at the end of a prepared message. Its lines begin with the person's own comment character. */
 const CONFLICT_LIST = /\n(?:\S+ -+ >8 -+\n(?:\S.*\n)*)?(\S+) Conflicts:\n(?:\1\t.*\n)+$/
