@@ -36,8 +36,15 @@ test.runIf(process.platform === 'linux')(
     })
     await expect.poll(() => existsSync(join(folder, 'begun'))).toBe(true)
     await expect.poll(async () => (await listRun(mark)).length).toBe(3)
-    const call = { kind: 'execute', input: JSON.stringify({ command }), startedAtMs: Date.now() + 1000 }
-    await new BackgroundTasks({} as ThreadRecord, () => mark).endCommand(call as AiToolCall)
+    const endCommand = async (told: string) => {
+      const input = JSON.stringify({ command: told })
+      const call = { kind: 'execute', input, startedAtMs: Date.now() + 1000 } as AiToolCall
+      await new BackgroundTasks({} as ThreadRecord, () => mark).endCommand(call)
+    }
+    // Only a part of the word "sleep".
+    await endCommand('ee')
+    expect(await listRun(mark)).toHaveLength(3)
+    await endCommand(command)
     expect((await listRun(mark)).map(({ pid }) => pid)).toEqual([agent.pid])
     expect(existsSync(join(folder, 'late'))).toBe(false)
   },

@@ -56,6 +56,11 @@ export function endIn(output: string): CommandEnd {
     /^(?:npm (?:ERR!|error) |g?make(?:\[\d+\])?: \*\*\* |Traceback \(most recent call last\))/m.test(end)
   return { state: hasFailed ? 'failed' : 'unknown' }
 }
+/** Tells if shell code contains a command as a whole: "ls" isn't what `chrome-devtools-mcp` was started for. */
+function hasCommand(script: string, command: string): boolean {
+  const parts = script.split(command)
+  return parts.some((after, i) => i > 0 && !/[\w./-]$/.test(parts[i - 1]!) && !/^[\w./-]/.test(after))
+}
 const idOf = ({ pid, startTicks }: MarkedProcess) => `process-${pid}-${startTicks}`
 function withChildren(pid: number, all: readonly MarkedProcess[]): number[] {
   return [pid, ...all.filter(({ parent }) => parent === pid).flatMap(child => withChildren(child.pid, all))]
@@ -126,7 +131,7 @@ export class BackgroundTasks {
     const command = toolCommand(input)?.trim()
     // Codex reports a command only after it has started, so the time alone would miss its shell.
     const isOfCall = ({ script, startTicks }: MarkedProcess) =>
-      startTicks >= began || (!!command && !!script?.includes(command))
+      startTicks >= began || (!!command && !!script && hasCommand(script, command))
     const fresh = all.filter(found => isOfCall(found) && !this.known.has(idOf(found)))
     for (const found of fresh) this.known.add(idOf(found))
     const roots = fresh.filter(({ parent }) => !fresh.some(({ pid }) => pid === parent))
