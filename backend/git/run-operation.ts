@@ -139,8 +139,8 @@ async function requireNoNewMessages(gitDir: string): Promise<void> {
 async function goOnWithRebase(gitDir: string, step: '--continue' | '--skip'): Promise<string[]> {
   if (!(await hasJoinedCommits(gitDir))) return ['rebase', step]
   const joined = await readFile(join(gitDir, 'rebase-merge', 'message-squash'), 'utf8').catch(() => '')
-  const sign = joined.charAt(0) || '\u0001'
-  if (joined.split('\n').some(line => line.startsWith(sign) && /^\S/.test(line.slice(1))))
+  const [sign = '\u0001'] = /^\S+/.exec(joined) ?? []
+  if (joined.split('\n').some(line => line.startsWith(sign) && /^\S/.test(line.slice(sign.length))))
     throw new GitError(
       `This rebase joins messages with lines that begin with “${sign}”, which git would leave out. Continue it in a terminal: git rebase ${step}`,
       'needsTerminal',
