@@ -245,6 +245,24 @@ test('a turn that begins while the files of the one before are still listed can 
   expect(read('a')).toBe('one\n')
 })
 
+test.each([
+  ['some lines', { oldText: 'two\n', newText: '' }],
+  ['the whole file', { oldText: OLD, newText: '' }],
+])(
+  'lines that the person writes while an agent fails to remove %s are not doubled by undo',
+  async (_, report) => {
+    write('a', OLD)
+    note('1', 'a', false, report)
+    write('a', 'one\ntwo\nmine\nthree\n')
+    files.note({ toolId: '1', kind: null, paths: [], diffs: [], ended: true, failed: true })
+    const edited = 'one\ntwo\nmine\nTHREE\n'
+    edit('2', 'a', edited)
+    await files.summarize('turn')
+    await files.revert('turn')
+    expect(read('a')).toBe('one\ntwo\nmine\nthree\n')
+  },
+)
+
 test('a large file that an agent has failed to edit is no change, and stays when the turn is undone', async () => {
   write('a', OLD)
   edit('1', 'a', NEW)
