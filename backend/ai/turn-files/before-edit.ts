@@ -1,5 +1,4 @@
 import type { FileDiff } from '@shared/ai/session-records.ts'
-import { countChanges } from '../../agents/shorten-diff.ts'
 import { type FileState, NO_FILE } from './file-state.ts'
 import { mergeChanges } from './merge-changes.ts'
 
@@ -59,12 +58,6 @@ function takeOut(text: string, edits: readonly Replacement[]): string | undefine
   return rest
 }
 
-/** Counts the lines by which two texts differ. */
-function distance(one: string, other: string): number {
-  const { additions, deletions } = countChanges(one, other)
-  return additions + deletions
-}
-
 function toReplacements(diffs: readonly FileDiff[], text: string): Replacement[] {
   // Agents report lines without their carriage returns.
   const end = text.includes('\r\n') ? '\r\n' : '\n'
@@ -96,8 +89,6 @@ export function beforeEdit(edit: Edit): Buffer | null | undefined {
 
   if (!isUnchanged && leadsTo(before, after, edits)) return copy.bytes
   const edited = apply(before, edits)
-  // Without success, the edit may not have been written. The file is then nearer to its old text, and only others have changed it.
-  if (!isDone && edited !== undefined && distance(before, after) <= distance(edited, after)) return undefined
   // If the copy may contain the edit already, the file is searched for the new text. That would be a guess if the edit failed.
   const isSearched = isDone && (!isSound || edited === undefined)
   const rest =

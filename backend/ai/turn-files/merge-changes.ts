@@ -20,6 +20,18 @@ function listEdits(from: readonly string[], to: readonly string[]): Edit[] {
 const isSame = (edit: Edit, next: Edit | undefined) =>
   edit.start === next?.start && edit.end === next.end && edit.lines.join('') === next.lines.join('')
 
+/** Matches lines with a letter or digit, also in files that are read as Latin-1. Others, such as a bracket, stand everywhere. */
+const HAS_WORDS = /[\w\x80-\uffff]/
+/**
+ * Tells if two edits can't both be made: they overlap, or they touch and add the same line. That happens if lines were removed and
+ * came back, perhaps with others. They would stand there twice.
+ */
+function areOpposed(edit: Edit, next: Edit): boolean {
+  if (edit.end !== next.start) return edit.end > next.start
+  const added = new Set(next.lines)
+  return edit.lines.some(line => HAS_WORDS.test(line) && added.has(line))
+}
+
 /**
  * Merges two changes that were made to the same text. Undefined if both change the same lines. Changes of neighbouring lines are
  * merged, because two agents often append to the same file: all of these lines are kept, one change after the other.
@@ -33,7 +45,7 @@ export function mergeChanges(base: string, one: string, other: string): string |
     .flatMap(text => listEdits(lines, splitWholeLines(text)))
     .toSorted((a, b) => a.start - b.start || a.end - b.end)
     .filter((edit, index, all) => !isSame(edit, all[index - 1]))
-  if (edits.some((edit, index) => index > 0 && edits[index - 1]!.end > edit.start)) return undefined
+  if (edits.some((edit, index) => index > 0 && areOpposed(edits[index - 1]!, edit))) return undefined
   const merged = edits.toReversed().reduce((text, { start, end, lines: next }) => {
     return [...text.slice(0, start), ...next, ...text.slice(end)]
   }, lines)

@@ -263,6 +263,18 @@ test.each([
   },
 )
 
+test('removed lines that are back already are not doubled by undo', async () => {
+  write('a', OLD)
+  edit('1', 'a', 'one\nthree\n')
+  await files.summarize('turn')
+  files.begin('next')
+  const back = 'one\ntwo\nmore\nthree\n'
+  edit('2', 'a', back)
+  await files.summarize('next')
+  await expect(files.revert('turn')).rejects.toThrow('a was changed since')
+  expect(read('a')).toBe(back)
+})
+
 test('a large file that an agent has failed to edit is no change, and stays when the turn is undone', async () => {
   write('a', OLD)
   edit('1', 'a', NEW)
