@@ -32,6 +32,26 @@ test('a merge never stashes local changes, whatever `merge.autoStash` says: agen
   expect(read('file')).toBe('mine')
 })
 
+test.each([
+  ['a rebase', () => gitChanges.rebaseBranch({ cwd, onto: 'other' })],
+  ['a pull', () => tasks.pullRepositoryRebase({ cwd, limit: 1 })],
+])('%s is no success if changes that git had stashed conflict with the new commits', async (_, run) => {
+  repo.git('config', 'rebase.autoStash', 'true')
+  repo.write('file', 'base\n')
+  repo.commit('base')
+  repo.git('switch', '-qc', 'other')
+  repo.write('file', 'theirs\n')
+  repo.commit('theirs')
+  repo.git('switch', '-q', 'main')
+  repo.git('branch', '-q', '--set-upstream-to=other')
+  repo.write('second', 'ours\n')
+  repo.commit('ours')
+  repo.write('file', 'mine\n')
+  await expect(run()).rejects.toThrow('your uncommitted changes conflict')
+  expect(repo.git('stash', 'list')).toContain('autostash')
+  expect(read('file')).toContain('mine')
+})
+
 test('conflicts that git resolves as before wait for the person to continue', async () => {
   repo.write('file', 'base\n')
   repo.commit('base')

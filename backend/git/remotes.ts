@@ -12,7 +12,7 @@ import { withSubmodules } from './submodules.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 import { requireNoSettledMerge } from './settled-merges.ts'
 import { droppedError, findDropped, findTakenBack, rebaseWithout, takenBackError } from './taken-back.ts'
-import { beginOperation, readState, takeBackBegun } from './undo-operation.ts'
+import { beginOperation, readState, requireChangesBack, takeBackBegun } from './undo-operation.ts'
 
 export interface WithSnapshot {
   cwd: string
@@ -106,6 +106,7 @@ async function mergeUpstream(
       await takeBackBegun(repository)
       throw conflictError(conflict)
     }
+    if (isRebase) requireChangesBack(await readState(repository))
   })
 }
 async function pull(root: string, exchange: GitExchange, how?: PullWay): Promise<void> {

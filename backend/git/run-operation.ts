@@ -26,6 +26,7 @@ import {
   isAtConflicts,
   OPTIONS,
   readState,
+  requireChangesBack,
   spareOthers,
   undoOperation,
 } from './undo-operation.ts'
@@ -48,9 +49,11 @@ const USUAL_LIMIT = 10
 async function tellOutcome(cwd: string, repository: Repository, run: Promise<unknown>): Result {
   let failure: GitError | undefined
   await run.catch((error: GitError) => (failure = error))
-  const { conflicted, operation } = await readState(repository)
+  const state = await readState(repository)
+  const { conflicted, operation } = state
   const isPaused = operation && (failure ? isAtConflicts(failure, conflicted) : conflicted.length > 0)
   if (failure && (failure.reason === 'wouldLose' || !isPaused)) throw failure
+  requireChangesBack(state)
   const repoSnapshot = await readRepoSnapshot({ cwd, limit: USUAL_LIMIT })
   return isPaused ? { status: 'conflicts', operation, repoSnapshot } : { status: 'done', repoSnapshot }
 }

@@ -21,6 +21,17 @@ export async function readState(repository: Repository) {
   return { conflicted, operation: await readOperation(repository.gitDir, conflicted) }
 }
 
+/**
+ * Fails if changes that `rebase.autoStash` had set aside conflict with the new commits. Git reports such a rebase as a success, and
+ * leaves conflict markers in the person's files.
+ */
+export function requireChangesBack({ conflicted, operation }: Awaited<ReturnType<typeof readState>>): void {
+  if (!operation && conflicted.length)
+    throw new GitError(
+      'The new commits are here, but your uncommitted changes conflict with them. Resolve the conflicts. Your changes are also in the latest stash.',
+    )
+}
+
 export const COMMANDS = {
   merge: 'merge',
   rebase: 'rebase',
