@@ -186,6 +186,8 @@ test('a download that goes on after a reload of the window can be seen and cance
   const cancel = page.getByRole('button', { name: 'Cancel film.mp4' })
   await cancel.waitFor()
   await page.reload()
+  // The pane can cancel a download once its web page is back.
+  await expect.poll(() => inPage('document.title').catch(() => '')).toBe('Shop')
   await cancel.click()
   await page.getByRole('button', { name: 'Dismiss film.mp4' }).waitFor()
   expect(existsSync(join(app.folder, 'home', 'Downloads', 'film.mp4'))).toBe(false)
