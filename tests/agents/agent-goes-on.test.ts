@@ -89,6 +89,7 @@ test('an agent that ignores "Stop" while it goes on by itself is ended, and its 
   await wake(thread, 'ignore')
   const file = join(project, 'LINES.md')
   await expect.poll(() => existsSync(file)).toBe(true)
+  await thread.until(({ turns }) => turns.at(-1)!.initiatedBy === 'agent')
   await backend.invoke('stop_ai_session_thread', { threadId: thread.threadId })
   const { turns } = await thread.until(({ status }) => status === 'ready')
   const written = readFileSync(file, 'utf8')
