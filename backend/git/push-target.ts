@@ -62,7 +62,8 @@ export async function findPushTarget(root: string, branch: string): Promise<Push
       tracked,
       isNew: !merge,
     }
-  // Where changes are reviewed before they get into a branch, the remote is set to take them at a ref such as "refs/for/main".
+  // Some servers, such as Gerrit, take commits only for review, at a ref such as "refs/for/main". The remote's `push` setting names
+  // it, and a push to the branch itself would skip the review.
   const elsewhere = remoteName && (remoteRef || refForAll(remoteName))
   if (elsewhere) return { remote: remoteName, ref: elsewhere, tracked: null, isNew: false }
   const remotes = (await runGit(root, ['remote'])).split('\n')

@@ -101,7 +101,10 @@ export type DraftKind = keyof typeof KINDS
 
 export const outlivesWindow = ({ path, value }: StoredPaneDraft): boolean =>
   Object.hasOwn(KINDS, path[0]) && KINDS[path[0]](value, path)
-/** What a pane shows of an artifact. Only few drafts of closed panes are kept, and these would push out what a person wrote. */
+/**
+ * Drafts that only tell which part of an artifact a pane shows. They are forgotten with their pane: the number of kept drafts is
+ * limited, so they would push out texts that a person wrote.
+ */
 const ENDS_WITH_PANE: readonly DraftKind[] = ['artifact-data-selection', 'artifact-inspector']
 /** Whether a draft is kept after its pane closes, for the next pane that shows the same subject. */
 export const outlivesPane = (draft: StoredPaneDraft): boolean =>
