@@ -1,6 +1,6 @@
 import { accessSync, constants, statSync } from 'node:fs'
 import type { Failure } from '@shared/errors.ts'
-import { requireInRepository } from './agents/resolve-inside.ts'
+import { requireInRepository } from './resolve-inside.ts'
 
 /** Finds out why no program can be started in a folder. Null if it can. */
 export function findFolderFault(path: string): Failure | null {

@@ -8,7 +8,7 @@ import type { FileDiff } from '@shared/ai/session-records.ts'
 import { explainFile } from '../explain-file.ts'
 import { explainFolder } from '../explain-folder.ts'
 import { AgentRefusal } from './agent-connection.ts'
-import { isInGitFolder, requireInRepository, resolveInside } from './resolve-inside.ts'
+import { isInGitFolder, requireInRepository, resolveInside } from '../resolve-inside.ts'
 import { toolDiffs } from './tool-texts.ts'
 
 const INVALID_PARAMS = -32602

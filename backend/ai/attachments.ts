@@ -6,7 +6,7 @@ import { pathToFileURL } from 'node:url'
 import type { ContentBlock, PromptCapabilities } from '@agentclientprotocol/sdk'
 import type { AttachmentPayload } from '@shared/ai/prompt-records.ts'
 import { toRealPath } from '@system/places.ts'
-import { requireInRepository } from '../agents/resolve-inside.ts'
+import { requireInRepository } from '../resolve-inside.ts'
 import { readPlainFile } from '../read-plain-file.ts'
 
 const MAX_INLINE = 20 * 1024 * 1024

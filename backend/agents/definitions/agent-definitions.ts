@@ -17,7 +17,7 @@ import type { Project } from '@shared/contract/workspace.ts'
 import { KnownError } from '@shared/errors.ts'
 import { isPathInside } from '@shared/paths.ts'
 import { readPlainFileSync } from '../../read-plain-file.ts'
-import { requireInside } from '../resolve-inside.ts'
+import { requireInside } from '../../resolve-inside.ts'
 import { Skills } from '../skills/skills.ts'
 import { changeFrontMatter, type FrontMatter, parseFrontMatter } from './front-matter.ts'
 

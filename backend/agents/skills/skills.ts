@@ -9,7 +9,7 @@ import type { Project } from '@shared/contract/workspace.ts'
 import { fileNameOf, isPathInside } from '@shared/paths.ts'
 import { toRealPath } from '@system/places.ts'
 import { readPlainFileSync } from '../../read-plain-file.ts'
-import { requireInside } from '../resolve-inside.ts'
+import { requireInside } from '../../resolve-inside.ts'
 import { changeFrontMatter, parseFrontMatter } from '../definitions/front-matter.ts'
 
 const MAX_SKILL = 1024 * 1024

@@ -7,7 +7,7 @@ import type { ChangedFile, TurnFileChanges } from '@shared/ai/session-records.ts
 import { sumFileChanges } from '@shared/ai/turn-file-changes.ts'
 import { inRealFolder } from '@system/places.ts'
 import { type ToolFiles, WRITE_PREFIX } from '../../agents/agent-files.ts'
-import { resolveInside } from '../../agents/resolve-inside.ts'
+import { resolveInside } from '../../resolve-inside.ts'
 import type { Database } from '../../storage/database.ts'
 import { beforeEdit } from './before-edit.ts'
 import { changedTexts, describeChange, describeUnknown } from './describe-change.ts'

@@ -3,7 +3,7 @@ import { dirname } from 'node:path'
 import type { contextNodes as known } from '@shared/automations/nodes/context-gathering.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { gitClient } from '../../git/git-client.ts'
-import { resolveInside } from '../../agents/resolve-inside.ts'
+import { resolveInside } from '../../resolve-inside.ts'
 import { openPlainFile } from '../../read-plain-file.ts'
 import { writePlainFile } from '../../write-plain-file.ts'
 import {

@@ -1,7 +1,7 @@
 import { lstat, readlink } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { GitFileTexts } from '@shared/contract/git.ts'
-import { resolveInside } from '../../agents/resolve-inside.ts'
+import { resolveInside } from '../../resolve-inside.ts'
 import { readPlainFile } from '../../read-plain-file.ts'
 import { DIFF_OPTIONS } from './diff-files.ts'
 import { WHOLE_ID, withParent } from './diffs.ts'

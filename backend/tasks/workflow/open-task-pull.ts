@@ -2,7 +2,7 @@ import type { PostCompletionResult, Task } from '@shared/contract/task-records.t
 import type { EffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
 import type { AgentWork } from '../../ai/work-threads.ts'
 import { MAX_TEMPLATE } from '../../pull-requests/git/new-pull.ts'
-import { resolveInside } from '../../agents/resolve-inside.ts'
+import { resolveInside } from '../../resolve-inside.ts'
 import { readPlainFile } from '../../read-plain-file.ts'
 
 export interface TaskForge {

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import type { Task } from '@shared/contract/task-records.ts'
-import { resolveInside } from '../../agents/resolve-inside.ts'
+import { resolveInside } from '../../resolve-inside.ts'
 import { gitClient } from '../../git/git-client.ts'
 import { findTargetBranch, LinkedWorktrees, TERMINAL_IS_USED } from '../../git/worktrees/linked-worktrees.ts'
 import { isBegun } from '@shared/tasks/workflow-rules.ts'

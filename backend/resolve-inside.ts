@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { getRelativePath, isPathInside } from '@shared/paths.ts'
 import { homeFolder, inRealFolder, toRealPath } from '@system/places.ts'
-import { findHead, findRepositoryFolder } from '../git/branch-of-folder.ts'
+import { findHead, findRepositoryFolder } from './git/branch-of-folder.ts'
 
 /**
  * Returns the full path of a file that an agent names, in the real form of its folder. Null if the file is outside of the agent's
