@@ -1,4 +1,5 @@
 import type { GitWorktreeMergePreview } from '@shared/contract/git.ts'
+import { nameFew } from '@shared/count-text.ts'
 import { type Failure, type FailureReason, reasonOf, toErrorMessage } from '@shared/errors.ts'
 import { branchLabel } from '@shared/project-envs.ts'
 import { workTitle } from '@shared/work-title.ts'
@@ -143,9 +144,6 @@ export async function previewWorktreeMerge(merge: WorktreeMerge): Promise<GitWor
     commits: commits.map(({ sha, shortSha, subject }) => ({ sha, shortSha, subject })),
   }
 }
-
-const nameFew = (files: readonly string[]) =>
-  files.slice(0, 5).join(', ') + (files.length > 5 ? ' and others' : '')
 
 /** Merges two commits without touching any file, and returns the resulting tree. Conflicts are an error. */
 export async function mergeTrees(
