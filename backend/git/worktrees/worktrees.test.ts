@@ -220,7 +220,7 @@ test('lists what would be lost with a worktree', async () => {
   writeFileSync(join(path, 'app', 'package.json'), '{}')
   writeFileSync(join(path, 'app', '.gitignore'), 'build\n.env\n')
   writeFileSync(join(path, 'app', '.env'), 'KEY=1')
-  expect(await loss(path)).toMatchObject({ ignored: ['app/.env'] })
+  expect(await loss(path)).toMatchObject({ ignored: ['app/.env', 'app/build/x'] })
   // The worktree's folder is deleted. Its commit still exists in the repository, but no branch contains it besides the worktree's
   // own.
   rmSync(path, { recursive: true })
