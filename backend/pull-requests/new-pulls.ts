@@ -162,7 +162,11 @@ export class NewPulls {
 }
 
 export const createTaskForge = (reader: PullReader, created: NewPulls): TaskForge => ({
-  findRepo: async cwd => (await reader.find(cwd))?.repo.repoFullName ?? null,
+  async findRepo(cwd, base) {
+    const place = await reader.find(cwd)
+    if (place && base) await created.requireBase(place, base, true)
+    return place?.repo.repoFullName ?? null
+  },
   async open({ cwd, head, base, title, body, draft, signal }) {
     const defaults = await created.defaults(cwd, head)
     if (!defaults) throw new Error('This project has no repository at a code forge.')
