@@ -12,7 +12,7 @@ import { hasAutostash, isHeldByOperation, readOperation, whileEndingBySelf } fro
 import { requireNothingOverwritten } from '../overwrites.ts'
 import { withOwnIndex } from '../own-index.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
-import { beginOperation, takeBackBegun } from '../undo-operation.ts'
+import { beginOperation, OPTIONS, takeBackBegun } from '../undo-operation.ts'
 import { GitError, runGit } from '../run-git.ts'
 import { findOwnBranch, readStart } from './own-branch.ts'
 import { hasArrived } from './unsaved-work.ts'
@@ -319,9 +319,19 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
   if (common === head) return null
   if (common !== before || needsCommit) {
     const mergedTree = await mergeTrees(projectCwd, target, before, head)
-    merged = (
-      await runGit(projectCwd, ['commit-tree', '-p', before, '-p', head, '-m', text, mergedTree])
-    ).trim()
+    // Unlike `git merge`, this command doesn't read the setting by which the person signs all commits.
+    const signs = await runGit(projectCwd, ['config', '--type=bool', 'commit.gpgsign'], { goodCodes: [1] })
+    const args = [
+      ...(signs.trim() === 'true' ? ['-S'] : []),
+      '-p',
+      before,
+      '-p',
+      head,
+      '-m',
+      text,
+      mergedTree,
+    ]
+    merged = (await runGit(projectCwd, ['commit-tree', ...args], OPTIONS)).trim()
   }
   await runGit(projectCwd, [
     'update-ref',
