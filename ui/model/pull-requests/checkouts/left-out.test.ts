@@ -3,16 +3,20 @@ import { describeLeftOut } from './left-out.ts'
 
 test.each([
   [0, false, ''],
-  [1, false, 'fix has 1 commit only on this computer, not in this merge. Push first to take that along.'],
+  [
+    1,
+    false,
+    'Only this computer has 1 commit of fix, which the merge leaves out. Push first to take that along.',
+  ],
   [
     0,
     true,
-    'fix has uncommitted changes only on this computer, not in this merge. Commit and push first to take that along.',
+    'Only this computer has uncommitted changes of fix, which the merge leaves out. Commit and push first to take that along.',
   ],
   [
     2,
     true,
-    'fix has 2 commits and uncommitted changes only on this computer, not in this merge. Commit and push first to take that along.',
+    'Only this computer has 2 commits and uncommitted changes of fix, which the merge leaves out. Commit and push first to take that along.',
   ],
 ])('a merge names what it leaves out: %i commits, uncommitted changes %s', (localAhead, dirty, text) => {
   expect(describeLeftOut([{ branch: 'fix', localAhead, dirty }])).toBe(text)

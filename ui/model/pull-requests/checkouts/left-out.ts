@@ -15,7 +15,7 @@ export function describeLeftOut(places: readonly LocalWork[]): string {
       const what = work.filter(Boolean).join(' and ')
       const remedy = dirty ? 'Commit and push' : 'Push'
       return what
-        ? `${branch ?? 'Its checkout'} has ${what} only on this computer, not in this merge. ${remedy} first to take that along.`
+        ? `Only this computer has ${what} of ${branch ?? 'its checkout'}, which the merge leaves out. ${remedy} first to take that along.`
         : []
     })
     .join(' ')
