@@ -353,6 +353,8 @@ test.each([
   repo.git('remote', 'add', 'origin', cwd)
   repo.git(...args)
   const part = join(cwd, 'part')
+  repo.git('-C', part, 'config', 'user.name', 'Test')
+  repo.git('-C', part, 'config', 'user.email', 'test@example.com')
   repo.trust(part)
   const own = await addWorktree({ cwd: part, parent: join(repo.folder, 'parts'), name: 'fix', start: null })
   writeFileSync(join(own.path, 'new'), 'x\n')
