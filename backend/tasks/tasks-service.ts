@@ -7,7 +7,7 @@ import type { Backend, Handlers, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { createCommentDrafts } from './comment-drafts.ts'
 import { createTask, requireTitle } from './new-task.ts'
-import { moveTask, putInStatus } from './move-task.ts'
+import { listResting, moveTask, putInStatus } from './move-task.ts'
 import { requireSeen, TaskComments } from './task-comments.ts'
 import { TaskDeletion } from './task-deletion.ts'
 import { resolveTaskNotification } from './task-notification.ts'
@@ -209,10 +209,12 @@ export function createTasksService(
           const task = records.get(taskId)
           requireStillIn(TASK_STATUSES, task, { from, to: status })
           if (task.status !== status) completion.requireNotCompleting(task)
-          if (isAtWork(task) && task.status !== status) {
+          const listWorking = () =>
+            listResting(records.tasksOf(task.projectId), records.get(taskId), status).filter(isAtWork)
+          // While one agent ends, another may begin on the next part.
+          for (let working = listWorking(); working.length; working = listWorking()) {
             if (!cancelRunningStep) throw new Error('stepRunning:An agent works on this task.')
-            const end = engine
-              .stop(taskId)
+            const end = Promise.all(working.map(({ id }) => engine.stop(id)))
               .then(() => (isWayBack ? released.clearUp(taskId) : undefined))
               .finally(() => stopping.delete(taskId))
             stopping.set(taskId, end)

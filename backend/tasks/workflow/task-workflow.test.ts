@@ -56,7 +56,7 @@ function puppets(): AgentWork {
         })
       }),
     whenAsked: () => Promise.resolve(),
-    stop: threadId => asked.find(({ work }) => work.threadId === threadId)?.end({ outcome: 'stopped' }),
+    stop: threadId => asked.findLast(({ work }) => work.threadId === threadId)?.end({ outcome: 'stopped' }),
     archive: threadId => void archived.add(threadId),
     settleTask() {},
     withdraw() {},
@@ -319,6 +319,35 @@ it('creates sub-tasks from an accepted slice plan in order, and reviews the whol
   expect((await next(4)).prompt).toContain('Plan of it')
   for (const child of children) await move(child, 'done', { cancelRunningStep: true })
   await expect.poll(() => stands(task)).toMatch(/^aiReviewing/)
+})
+
+it('stops a split task as a whole, and goes on with it', async () => {
+  const task = add('Large', 'todo', 'xl')
+  const splitter = await next()
+  const slices = ['First', 'Second'].map(title => ({ key: title, title, size: 's' }))
+  splitter.use('propose_task_slices', { slices })
+  splitter.end()
+  ;(await next(3)).end({ plan: 'Plan of it' })
+  asked[1]!.end({ plan: 'Plan of it' })
+  await expect.poll(() => stands(task)).toBe('todo idle planning proposalPending')
+  run('accept_task_slice_proposal', { proposalId: get(task).workflow.pendingProposalId!, edits: [] })
+  const [first, second] = run('list_tasks', { projectId }).filter(({ parentId }) => parentId) as [Task, Task]
+  await next(4)
+  await expect.poll(() => stands(second)).toBe('planned queued implementation capacity')
+
+  // No other agent begins in the folder with the half-finished files of a stopped part.
+  await Promise.resolve(run('stop_task_step', { taskId: first.id }))
+  await expect.poll(() => stands(second)).toBe('planned idle')
+  expect(get(second).facts.openBlockerIds).toEqual([first.id])
+  run('retry_task_step', { taskId: first.id })
+  await next(5)
+
+  await expect(move(task, 'backlog')).rejects.toThrow(/^stepRunning:/)
+  await move(task, 'backlog', { cancelRunningStep: true })
+  await expect.poll(() => [first, second].map(stands)).toEqual(['implementing idle', 'planned idle'])
+  await move(task, 'implementing')
+  expect((await next(6)).work.title).toContain('First')
+  expect(asked).toHaveLength(6)
 })
 
 it('makes a move after the previous one, which may wait for an agent to end', async () => {

@@ -268,10 +268,19 @@ export function createTaskMoveFlow(
       confirmColor: 'error' as const,
     })
     let isOver = false
-    const isConfirmed = await askConfirmation(question(findTaskById(tasks, taskId)?.workflow.step), () => {
-      const { step, state: now } = findTaskById(tasks, taskId)?.workflow ?? {}
-      isOver = !now || !['queued', 'running', 'awaitingInput'].includes(now)
-      return isOver ? null : question(step)
+    /** Finds the step of the task's agent, or that of an agent which works on a part of a split task. */
+    function findStep() {
+      const task = findTaskById(tasks, taskId)
+      const parts = task ? childTasksOf(task, tasks.byProject[task.projectId]!.byId) : []
+      const isGoing = ({ workflow: { state: now } }: Task) =>
+        ['queued', 'running', 'awaitingInput'].includes(now)
+      return [task ?? [], parts.filter(({ slice }) => slice)].flat().find(isGoing)?.workflow
+    }
+    const first = findStep() ?? findTaskById(tasks, taskId)?.workflow
+    const isConfirmed = await askConfirmation(question(first?.step), () => {
+      const now = findStep()
+      isOver = !now
+      return now ? question(now.step) : null
     })
     return isConfirmed === true || (isOver && 'over')
   }
