@@ -116,6 +116,21 @@ const next = async (count = 1): Promise<Asked> => {
   await expect.poll(() => asked.length).toBe(count)
   return asked[count - 1]!
 }
+/** Lets agents split a task into two parts. The plan then waits for the person. */
+async function split(...slices: [object, object]): Promise<Task> {
+  const task = add('Large', 'todo', 'xl')
+  const splitter = await next()
+  splitter.use('propose_task_slices', { slices })
+  splitter.end()
+  await next(3)
+  for (const planner of asked.slice(1)) planner.end({ plan: 'Plan of it' })
+  await expect.poll(() => stands(task)).toBe('todo idle planning proposalPending')
+  return task
+}
+function acceptSlices(task: Task): [Task, Task] {
+  run('accept_task_slice_proposal', { proposalId: get(task).workflow.pendingProposalId!, edits: [] })
+  return run('list_tasks', { projectId }).filter(({ parentId }) => parentId === task.id) as [Task, Task]
+}
 function set(tasks: object): void {
   backend.database.documents.put('settings', 'app', { tasks: { generateReviewRecap: false, ...tasks } })
 }
@@ -300,38 +315,38 @@ it('blocks a task again when its blocker is restored, unless somebody has worked
 })
 
 it('creates sub-tasks from an accepted slice plan in order, and reviews the whole task at the end', async () => {
-  const task = add('Large', 'todo', 'xl')
-  const splitter = await next()
-  splitter.use('propose_task_slices', {
-    slices: [
-      { key: 'a', title: 'First', size: 's' },
-      { key: 'b', title: 'Second', size: 's', dependsOn: ['a', 'nowhere'] },
-    ],
-  })
-  splitter.end()
-  ;(await next(3)).end({ plan: 'Plan of it' })
-  asked[1]!.end({ plan: 'Plan of it' })
-  await expect.poll(() => stands(task)).toBe('todo idle planning proposalPending')
-  run('accept_task_slice_proposal', { proposalId: get(task).workflow.pendingProposalId!, edits: [] })
+  const task = await split(
+    { key: 'a', title: 'First', size: 's' },
+    { key: 'b', title: 'Second', size: 's', dependsOn: ['a', 'nowhere'] },
+  )
+  const children = acceptSlices(task)
   await expect.poll(() => stands(task)).toBe('implementing waitingOnChildren implementation')
-  const children = run('list_tasks', { projectId }).filter(({ parentId }) => parentId === task.id)
   expect(children.map(({ facts }) => facts.blocked)).toEqual([false, true])
   expect((await next(4)).prompt).toContain('Plan of it')
   for (const child of children) await move(child, 'done', { cancelRunningStep: true })
   await expect.poll(() => stands(task)).toMatch(/^aiReviewing/)
 })
 
+it('completes a part by itself only once its review asks for no more changes', async () => {
+  set({ maxReviewIterations: 0 })
+  const task = await split({ key: 'a', title: 'First' }, { key: 'b', title: 'Second', dependsOn: ['a'] })
+  const [first] = acceptSlices(task)
+  ;(await next(4)).end()
+  const findings = [{ body: 'Sign them.' }]
+  const reviewer = await next(5)
+  reviewer.use('report_task_review', { verdict: 'changesRequested', findings })
+  reviewer.end()
+  await expect.poll(() => stands(first)).toBe('humanReview idle')
+
+  run('request_task_fixes', { taskId: first.id, findings })
+  ;(await next(6)).end()
+  ;(await next(7)).end({ answer: '{"verdict":"approve"}' })
+  await expect.poll(() => stands(first)).toBe('done idle')
+})
+
 it('stops a split task as a whole, and goes on with it', async () => {
-  const task = add('Large', 'todo', 'xl')
-  const splitter = await next()
-  const slices = ['First', 'Second'].map(title => ({ key: title, title, size: 's' }))
-  splitter.use('propose_task_slices', { slices })
-  splitter.end()
-  ;(await next(3)).end({ plan: 'Plan of it' })
-  asked[1]!.end({ plan: 'Plan of it' })
-  await expect.poll(() => stands(task)).toBe('todo idle planning proposalPending')
-  run('accept_task_slice_proposal', { proposalId: get(task).workflow.pendingProposalId!, edits: [] })
-  const [first, second] = run('list_tasks', { projectId }).filter(({ parentId }) => parentId) as [Task, Task]
+  const task = await split({ key: 'a', title: 'First' }, { key: 'b', title: 'Second' })
+  const [first, second] = acceptSlices(task)
   await next(4)
   await expect.poll(() => stands(second)).toBe('planned queued implementation capacity')
 
@@ -362,14 +377,7 @@ it('makes a move after the previous one, which may wait for an agent to end', as
 })
 
 it("gives a new slice plan's agent the person's corrections of the rejected one", async () => {
-  const task = add('Large', 'todo', 'xl')
-  const splitter = await next()
-  const slice = { key: 'a', title: 'Write the notes', size: 's' }
-  splitter.use('propose_task_slices', { slices: [slice, { ...slice, key: 'b', title: 'Check' }] })
-  splitter.end()
-  ;(await next(3)).end({ plan: 'Plan of it' })
-  asked[1]!.end({ plan: 'Plan of it' })
-  await expect.poll(() => stands(task)).toBe('todo idle planning proposalPending')
+  const task = await split({ key: 'a', title: 'Write the notes' }, { key: 'b', title: 'Check' })
   run('reject_task_slice_proposal', {
     proposalId: get(task).workflow.pendingProposalId!,
     comment: 'A third one.',

@@ -353,7 +353,7 @@ export class TaskEngine {
         this.setWorkflow(edit, taskId, { ...idle, step: null, fixRounds: isBack ? rounds + 1 : 0 })
         if (isBack) return putInStatus(edit, taskId, statusFor('implementing'), 'ai')
         if (outcome === 'changesRequested') edit.event(taskId, 'ai', { kind: 'reviewLimitReached', rounds })
-        isForPerson = this.toPerson(edit, taskId, settings)
+        isForPerson = this.toPerson(edit, taskId, settings, outcome === 'success')
       }
     })
     if (isForPerson && settings.effective.generateReviewRecap.value) void this.recap(run)
@@ -372,9 +372,15 @@ export class TaskEngine {
     putInStatus(edit, taskId, statusFor('aiReviewing'), 'ai')
     return false
   }
-  private toPerson(edit: TaskEdit, taskId: string, settings: EffectiveTaskSettings): boolean {
-    // The person usually reviews sub-tasks together with their parent, so these are completed at once.
-    const isDone = Boolean(edit.get(taskId).slice) && !settings.effective.sliceHumanReview.value
+  private toPerson(
+    edit: TaskEdit,
+    taskId: string,
+    settings: EffectiveTaskSettings,
+    isApproved = true,
+  ): boolean {
+    // The person usually reviews sub-tasks together with their parent, so these are completed at once. Not if a review still asks
+    // for changes, because the review of the parent doesn't know them.
+    const isDone = isApproved && !!edit.get(taskId).slice && !settings.effective.sliceHumanReview.value
     putInStatus(edit, taskId, statusFor(isDone ? 'done' : 'humanReview'), 'ai')
     return !isDone
   }
