@@ -46,8 +46,10 @@ async function plan(run: StepRun, records: TaskRecords): Promise<StepEnd> {
 }
 export function keepPlan({ projectId, taskId }: StepRun, records: TaskRecords, plan: TaskPlan): void {
   records.edit(projectId, edit => {
-    const before = edit.get(taskId).plan?.markdown.trim()
-    edit.update(taskId, { plan })
+    const { plan: former, workflow } = edit.get(taskId)
+    const before = former?.markdown.trim()
+    // The progress was that of the former plan.
+    edit.update(taskId, { plan, workflow: { ...workflow, workstreamProgress: null } })
     const isLost = !!before && !plan.markdown.includes(before)
     const workstreams = plan.workstreams.length
     edit.event(taskId, 'ai', { kind: 'planWritten', workstreams, ...(isLost && { before }) })

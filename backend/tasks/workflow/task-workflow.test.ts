@@ -327,6 +327,22 @@ it('creates sub-tasks from an accepted slice plan in order, and reviews the whol
   await expect.poll(() => stands(task)).toMatch(/^aiReviewing/)
 })
 
+it('carries out all parts of a new plan, whatever was done of the former one', async () => {
+  const task = add('Large', 'todo', 'l')
+  for (const [index, title] of ['Former way', 'New way'].entries()) {
+    const planner = await next(index * 3 + 1)
+    planner.use('write_task_plan', { markdown: 'In parts', workstreams: [{ title }] })
+    planner.end()
+    await expect.poll(() => stands(task)).toBe('planned idle planning')
+    await move(task, 'implementing')
+    const builder = await next(index * 3 + 2)
+    expect(builder.prompt).toContain(`Your part is “${title}”`)
+    builder.end()
+    expect((await next(index * 3 + 3)).prompt).toMatch(/^Verify/)
+    await move(task, 'todo', { cancelRunningStep: true })
+  }
+})
+
 it('completes a part by itself only once its review asks for no more changes', async () => {
   set({ maxReviewIterations: 0 })
   const task = await split({ key: 'a', title: 'First' }, { key: 'b', title: 'Second', dependsOn: ['a'] })
