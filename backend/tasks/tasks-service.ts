@@ -1,10 +1,12 @@
 import type { Task, TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import { isDoneStatus, requireStillIn, statusOfRole } from '@shared/tasks/workflow-rules.ts'
+import { planText } from '@shared/tasks/plan-text.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { WorkflowAutomations } from '../automations/workflow-automations.ts'
 import { type Client, OWN_WINDOW } from '../clients.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
+import { editPlan } from './edit-plan.ts'
 import { createCommentDrafts } from './comment-drafts.ts'
 import { createTask, requireTitle } from './new-task.ts'
 import { listResting, moveTask, putInStatus } from './move-task.ts'
@@ -193,10 +195,8 @@ export function createTasksService(
           }),
         update_task_plan: ({ taskId, markdown, over }) =>
           change(taskId, edit => {
-            const { plan } = edit.get(taskId)
-            requireSeen(plan?.markdown ?? '', over, markdown)
-            const workstreams = plan?.workstreams ?? []
-            edit.update(taskId, { plan: markdown.trim() ? { markdown, workstreams } : null })
+            requireSeen(planText(edit.get(taskId).plan), over, markdown)
+            editPlan(edit, taskId, markdown)
             releaseSlice(edit, taskId)
           }),
         update_task_overrides: ({ taskId, patch }) =>

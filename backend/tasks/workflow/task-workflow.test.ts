@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
 import type { Task } from '@shared/contract/task-records.ts'
+import { planText } from '@shared/tasks/plan-text.ts'
 import type { AgentWork, ThreadWork, WorkEnd } from '../../ai/work-threads.ts'
 import type { AgentTool } from '../../ai/tools/tool-server.ts'
 import { runShell } from '../../automations/shell.ts'
@@ -341,6 +342,24 @@ it('carries out all parts of a new plan, whatever was done of the former one', a
     expect((await next(index * 3 + 3)).prompt).toMatch(/^Verify/)
     await move(task, 'todo', { cancelRunningStep: true })
   }
+})
+
+it('carries out only what the person has left of a plan, also while agents work on it', async () => {
+  const task = add('Prices', 'todo', 'l')
+  const planner = await next()
+  const workstreams = ['New table', 'Drop the old table', 'Docs'].map(title => ({ title }))
+  planner.use('write_task_plan', { markdown: 'Move the prices', workstreams })
+  planner.end()
+  await expect.poll(() => stands(task)).toBe('planned idle planning')
+  await move(task, 'implementing')
+  const builder = await next(2)
+  const edited = planText(get(task).plan).replace('2. Drop the old table\n', '')
+  run('update_task_plan', { taskId: task.id, markdown: edited })
+  builder.end()
+  const writer = await next(3)
+  expect(writer.prompt).toContain('Your part is “Docs”')
+  writer.end()
+  expect((await next(4)).prompt).toMatch(/^Verify/)
 })
 
 it('completes a part by itself only once its review asks for no more changes', async () => {
