@@ -41,6 +41,8 @@ interface TasksService extends Service {
   commitTrailerIn: (cwd: string) => string | null
   /** Returns a new folder for a task whose worktree is gone. Null if the task was deleted. */
   goOn: TaskPlaces['goOn']
+  /** Goes on with tasks that a spent budget has stopped. */
+  continuePaid: () => void
   leaveWorktree: (path: string, reason: string) => void
   noteMerged: (path: string) => void
   /** Adds a comment that is marked as written by an agent. */
@@ -335,6 +337,7 @@ export function createTasksService(
       automations.onChange(begin)
     },
     goOn: (taskId, inPlaceOf) => places.goOn(taskId, inPlaceOf),
+    continuePaid: () => engine.continuePaid(),
     leaveWorktree: (path, reason) => places.leave(path, reason),
     noteMerged(path) {
       const task = findTaskIn(path)

@@ -7,6 +7,7 @@ import type { Task } from '@shared/contract/task-records.ts'
 import { planText } from '@shared/tasks/plan-text.ts'
 import type { AgentWork, ThreadWork, WorkEnd } from '../../ai/work-threads.ts'
 import type { AgentTool } from '../../ai/tools/tool-server.ts'
+import { BUDGET_SPENT } from '../../ai-usage/budgets.ts'
 import { runShell } from '../../automations/shell.ts'
 import { createAutomationsService } from '../../automations/automations-service.ts'
 import { gitClient } from '../../git/git-client.ts'
@@ -31,6 +32,8 @@ let endTakenUp: () => void
 /** Threads that the person has taken over by writing in them. */
 const led = new Set<string>()
 const archived = new Set<string>()
+/** Why no agent gets a prompt now. */
+let refusal: Error | undefined
 const projectId = 'p'
 
 /** Agents whose answers the test decides. */
@@ -45,7 +48,8 @@ function puppets(): AgentWork {
   })
   return {
     run: (work, prompt) =>
-      new Promise(done => {
+      new Promise((done, refuse) => {
+        if (refusal) return refuse(refusal)
         asked.push({
           work,
           prompt,
@@ -56,7 +60,7 @@ function puppets(): AgentWork {
           end: more => done(end(more)),
         })
       }),
-    whenAsked: () => Promise.resolve(),
+    whenAsked: () => (refusal ? Promise.reject(refusal) : Promise.resolve()),
     stop: threadId => asked.findLast(({ work }) => work.threadId === threadId)?.end({ outcome: 'stopped' }),
     archive: threadId => void archived.add(threadId),
     settleTask() {},
@@ -326,6 +330,19 @@ it('creates sub-tasks from an accepted slice plan in order, and reviews the whol
   expect((await next(4)).prompt).toContain('Plan of it')
   for (const child of children) await move(child, 'done', { cancelRunningStep: true })
   await expect.poll(() => stands(task)).toMatch(/^aiReviewing/)
+})
+
+it('tells that a budget is spent, and goes on once it was raised', async () => {
+  const told: unknown[] = []
+  backend.onEvent('task:notification', news => void told.push(news))
+  refusal = new Error(BUDGET_SPENT)
+  const task = add('Notes')
+  await expect.poll(() => stands(task)).toBe('todo error planning')
+  expect(told).toMatchObject([{ body: BUDGET_SPENT, isUnstarted: true }])
+  refusal = undefined
+  service.continuePaid()
+  await next()
+  expect(stands(task)).toBe('todo running planning')
 })
 
 it('carries out all parts of a new plan, whatever was done of the former one', async () => {

@@ -16,6 +16,7 @@ import {
   stepModeOf,
 } from '@shared/tasks/workflow-rules.ts'
 import { type AgentWork, TASK_THREAD } from '../../ai/work-threads.ts'
+import { BUDGET_SPENT } from '../../ai-usage/budgets.ts'
 import type { WorkflowAutomations } from '../../automations/workflow-automations.ts'
 import { gitClient } from '../../git/git-client.ts'
 import { putInStatus } from '../move-task.ts'
@@ -445,7 +446,7 @@ export class TaskEngine {
     this.retry(task.id, false)
   }
 
-  /** Tells if any agent has begun with the step of a task that runs now or is just ending. */
+  /** Tells if the last agent of a step that runs now or is just ending has got its prompt. Its thread then tells a failure. */
   hasAgentBegun(taskId: string): boolean {
     return this.runs.get(taskId)?.hasBegun === true
   }
@@ -478,6 +479,14 @@ export class TaskEngine {
     this.change(task, { state: 'idle', reason: null, error: null }, edit =>
       edit.update(taskId, { chain: undefined }),
     )
+  }
+  /** Retries the steps that a spent budget has stopped. Called when budgets have changed or begun anew. */
+  continuePaid(): void {
+    if (!this.isAwake) return
+    for (const projectId of this.records.store.listProjects())
+      for (const task of this.records.tasksOf(projectId).values())
+        if (task.workflow.error?.includes(BUDGET_SPENT))
+          this.change(task, { state: 'idle', reason: null, error: null })
   }
   allowLowDisk(taskId: string): void {
     this.lowDiskAllowed.add(taskId)
