@@ -1,5 +1,6 @@
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { Task, TaskSummaryChange, TaskSummarySnapshot } from '@shared/contract/task-records.ts'
+import type { FlatTaskSettings } from '@shared/tasks/effective-settings.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { shallowRef } from 'vue'
 import type { TaskBinding } from '@shared/workspace/pane-binding-types.ts'
@@ -178,6 +179,45 @@ test('a running agent is only stopped after confirmation', async () => {
     const moved = await store.moveTaskWithConfirmation('a', status)
     expect([moved?.status, toasts.value.length]).toEqual(isMoved ? [status, 0] : [undefined, 1])
   }
+})
+
+test('agents begin on tasks that people work on only if the user wants that', async () => {
+  const { setConfirmationPresenter } = await import('../app/confirmation.ts')
+  const { setProjectStepMode } = await import('./project-step-mode.ts')
+  backend.answers.list_task_statuses = () =>
+    ['backlog', 'implementing'].map(id => ({ id, label: id, role: id }))
+  const byPeople = { status: 'implementing', facts: {}, workflow: { state: 'idle' } } as Task
+  backend.answers.list_tasks = () => [
+    task('a', byPeople),
+    task('own', { ...byPeople, overrides: { stepModes: { implementation: 'human' } } }),
+    task('later', { ...byPeople, status: 'backlog' }),
+  ]
+  await store.ensureProjectTasks('id:/shop')
+  const stepModes = { implementation: { value: 'human' } }
+  const project = {
+    stepModes,
+    implementationPermissionMode: { value: 'ask' },
+    defaultSize: { value: 'm' },
+    sizes: { m: { effective: { shape: 'threadPerStep', stepModes } } },
+  } as unknown as FlatTaskSettings
+  for (const [answer, isPinned, isSet] of [
+    [false, false, false],
+    ['secondary', true, true],
+    [true, false, true],
+  ] as const) {
+    setConfirmationPresenter(() => Promise.resolve(answer))
+    const pinned: unknown[] = []
+    backend.answers.update_task_overrides = change => {
+      pinned.push(change)
+      return task('a', byPeople)
+    }
+    const args = [store.state, store, 'id:/shop', project, 'implementation', 'ai'] as const
+    expect(await setProjectStepMode(...args)).toBe(isSet)
+    const change = { taskId: 'a', patch: { stepModes: { implementation: 'human' } } }
+    expect(pinned).toEqual(isPinned ? [change] : [])
+  }
+  const { projectOverrides } = store.state.settingsDraft.tasks
+  expect(projectOverrides['id:/shop']).toEqual({ stepModes: { implementation: 'ai' } })
 })
 
 test('completing a task asks about its work from any column, after its agent was stopped', async () => {
