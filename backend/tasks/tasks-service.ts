@@ -117,6 +117,9 @@ export function createTasksService(
     return workflows
   }
 
+  // With other settings, tasks that wait may be able to go on.
+  backend.onEvent('settings:changed', () => engine.lookEverywhere())
+
   const pulls = followPulls(records, completion)
   let hasBegun = false
   /** Starts the service. That happens with the first request or event, because the database may have to be repaired before. */
@@ -160,16 +163,8 @@ export function createTasksService(
           records.setInterest(from, projectIds)
           return null
         },
-        get_effective_task_settings({ taskId }) {
-          const task = records.get(taskId)
-          // The page also asks for this after settings have changed, and waiting tasks may be able to continue now.
-          engine.look(task.projectId)
-          return settingsOf(task)
-        },
-        get_effective_project_task_settings({ projectId }) {
-          engine.look(projectId)
-          return resolveTaskSettings(settings(), projectId)
-        },
+        get_effective_task_settings: ({ taskId }) => settingsOf(records.get(taskId)),
+        get_effective_project_task_settings: ({ projectId }) => resolveTaskSettings(settings(), projectId),
         ...taskPullHandlers(records, projectId => places.rootOf(projectId)),
         find_task_for_worktree: ({ cwd }) => findTaskIn(cwd),
         list_tasks_in_worktree: ({ cwd }) =>

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
 import type { Task } from '@shared/contract/task-records.ts'
 import { planText } from '@shared/tasks/plan-text.ts'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
 import type { AgentWork, ThreadWork, WorkEnd } from '../../ai/work-threads.ts'
 import type { AgentTool } from '../../ai/tools/tool-server.ts'
 import { BUDGET_SPENT } from '../../ai-usage/budgets.ts'
@@ -13,6 +14,7 @@ import { createAutomationsService } from '../../automations/automations-service.
 import { gitClient } from '../../git/git-client.ts'
 import { LinkedWorktrees } from '../../git/worktrees/linked-worktrees.ts'
 import { openBackend, type RunningBackend } from '../../service.ts'
+import { storeSettings } from '../../settings/settings-service.ts'
 import { createTasksService } from '../tasks-service.ts'
 
 interface Asked {
@@ -137,7 +139,7 @@ function acceptSlices(task: Task): [Task, Task] {
   return run('list_tasks', { projectId }).filter(({ parentId }) => parentId === task.id) as [Task, Task]
 }
 function set(tasks: object): void {
-  backend.database.documents.put('settings', 'app', { tasks: { generateReviewRecap: false, ...tasks } })
+  storeSettings(backend, { tasks: { generateReviewRecap: false, ...tasks } } as unknown as AppSettings)
 }
 
 beforeEach(() => {
@@ -255,6 +257,10 @@ it('respects the limits of parallel steps, and continues when one ends', async (
   first.end()
   expect((await next(2)).work.title).toContain('two')
   expect(stands(one)).toBe('planned idle planning')
+  const three = add('three')
+  await expect.poll(() => stands(three)).toBe('todo queued planning capacity')
+  set({ maxParallel: { planning: 2, implementation: 1, review: 1 } })
+  expect((await next(3)).work.title).toContain('three')
 })
 
 it('asks before a running agent is stopped, and never runs a step twice', async () => {

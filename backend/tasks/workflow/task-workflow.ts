@@ -90,7 +90,8 @@ export class TaskEngine {
     this.isAwake = true
     this.lookEverywhere()
   }
-  private lookEverywhere(): void {
+  lookEverywhere(): void {
+    if (!this.isAwake) return
     for (const projectId of this.records.store.listProjects()) this.look(projectId)
   }
   /** Looks at a project's tasks a moment later. Several changes at the same time need that only once. */
