@@ -258,6 +258,25 @@ test('undo reverts a move, even while it is being sent, and only then the layout
   expect(cached('a')?.status).toBe('backlog')
 })
 
+test('undo reverts one move after the other, the last one first', async () => {
+  backend.answers.list_tasks = () => [task('a'), task('b')]
+  await store.ensureProjectTasks('id:/shop')
+  backend.answers.move_task = ({ taskId, status }: { taskId: string; status: string }) =>
+    task(taskId, { status })
+  const places = () => ['a', 'b'].map(id => cached(id)?.status)
+  for (const id of ['a', 'b']) await store.moveTaskWithConfirmation(id, 'done')
+  const seen = [places()]
+  for (let time = 0; time < 2; time++) {
+    await store.undo()
+    seen.push(places())
+  }
+  expect(seen).toEqual([
+    ['done', 'done'],
+    ['done', 'backlog'],
+    ['backlog', 'backlog'],
+  ])
+})
+
 test('undo reopens a completed task, unless git was changed', async () => {
   const complete = () => Promise.resolve(task('a', { status: 'done' }))
   await store.ensureProjectTasks('id:/shop')
