@@ -257,10 +257,11 @@ it('respects the limits of parallel steps, and continues when one ends', async (
   first.end()
   expect((await next(2)).work.title).toContain('two')
   expect(stands(one)).toBe('planned idle planning')
-  const three = add('three')
-  await expect.poll(() => stands(three)).toBe('todo queued planning capacity')
+  const [three, urgent] = [add('three'), add('urgent')]
+  await expect.poll(() => stands(urgent)).toBe('todo queued planning capacity')
+  await move(urgent, 'todo', { beforeTaskId: three.id })
   set({ maxParallel: { planning: 2, implementation: 1, review: 1 } })
-  expect((await next(3)).work.title).toContain('three')
+  expect((await next(3)).work.title).toContain('urgent')
 })
 
 it('asks before a running agent is stopped, and never runs a step twice', async () => {

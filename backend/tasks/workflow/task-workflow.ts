@@ -42,6 +42,17 @@ export const isAtWork = ({ workflow: { state } }: Task) => state === 'running' |
 const haveChildrenEnded = ({ facts, workflow }: Task) =>
   workflow.state === 'waitingOnChildren' && facts.childTotal > 0 && facts.childDone === facts.childTotal
 
+/** Sorts waiting tasks. Columns take turns by how long their tasks wait, and each column's tasks come in its order on the board. */
+function inTurn(queued: readonly Task[]): Task[] {
+  const columnOf = ({ projectId, status }: Task) => `${projectId} ${status}`
+  const columns = new Map(queued.map(task => [columnOf(task), [] as Task[]]))
+  for (const task of queued.toSorted((one, other) => other.rank - one.rank || other.number - one.number))
+    columns.get(columnOf(task))!.push(task)
+  return queued
+    .toSorted((one, other) => (one.workflow.queuedAt ?? 0) - (other.workflow.queuedAt ?? 0))
+    .map(task => columns.get(columnOf(task))!.pop()!)
+}
+
 /**
  * Runs agents for tasks, depending on the column that a task is in. What happens next follows from the task's record alone. So
  * after a change or a restart, it is enough to look at all tasks again.
@@ -178,8 +189,7 @@ export class TaskEngine {
       .listProjects()
       .flatMap(id => [...this.records.tasksOf(id).values()])
       .filter(({ id, workflow }) => workflow.state === 'queued' && !this.runs.has(id))
-      .toSorted((one, other) => (one.workflow.queuedAt ?? 0) - (other.workflow.queuedAt ?? 0))
-    for (const task of queued) {
+    for (const task of inTurn(queued)) {
       const reason = this.whyNot(task)
       if (reason === null) void this.start(task)
       else if (reason !== task.workflow.reason) this.change(task, { reason })
