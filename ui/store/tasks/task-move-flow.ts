@@ -9,7 +9,7 @@ import { listWords } from '@/model/app/texts/formats.ts'
 import { completionLeavesWork, isCompletionAsked } from '@/model/tasks/completion-texts.ts'
 import { agentStartIn } from '@/model/tasks/task-advance.ts'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
-import { childTasksOf, placedTaskOf } from '@/model/tasks/task-relations.ts'
+import { childTasksOf, placedTaskOf, tasksBeside } from '@/model/tasks/task-relations.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { resolveTaskAccess } from './task-access.ts'
@@ -176,8 +176,14 @@ export function createTaskMoveFlow(
       ({ status }) => !isDoneStatus(tasks.statuses, status),
     )
     const names = listWords(parts.map(({ number }) => `#${number}`))
+    const beside = isCompletionAsked(preview)
+      ? tasksBeside(task, tasks.byProject[task.projectId]!.byId, tasks.statuses)
+      : []
+    const besideNames = listWords(beside.map(({ number }) => `#${number}`))
     const concerns = [
       without.length > 0 && `${describeReleasedTasks(without)}, without what isn't merged.`,
+      besideNames &&
+        `${besideNames} ${beside.length > 1 ? 'are' : 'is'} worked on in the same worktree. A merge takes that along, finished or not.`,
       isAtWork && 'Its agent is still at work, and what it does from now on stays behind.',
       names && `${names} ${parts.length > 1 ? 'belong to it and aren' : 'belongs to it and isn'}'t done.`,
     ].filter(text => typeof text === 'string' && text !== '') as string[]

@@ -439,7 +439,8 @@ test('completing a task confirms what happens with its work, and warns of tasks 
     blockedBy: [],
     workflow: { threads: { implementation: ['builder'] } },
   } as unknown as Task)
-  backend.answers.list_tasks = () => [done, task('b', waiting as unknown as Task)]
+  const beside = task('c', { number: 3, status: 'todo', envId: 'wt:/a' })
+  backend.answers.list_tasks = () => [done, task('b', waiting as unknown as Task), beside]
   backend.answers.list_task_statuses = () => ['todo', 'done'].map(id => ({ id, label: id, role: id }))
   backend.answers.get_effective_project_task_settings = () => ({ effective: {}, sizes: {} })
   let files = 1
@@ -447,7 +448,10 @@ test('completing a task confirms what happens with its work, and warns of tasks 
   await store.ensureProjectTasks('id:/shop')
   backend.answers.update_task_overrides = () => done
   expect(await store.confirmTaskCompletion('a', 'complete')).toBe('run')
-  expect(warnings).toEqual(["#2 waits for it and starts now, without what isn't merged."])
+  expect(warnings).toEqual([
+    "#2 waits for it and starts now, without what isn't merged.",
+    '#3 is worked on in the same worktree. A merge takes that along, finished or not.',
+  ])
   const merges = () => backend.calls.filter(([name]) => name === 'update_task_overrides')
   expect(merges()).toEqual([
     ['update_task_overrides', { taskId: 'a', patch: { postCompletionAction: 'migrateToProject' } }],
