@@ -40,6 +40,7 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
   const ai = createAiService(backend)
   const tasks = createTasksService(backend, ai.work, folder => terminals.isUsedIn(folder), ai.endIdleAgentsIn)
   ai.useTaskPlaces(tasks.goOn)
+  ai.followBudgets(tasks.continuePaid)
   const environmentIn = (cwd: string) =>
     sharedCargoTarget(backend, cwd, checkout => invoke('find_task_for_worktree', { cwd: checkout }))
   ai.useEnvironment(environmentIn)

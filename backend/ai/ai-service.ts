@@ -94,6 +94,8 @@ export function createAiService(backend: Backend): Service & {
   useEnvironment: (environmentIn: NonNullable<Threads['environmentIn']>) => void
   followProject: (from: string, to: string) => void
   useTaskPlaces: (placeOfTask: NonNullable<Threads['placeOfTask']>) => void
+  /** Calls the listener when budgets have changed or begun anew. */
+  followBudgets: (listener: () => void) => void
 } {
   const settings = () => readSettings(backend.database.documents)
   const listAnswering = () => listProjects(backend.database.documents).filter(({ path }) => isAnswering(path))
@@ -133,10 +135,13 @@ export function createAiService(backend: Backend): Service & {
     return JSON.stringify([aiUsageBudgetAction, aiUsageDailyBudgets, aiUsageWeeklyCap, day])
   }
   let budgets: string | undefined
+  let continueTasks = () => {}
   const noteBudgets = () => {
     const now = budgetsNow()
-    if (budgets !== now) threads.continuePaid()
+    if (budgets === now) return
     budgets = now
+    threads.continuePaid()
+    continueTasks()
   }
   backend.onEvent('settings:changed', noteBudgets)
   const budgetTimer = setInterval(noteBudgets, MINUTE_MS).unref()
@@ -605,6 +610,7 @@ export function createAiService(backend: Backend): Service & {
       })
     },
     useTaskPlaces: placeOfTask => (threads.placeOfTask = placeOfTask),
+    followBudgets: listener => void (continueTasks = listener),
     followAround(invoke, listTerminals) {
       openBrowser = url => invoke('open_url', { url })
       news.follow(backend, invoke)
