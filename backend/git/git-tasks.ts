@@ -38,6 +38,7 @@ import { listRemotes } from './remote-names.ts'
 import { stopAtRemote, whileStoppable } from './remote-stops.ts'
 import { listTrackedFiles } from './reads/tracked-files.ts'
 import { trustRepository } from './trust.ts'
+import { describeUnpublished } from './unpublished.ts'
 import { searchFiles } from './reads/search-files.ts'
 import { hasWorkLeft } from './worktrees/brought-work.ts'
 import { readStatus, readWorktree } from './worktrees/worktree-changes.ts'
@@ -117,6 +118,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     cloneRepository: (request: Parameters<typeof cloneRepository>[0]) =>
       whileStoppable(request.url, () => cloneRepository(request)),
     copyUntracked,
+    describeUnpublished,
     hasCommit,
     hasWorkLeft,
     hasWorkOf,

@@ -4,6 +4,7 @@ import { findPushTarget } from './push-target.ts'
 import { NETWORK } from './remote-names.ts'
 import { findCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
+import { readPushOptions } from './submodules.ts'
 import { droppedError, findDropped, findTakenBack, takenBackError } from './taken-back.ts'
 
 /** Pushes a branch to the place that `findPushTarget` names. Refuses to bring back commits that others dropped there. */
@@ -15,7 +16,8 @@ export async function publish(root: string, branch: string, bringsBack?: boolean
     throw droppedError((await currentBranch(root)) === branch ? null : branch)
   }
   const own = `refs/heads/${branch}`
-  const args = ['push', '--quiet', ...(isNew ? ['--set-upstream'] : []), '--', remote, `${own}:${ref}`]
+  const options = [...(isNew ? ['--set-upstream'] : []), ...(await readPushOptions(root))]
+  const args = ['push', '--quiet', ...options, '--', remote, `${own}:${ref}`]
   await runGit(root, args, NETWORK).catch(async (error: unknown) => {
     const output = (error as GitError).output ?? ''
     if (!/non-fast-forward|fetch first/.test(output)) throw error

@@ -176,6 +176,13 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
   if (/: needs merge$|you have unmerged files|resolve your current index first/im.test(output))
     return new GitError('Resolve the conflicts first.', 'unresolved', output)
   if (REFUSED_PUSH.test(output)) return new GitError(explainRefusedPush(output), undefined, output)
+  const modules = /not be found on any remote:\n((?: {2}.+\n)+)/.exec(output)?.[1]?.trim()
+  if (modules)
+    return new GitError(
+      `Nothing was pushed, because nobody else could check out the new commits of ${modules.replaceAll(/\n */g, ', ')}. Push there first.`,
+      undefined,
+      output,
+    )
   const lines = output.split('\n')
   // After “external filter … failed”, git says at which file.
   const failed = lines.findIndex(line => /^(fatal|error): (?!external filter )/.test(line))

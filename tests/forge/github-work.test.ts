@@ -357,6 +357,32 @@ test('a task is completed with a pull request, which it knows afterwards', async
   expect(tied.map(({ id }) => id)).toEqual([taskId])
 })
 
+test("a task's pull request publishes no unfinished commits of the branch on which the task began", async () => {
+  git(cwd, 'switch', '--quiet', '--force-create', 'redesign', 'main')
+  git(cwd, 'commit', '--quiet', '--allow-empty', '--message', 'WIP: my redesign')
+  await backend.invoke('save_settings', { settings: { tasks: { branchPush: 'push' } } as AppSettings })
+  const rest = { body: '', status: null, size: null, parentId: null, attachments: [] }
+  const { id: taskId } = await backend.invoke('create_task', { projectId, draft: { title: 'Wave', ...rest } })
+  const { worktree } = await backend.invoke('create_task_env', { taskId })
+  writeFileSync(join(worktree.path, 'wave.txt'), 'Wave\n')
+  const preview = async (postCompletionAction: 'openPullRequest' | 'createBranch') => {
+    await backend.invoke('update_task_overrides', {
+      taskId,
+      patch: { postCompletionAction },
+    })
+    return await backend.invoke('preview_task_completion', { taskId })
+  }
+  const refusal = expect.stringContaining('acme/app has no branch redesign')
+  expect(await preview('openPullRequest')).toMatchObject({ refusal })
+  await backend.invoke('complete_task', { taskId })
+  const { task } = (await backend.invoke('get_task', { taskId }))!
+  expect(task.workflow.completion).toMatchObject({ state: 'failed', message: refusal })
+  expect(git(cwd, 'branch', '--remotes', '--contains', 'redesign')).toBe('')
+  const warnings = [expect.stringContaining('“WIP: my redesign”')]
+  expect(await preview('createBranch')).toMatchObject({ refusal: null, warnings })
+  git(cwd, 'switch', '--quiet', 'main')
+})
+
 test('an agent groups the changes by meaning, and the groups are kept after a push', async () => {
   const settings = { prSemanticGroupingProvider: 'scripted' } as AppSettings
   await backend.invoke('save_settings', { settings })
