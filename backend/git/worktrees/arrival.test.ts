@@ -89,7 +89,7 @@ test('what a forge has merged has arrived before it is fetched, with all that th
 })
 
 test("a question that git can't answer fails", async () => {
-  await expect(ask('1'.repeat(40))).rejects.toThrow()
+  await expect(ask('1'.repeat(40))).rejects.toThrow('bad object')
   repo.write('.git/HEAD', 'nothing')
-  await expect(ask('main')).rejects.toThrow()
+  await expect(ask('main')).rejects.toThrow('not a git repository')
 })

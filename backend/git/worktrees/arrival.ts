@@ -108,7 +108,8 @@ async function compareContent(cwd: string, tip: string, head: string): Promise<b
 const MAX_COMPARED = 1000
 /** Answers of `compareContent`. They never change, because commits don't. */
 const compared = new Map<string, Promise<boolean>>()
-function hasContent(cwd: string, tip: string, head: string): Promise<boolean> {
+/** Tells if a commit has all changes of another that it doesn't descend from. Both have to be given by their ids. */
+export function hasContent(cwd: string, tip: string, head: string): Promise<boolean> {
   const key = `${tip} ${head}`
   const known = compared.get(key) ?? compareContent(cwd, tip, head)
   if (compared.size >= MAX_COMPARED) compared.clear()
@@ -155,7 +156,7 @@ export async function findArrival({ cwd, head, target }: Work): Promise<Arrival>
   const base = (await runGit(cwd, ['merge-base', tip, head], { goodCodes: [1] })).trim()
   const isLeft = new Set(left)
   const arrived = (await listCommits(cwd, head, `^${tip}`)).find(commit => !isLeft.has(commit))
-  if (!arrived || !base) return { left, since: base || head }
+  if (!arrived || !base) return { left, since: base || tip }
   // If the target branch was merged into the work since, that merge is newer than what had arrived before.
   const newest = list(await runGit(cwd, ['merge-base', '--independent', base, arrived]))
   return { left, since: newest.includes(base) ? base : arrived }
