@@ -67,19 +67,25 @@ export interface WorkPlace {
   /** True if a forge has merged the work, and the target branch has to be fetched first. */
   isAway: boolean
 }
-/** Returns the last commit of a removed worktree's branch: here, at a remote, or from its pull request. Null if it is nowhere. */
-async function findFormerTip(cwd: string, { branch, head = '' }: FormerWork): Promise<string | null> {
+/**
+ * Returns the last commit of a removed worktree's branch: here, at a remote, or from its pull request. `isKept` is false if no branch
+ * has it any more. Null if git has deleted the commit, too.
+ */
+async function findFormerTip(
+  cwd: string,
+  { branch, head = '' }: FormerWork,
+): Promise<{ tip: string; isKept: boolean } | null> {
   const list = async (...args: string[]) =>
     (await runGit(cwd, ['for-each-ref', '--format=%(objectname)', ...args])).split('\n').filter(Boolean)
   const [own] = branch ? await list(`refs/heads/${branch}`) : []
   const [theirs] = own || !branch ? [] : await list(`refs/remotes/*/${branch}`)
-  if (own || theirs) return own ?? theirs!
+  if (own || theirs) return { tip: own ?? theirs!, isKept: true }
   const known = await findCommit(cwd, head)
   if (!known) return null
   // The pull request may have newer commits than the worktree had, for example a reviewer's.
   const [ofPull] = await list(`--contains=${known}`, 'refs/orvo/pull')
-  if (ofPull) return ofPull
-  return (await list('--count=1', `--contains=${known}`)).length ? known : null
+  if (ofPull) return { tip: ofPull, isKept: true }
+  return { tip: known, isKept: (await list('--count=1', `--contains=${known}`)).length > 0 }
 }
 /**
  * Finds out where a thread or task goes on after its worktree was removed: on its own branch, which may only exist at a remote by
@@ -90,10 +96,13 @@ export async function findWorkPlace({
   ...work
 }: FormerWork & { cwd: string }): Promise<WorkPlace | null> {
   const { branch, target } = work
-  const tip = await findFormerTip(cwd, work)
-  if (!tip) return null
+  const found = await findFormerTip(cwd, work)
+  if (!found) return null
+  const { isKept, tip } = found
   const going = { branch: null, start: null, isAway: false }
   if (!(await hasArrived({ cwd, head: tip, target }))) {
+    // The person has deleted the work with its worktree.
+    if (!isKept) return null
     if (!branch) return { ...going, start: tip }
     const here = await bringBranchHere({ cwd, name: branch })
     if (!(await findCommit(cwd, `refs/heads/${here}`)))
