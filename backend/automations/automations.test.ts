@@ -539,7 +539,7 @@ it('starts no agent for a run that was stopped while its worktree was being crea
 })
 it.each([
   ['works on', { timeoutMs: 50 }, 'stopped', 'took longer than 50 ms'],
-  ['asks something', { responseVariable: 'said' }, undefined, 'The agent waits for you'],
+  ['asks and gets no answer', { timeoutMs: 50 }, 'asked', 'took longer than 50 ms'],
   ['ends without a word', { responseVariable: 'said' }, 'done', 'gave no answer'],
 ] as const)('fails when an agent %s', async (_, wait, outcome, reason) => {
   let threadId = ''
@@ -557,7 +557,7 @@ it.each([
       }),
     stop: () => setTimeout(() => end('stopped'), 50),
     onWaiting(listener) {
-      if (!outcome) setImmediate(() => listener(threadId, true))
+      if (outcome === 'asked') setImmediate(() => listener(threadId, true))
       return () => {}
     },
   }
@@ -566,8 +566,7 @@ it.each([
   const prompt = { prompt: 'Look', waitForCompletion: true, ...wait }
   const result = await runThrough([['agent', 'runAiPromptAction', prompt]], 'start>agent')
   expect(result).toMatchObject({ status: 'failed', error: expect.stringContaining(reason) })
-  // An agent that waits for the person can still be answered.
-  expect(isWorking).toBe(!outcome)
+  expect(isWorking).toBe(false)
   service = own
 })
 

@@ -29,7 +29,11 @@ const agent = (missing: string, creatable?: true): NodeField => ({
   placeholder: 'Pick an agent',
   missing,
 })
-const waitThroughInput = (shown?: Shown) => offSwitch('Keep waiting when the agent needs input', { shown })
+const waitThroughInput = (shown?: Shown) =>
+  offSwitch('Keep waiting when the agent needs input', {
+    shown,
+    help: 'The time limit then begins anew with your answer. Without one, the step always waits for you.',
+  })
 const timeoutMs = (shown?: Shown) => timeout('60000', { shown })
 const responseVariable = (shown?: Shown) =>
   variable('Response variable', {
@@ -55,8 +59,7 @@ const effort = (creatable?: true) =>
   })
 const model = (plain?: true) =>
   text('Model', { hint: OPTIONAL, empty: null, placeholder: 'Agent default', plain })
-/** The text doesn't name the switch `waitThroughInput`, which is hidden until `waitForCompletion` is on. */
-const WAIT_HELP = 'Ends as soon as the agent needs input, too, unless it is to keep waiting.'
+const WAIT_HELP = 'If the agent asks you something, the next step begins only after your answer.'
 const isWaiting = is('waitForCompletion', true)
 const isWaitingUsually = isNot('waitForCompletion', false)
 
