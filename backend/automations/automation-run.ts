@@ -38,11 +38,20 @@ const READS_PROJECTS = /\b(?:currentProject|projects)\b/
 type Variables = Record<string, unknown>
 interface Place {
   variables: Variables
+  /** For each step, the worktrees in which the steps after it work. Parallel branches of a graph may work in different ones. */
+  worktrees: Map<string, readonly Worktree[]>
   /** The numbers of the loop passes in which a step runs, from the outermost in. For example "2.0". */
   path: string
 }
+/** A folder in which steps work on a project, in place of the project's own. */
+export interface Worktree {
+  projectId: string
+  folder: string
+}
 export interface RunRequest {
   automation: Automation
+  /** Returns the worktree of the task or the conversation that the run is about. */
+  findWorktree: () => Promise<Worktree | undefined>
   /** Id of the run. Given if the caller has already announced it. */
   executionId?: string
   triggerNodeId: string
@@ -82,6 +91,7 @@ export class AutomationRun {
   private readonly ending = new AbortController()
   private isCanceled = false
   private resumedAt = 0
+  private worktree: Worktree | undefined
   private readonly kills = new Map<string, () => void>()
   /** Hides secrets in all that the run stores or reports. */
   private readonly hide: (text: string) => string
@@ -135,7 +145,8 @@ export class AutomationRun {
     const { graph } = automation
     const first = graph.edges.filter(({ source }) => source === triggerNodeId)
     try {
-      const place = { variables: { ...seeds }, path: '' }
+      this.worktree = await this.request.findWorktree()
+      const place = { variables: { ...seeds }, worktrees: new Map(), path: '' }
       await this.follow(planWalk(graph, first, null), place, () => this.end())
       this.record.status = this.isCanceled ? 'canceled' : 'succeeded'
     } catch (error) {
@@ -158,10 +169,12 @@ export class AutomationRun {
   }
 
   private follow(walk: GraphWalk, place: Place, onFailure?: () => void): Promise<void> {
-    return runWalk(walk, node => this.step(node, place), onFailure)
+    return runWalk(walk, (node, from) => this.step(node, from, place), onFailure)
   }
 
-  private async step(node: AutomationNode, place: Place): Promise<WayOut> {
+  private async step(node: AutomationNode, from: readonly string[], place: Place): Promise<WayOut> {
+    const worktrees = new Set(from.flatMap(id => place.worktrees.get(id) ?? []))
+    place.worktrees.set(node.id, [...worktrees])
     if (performance.now() - this.resumedAt > AT_A_STRETCH_MS) {
       await others()
       this.resumedAt = performance.now()
@@ -281,6 +294,18 @@ export class AutomationRun {
         if (isValidVariableName(name)) place.variables[name.trim()] = value
       },
       projects: () => projects,
+      folderOf: ({ id, path }) => {
+        const [made, ...others] = place.worktrees.get(node.id)!.filter(({ projectId }) => projectId === id)
+        if (others.length)
+          throw new Error(
+            'Steps in several worktrees lead to this one. Connect it to those of a single worktree.',
+          )
+        return (made ?? (this.worktree?.projectId === id ? this.worktree : { folder: path })).folder
+      },
+      moveTo: made => {
+        const others = place.worktrees.get(node.id)!.filter(({ projectId }) => projectId !== made.projectId)
+        place.worktrees.set(node.id, [...others, made])
+      },
       noteInput: (field, value) => {
         // Leaves out environment variables, because they may be secret.
         if (/\benv\b/.test(String(node.data[field]))) return
@@ -333,7 +358,8 @@ export class AutomationRun {
       const variables = { ...place.variables, ...own }
       const path = place.path ? `${place.path}.${index}` : String(index)
       try {
-        await this.follow(walk, { variables, path })
+        const worktrees = new Map([[node.id, place.worktrees.get(node.id)!]])
+        await this.follow(walk, { variables, worktrees, path })
         const made = Object.entries(variables).filter(
           ([name, value]) => !(name in own) && place.variables[name] !== value,
         )

@@ -16,13 +16,15 @@ import type {
 } from '@shared/automations/records.ts'
 import { describeCron, validateCronExpression } from '@shared/automations/cron-syntax.ts'
 import { isValidVariableName } from '@shared/automation-templates.ts'
+import { isPathInside } from '@shared/paths.ts'
+import { isPlainRecord } from '@shared/value-coercers.ts'
 import type { TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import type { AppDataChange } from '@shared/contract/workspace.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { Backend, Service } from '../service.ts'
 import { readSettings, readVariableEnvironment } from '../settings/settings-service.ts'
 import { changeAppData, listProjects, putPart, readAppData, readPart } from '../workspace/app-data.ts'
-import type { RunRequest } from './automation-run.ts'
+import type { RunRequest, Worktree } from './automation-run.ts'
 import { describeLength, describeWait, endChain, isTooLong, lengthen, newChain, noteCause } from './chains.ts'
 import { listNotifications, notifyOfRun } from './notifications.ts'
 import { PageActions } from './page-actions.ts'
@@ -173,8 +175,25 @@ export function createAutomationsService(
       known.filter(({ name }) => isValidVariableName(name)).map(({ name, value }) => [name, value]),
     )
   }
+  /** Returns the worktree of the conversation that a run is about. Its steps work there, and not in the project's folder. */
+  async function findWorktree(
+    { projectId }: Automation,
+    { thread }: Record<string, unknown>,
+  ): Promise<Worktree | undefined> {
+    const project = projects().find(({ id }) => id === projectId)
+    const folder = isPlainRecord(thread) && around.work.folderOf(String(thread.threadId))
+    if (!project || !folder || folder === project.path) return undefined
+    const worktrees = await around.invoke('list_git_worktrees', { cwd: project.path })
+    const worktree = worktrees.find(({ path }) => isPathInside(folder, path))
+    if (!worktree && isPathInside(folder, project.path)) return undefined
+    return { projectId, folder: worktree?.folder ?? folder }
+  }
   function start(automation: Automation, trigger: AutomationNode, seeds: Record<string, unknown>, own: Own) {
-    return begin({ automation, triggerNodeId: trigger.id, seeds, projects: projects() }, own)
+    const findOwn = () => findWorktree(automation, seeds)
+    return begin(
+      { automation, triggerNodeId: trigger.id, seeds, projects: projects(), findWorktree: findOwn },
+      own,
+    )
   }
   function begin(
     given: Omit<RunRequest, 'globals' | 'system'>,
@@ -245,15 +264,13 @@ export function createAutomationsService(
       if (isTooLong(chain)) throw new Error(`${describeLength(chain!)} Retry to go on.`)
       let result: TaskStepResult | undefined
       const taskStep = { setProgress, complete: (end: TaskStepResult) => void (result ??= end) }
-      const inFolder = projects().map(project =>
-        project.id === automation.projectId ? { ...project, path: folder } : project,
-      )
       const given = {
         automation,
         executionId,
         triggerNodeId: trigger.id,
         seeds: { task },
-        projects: inFolder,
+        projects: projects(),
+        findWorktree: async () => ({ projectId: automation.projectId, folder }),
       }
       const record = await begin(
         given,

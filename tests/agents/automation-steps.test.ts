@@ -5,12 +5,14 @@ import { beforeEach, expect, test } from 'vitest'
 import { createAutomationNode } from '@shared/automations/new-automation.ts'
 import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
 import type { AutomationDebugRun } from '@shared/automations/records.ts'
+import type { AppData } from '@shared/contract/workspace.ts'
 import { backend, folder, project } from '../support/agent-project.ts'
 import { ThreadClient } from '../support/thread-client.ts'
 
 // Automations that work as people build them: in a repository with a remote, in which the person has a half-written file.
 
 let projectId: string
+let scriptId: string
 const git = (cwd: string, ...args: string[]) =>
   execFileSync('git', ['-C', cwd, ...args], { encoding: 'utf8' }).trim()
 beforeEach(async () => {
@@ -18,12 +20,16 @@ beforeEach(async () => {
   git(project, 'init', '--quiet', '--initial-branch=main')
   git(project, 'config', 'user.name', 'Ada')
   git(project, 'config', 'user.email', 'ada@example.com')
-  git(project, 'commit', '--quiet', '--allow-empty', '--message=Begin')
   git(project, 'remote', 'add', 'origin', join(folder, 'origin.git'))
-  git(project, 'push', '--quiet', '--set-upstream', 'origin', 'main')
   writeFileSync(join(project, 'draft.txt'), 'Half a thou')
+  writeFileSync(join(project, 'Makefile'), 'where:\n\t@pwd >> where.txt\n')
+  git(project, 'add', 'Makefile')
+  git(project, 'commit', '--quiet', '--message=Begin')
+  git(project, 'push', '--quiet', '--set-upstream', 'origin', 'main')
   const { projects } = await backend.invoke('add_project', { path: project })
   projectId = projects[0]!.id
+  const scanned = (await backend.invoke('scan_project', { projectId })) as AppData
+  scriptId = scanned.projects[0]!.scriptGroups[0]!.scripts[0]!.id
   await backend.invoke('notify_automation_frontend_ready', null)
 })
 const published = (branch = 'main') => git(folder, '-C', 'origin.git', 'ls-tree', '-r', '--name-only', branch)
@@ -86,8 +92,41 @@ test.each<[string, Step[]]>([
 ])('“%s” waits for the person’s answer before anything is published', async (_, steps) => {
   const run = await start(...steps, ...publish)
   const thread = await asked(run, steps.length - 1)
-  expect([(await read(run)).status, published()]).toEqual(['running', ''])
+  expect([(await read(run)).status, published()]).toEqual(['running', 'Makefile'])
   await thread.answer()
   expect(await ended(run)).toMatchObject({ status: 'succeeded' })
-  expect(published()).toBe('draft.txt\nnotes.md')
+  expect(published()).toBe('Makefile\ndraft.txt\nnotes.md')
+})
+
+const free = { ...agent, permissionMode: 'fullAccess', waitForCompletion: true }
+test('steps after an agent in a new worktree work there, and leave the person’s files alone', async () => {
+  const path = (name: string) => ({ path: name, mode: 'overwrite', content: '{{ all }}' })
+  const run = await ended(
+    await start(
+      ['runAiPromptAction', { ...free, target: 'newWorktree' }],
+      ['runScriptAction', { scriptId }],
+      [
+        'runScriptAction',
+        { targetKind: 'customScript', customScript: { command: 'pwd >> where.txt', cwd: project } },
+      ],
+      ['runShellCommandAction', { command: 'pwd >> where.txt' }],
+      ['readFileAction', { path: 'where.txt', outputVariable: 'all' }],
+      ['writeFileAction', path('copy.txt')],
+      ['runAiPromptAction', { ...free, prompt: 'edit more.md' }],
+      ...publish,
+    ),
+  )
+  expect([run.error, run.status]).toEqual([undefined, 'succeeded'])
+  const [branch] = git(
+    folder,
+    '-C',
+    'origin.git',
+    'branch',
+    '--format=%(refname:short)',
+    '--list',
+    'velmora/*',
+  ).split('\n')
+  expect(published(branch)).toBe('Makefile\ncopy.txt\nmore.md\nnotes.md\nwhere.txt')
+  expect(new Set(git(folder, '-C', 'origin.git', 'show', `${branch}:copy.txt`).split('\n')).size).toBe(1)
+  expect([published(), git(project, 'status', '--short')]).toEqual(['Makefile', '?? draft.txt'])
 })

@@ -11,6 +11,7 @@ import {
   filledText,
   filledValue,
   findThread,
+  folderOf,
   keep,
   type NodeContext,
   type NodeResult,
@@ -107,20 +108,23 @@ function titleOf({ data }: { data: { label: string } }, prompt: string): string 
 
 const runPrompt: Steps['runAiPromptAction'] = async context => {
   const { automation, executionId, invoke, node, signal, work } = context
-  const project = projectOf(context)
+  const [project, folder] = [projectOf(context), folderOf(context)]
   // The beginning of the id decides which tools the agent gets. Agents of a task's step need those for handing in results.
   const threadId = `${context.taskStep ? TASK_THREAD : 'automation-'}${randomUUID()}`
   const text = textsOf(context)
   const prompt = filledProse(context, 'prompt')
   const title = titleOf(node, prompt)
-  let cwd = node.data.target === 'path' ? text('cwd') : project.path
+  let cwd = node.data.target === 'path' ? text('cwd') : folder
   if (!cwd) throw new Error('There is no directory for the agent.')
-  cwd = resolve(project.path, cwd)
+  cwd = resolve(folder, cwd)
   if (node.data.target === 'newWorktree') {
     const request = { cwd, threadId, nameHint: title, parentDir: null }
-    cwd = (await invoke('create_git_worktree', request)).path
-    if (signal.aborted) await invoke('delete_git_worktree', { projectCwd: project.path, worktreePath: cwd })
+    const worktree = await invoke('create_git_worktree', request)
+    if (signal.aborted)
+      await invoke('delete_git_worktree', { projectCwd: project.path, worktreePath: worktree.path })
     signal.throwIfAborted()
+    cwd = worktree.folder
+    context.moveTo({ projectId: project.id, folder: cwd })
   }
   const workstream = text('workstream')
   const done = work.run(
@@ -189,7 +193,7 @@ const structuredOutput: Steps['runAiStructuredOutputAction'] = async context => 
     agentId,
     model: text('model'),
     effort: text('effort'),
-    cwd: projectOf(context).path,
+    cwd: folderOf(context),
     prompt: filledProse(context, 'prompt'),
     schema,
     signal: context.signal,

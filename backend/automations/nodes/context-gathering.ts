@@ -10,10 +10,10 @@ import {
   fieldText,
   filledCommand,
   filledText,
+  folderOf,
   keep,
   type NodeContext,
   numberField,
-  projectOf,
   type StepsOf,
 } from '../run-context.ts'
 import { runCommand } from './run-command.ts'
@@ -28,11 +28,11 @@ const readShellOutput: Steps['readShellOutputAction'] = async context =>
 const readGitDiff: Steps['readGitDiffAction'] = async context => {
   const sides = SIDES[fieldText(context, 'mode')] ?? SIDES.all!
   // Uses `gitClient`, because git alone would run programs that the repository's settings name.
-  return keep(context, await gitClient.run('readPatch', { cwd: projectOf(context).path, sides }))
+  return keep(context, await gitClient.run('readPatch', { cwd: folderOf(context), sides }))
 }
 
 const readScriptOutput: Steps['readScriptOutputAction'] = async context => {
-  const log = await readLog(context, getBindingRuntimeKey(scriptBinding(context), ''))
+  const log = await readLog(context, getBindingRuntimeKey(await scriptBinding(context), ''))
   return keep(
     context,
     log
@@ -45,11 +45,11 @@ const readScriptOutput: Steps['readScriptOutputAction'] = async context => {
 
 const MAX_READ = 50 * 1024 * 1024
 
-/** Returns the full path of a file in the project. Throws if it is outside of the project. */
+/** Returns the full path of a file in the folder where the run works. Throws if it is outside of that folder. */
 function fileOfProject(context: NodeContext<'path' | 'projectId'>): string {
   const name = filledText(context, 'path').trim()
   if (!name) throw new Error('There is no path.')
-  const path = resolveInside(projectOf(context).path, name)
+  const path = resolveInside(folderOf(context), name)
   if (path === null) throw new Error(`${name} lies outside the project.`)
   return path
 }

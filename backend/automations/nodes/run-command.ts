@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { quoteWord } from '@system/shells.ts'
 import { assignVariables, type FilledCommand, VALUES_FILE } from '../command-values.ts'
-import { describeExit, type NodeContext, projectOf } from '../run-context.ts'
+import { describeExit, type NodeContext, folderOf } from '../run-context.ts'
 import type { ShellResult } from '../shell.ts'
 
 /** Linux starts no program with an argument or a variable of 128 KB or more, so longer commands and values are read from files. */
@@ -35,7 +35,7 @@ export function runCommand(
   timeoutMs: number | null = null,
 ): Promise<ShellResult> {
   const { environment, onKill, runShell, signal } = context
-  const cwd = projectOf(context).path
+  const cwd = folderOf(context)
   return withShortCommand(filled, ({ command, env }) =>
     runShell({ command, cwd, env: { ...environment, ...env }, timeoutMs, signal, onStart: onKill }),
   )

@@ -1,5 +1,6 @@
 import { resolve } from 'node:path'
 import { createCustomScriptBinding } from '@shared/workspace/pane-binding-factories.ts'
+import { rebasePath } from '@shared/project-envs.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import type { scriptNodes as known } from '@shared/automations/nodes/scripts.ts'
@@ -34,22 +35,25 @@ async function runNow(context: NodeContext, binding: PaneBinding, command: Comma
   }
 }
 
-const runScript: Steps['runScriptAction'] = context => {
+const runScript: Steps['runScriptAction'] = async context => {
   const { customScript, targetKind } = context.node.data
   if (targetKind !== 'customScript')
-    return runInTerminal(context, scriptBinding(context), 'start_terminal_panes')
+    return runInTerminal(context, await scriptBinding(context), 'start_terminal_panes')
   const { command, cwd, name } = customScript as Record<'command' | 'cwd' | 'name', string>
   if (!command || !cwd) throw new Error('The custom script has no command or no folder.')
-  const project = context.projects().find(({ id }) => id === context.automation.projectId)
-  const fields = { label: name || command, command, cwd: resolve(project?.path ?? '/', cwd) }
+  const project = context.projects().find(({ id }) => id === context.automation.projectId)!
+  // The page stores the full path of the script's folder in the project.
+  const place = rebasePath(resolve(project.path, cwd), project.path, context.folderOf(project))
+  const fields = { label: name || command, command, cwd: place }
   const binding = createCustomScriptBinding(fields)
   return runInTerminal(context, binding, 'start_terminal_panes')
 }
 
 const stopScript: Steps['stopScriptAction'] = async context => {
-  const key = getBindingRuntimeKey(scriptBinding(context), '')
+  const binding = await scriptBinding(context)
+  const key = getBindingRuntimeKey(binding, '')
   const paneId = `automation-step:${context.stepId}`
-  await context.invoke('ensure_terminal_pane', { request: { paneId, binding: scriptBinding(context) } })
+  await context.invoke('ensure_terminal_pane', { request: { paneId, binding } })
   try {
     await context.invoke('stop_terminal_panes', { paneIds: [paneId] })
   } finally {
@@ -59,6 +63,7 @@ const stopScript: Steps['stopScriptAction'] = async context => {
 }
 export const scriptNodes: Steps = {
   runScriptAction: runScript,
-  restartScriptAction: context => runInTerminal(context, scriptBinding(context), 'restart_terminal_panes'),
+  restartScriptAction: async context =>
+    runInTerminal(context, await scriptBinding(context), 'restart_terminal_panes'),
   stopScriptAction: stopScript,
 }

@@ -12,7 +12,7 @@ import {
   filledProse,
   filledText,
   findThread,
-  projectOf,
+  folderOf,
   type StepsOf,
 } from '../run-context.ts'
 import { requireSuccess, runCommand, withShortCommand } from './run-command.ts'
@@ -41,7 +41,7 @@ const open: Steps['openAction'] = async context => {
   const name = filledText(context, 'path').trim()
   if (!name) throw new Error('There is no path.')
   const path = name.startsWith('file://') ? fileURLToPath(name) : name.replace(/^~(?=\/)/, () => homedir())
-  await invoke('open_path', { path: resolve(projectOf(context).path, path) })
+  await invoke('open_path', { path: resolve(folderOf(context), path) })
 }
 const runPaletteCommand: Steps['runCommandPaletteCommandAction'] = async context => {
   const { commandId } = context.node.data
@@ -59,7 +59,7 @@ const runShellCommand: Steps['runShellCommandAction'] = async context => {
     return { output }
   }
   const { label } = context.node.data
-  const request = { name: label, cwd: projectOf(context).path, focus: context.focus }
+  const request = { name: label, cwd: folderOf(context), focus: context.focus }
   const opened: { key?: string } = {}
   const exitCode = await withShortCommand(filled, short =>
     waitForSession(context, async () => {
@@ -77,7 +77,7 @@ const runShellCommand: Steps['runShellCommandAction'] = async context => {
 const unattended = { news: 'merged' } as const
 const gitOperation: Steps['gitOperationAction'] = async context => {
   const { invoke, node } = context
-  const cwd = projectOf(context).path
+  const cwd = folderOf(context)
   switch (node.data.operation) {
     case 'push':
       await invoke('push_git_repository', { cwd, limit: 1 })

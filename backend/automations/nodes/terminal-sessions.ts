@@ -1,6 +1,8 @@
+import { worktreeEnvId } from '@shared/project-envs.ts'
 import { createScriptBinding } from '@shared/workspace/pane-binding-factories.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { plainOutput } from '../../terminals/plain-output.ts'
+import { findScriptOwner } from '../../workspace/templates/binding-project.ts'
 import type { NodeContext } from '../run-context.ts'
 
 const MAX_LOG = 100_000
@@ -83,12 +85,17 @@ export async function waitForSession(
   }
 }
 
-export function scriptBinding(context: NodeContext<'scriptId'>): PaneBinding {
+/** Returns the terminal of the step's script, which is another one in each worktree. */
+export async function scriptBinding(context: NodeContext<'scriptId'>): Promise<PaneBinding> {
   const { scriptId } = context.node.data
-  const isKnown = context
-    .projects()
-    .some(({ scriptGroups }) => scriptGroups.some(({ scripts }) => scripts.some(({ id }) => id === scriptId)))
-  if (!scriptId) throw new Error('No script is chosen for this step.')
-  if (typeof scriptId !== 'string' || !isKnown) throw new Error('The script of this step no longer exists.')
-  return createScriptBinding(scriptId)
+  if (typeof scriptId !== 'string' || !scriptId) throw new Error('No script is chosen for this step.')
+  const project = findScriptOwner(context.projects(), scriptId)
+  if (!project) throw new Error('The script of this step no longer exists.')
+  const binding = createScriptBinding(scriptId)
+  const folder = context.folderOf(project)
+  if (folder === project.path) return binding
+  const worktrees = await context.invoke('list_git_worktrees', { cwd: project.path })
+  const worktree = worktrees.find(known => [known.folder, known.path].includes(folder))
+  if (!worktree) throw new Error(`The worktree ${folder} no longer exists.`)
+  return { ...binding, envId: worktreeEnvId(worktree.path), envRootPath: folder }
 }

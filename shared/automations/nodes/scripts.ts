@@ -18,7 +18,7 @@ export const scriptNodes = defineNodes({
       }),
       scriptId: script('Script', {
         shown: isNot('targetKind', 'customScript'),
-        help: "It runs in the project's own folder, not in an agent's worktree.",
+        help: 'After a step that makes a worktree, and for a task, it runs in that worktree.',
       }),
       customScript: {
         kind: 'customScript',
