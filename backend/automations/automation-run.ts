@@ -92,6 +92,7 @@ export class AutomationRun {
   private isCanceled = false
   private resumedAt = 0
   private worktree: Worktree | undefined
+  private readonly partlyRead: NodeContext['partlyRead'] = new Map()
   private readonly kills = new Map<string, () => void>()
   /** Hides secrets in all that the run stores or reports. */
   private readonly hide: (text: string) => string
@@ -294,6 +295,7 @@ export class AutomationRun {
         if (isValidVariableName(name)) place.variables[name.trim()] = value
       },
       projects: () => projects,
+      partlyRead: this.partlyRead,
       folderOf: ({ id, path }) => {
         const [made, ...others] = place.worktrees.get(node.id)!.filter(({ projectId }) => projectId === id)
         if (others.length)

@@ -326,6 +326,26 @@ it('leaves a gap where a text without a value is only read', async () => {
   expect([result.status, told]).toEqual(['succeeded', ['Size: ']])
 })
 
+it.each([
+  ['is cut', { maxBytes: 4 }, Buffer.from('aäöü'), /^aä\n\[Orvo .* 4 of 7 bytes/, 'longer than the 4 bytes'],
+  ['isn’t in UTF-8', { maxBytes: null }, Buffer.from('äöü', 'latin1'), /!$/, 'UTF-8'],
+])('a text that %s is never written over its file', async (_, limit, bytes, copied, reason) => {
+  const path = join(folder, 'shop/notes')
+  writeFileSync(path, bytes)
+  const write = { path: 'notes', content: '{{ text }}!' }
+  const result = await runThrough(
+    [
+      ['read', 'readFileAction', { path: 'notes', outputVariable: 'text', ...limit }],
+      ['copy', 'writeFileAction', { ...write, path: 'copy' }],
+      ['write', 'writeFileAction', { ...write, mode: 'overwrite' }],
+    ],
+    'start>read read>copy copy>write',
+  )
+  expect(result.error).toContain(reason)
+  expect(readFileSync(path)).toEqual(bytes)
+  expect(readFileSync(join(folder, 'shop/copy'), 'utf8')).toMatch(copied)
+})
+
 it('lets a step work whose time limit is longer than timers can wait', async () => {
   const slow = { command: 'sleep 0.1', timeoutMs: 30 * 24 * 60 * 60_000 }
   expect((await runThrough([['slow', 'readShellOutputAction', slow]], 'start>slow')).status).toBe('succeeded')

@@ -70,6 +70,11 @@ export interface NodeContext<Fields extends string = string> extends Surrounding
   folderOf: (project: Pick<Project, 'id' | 'path'>) => string
   /** Lets the steps after this one work on a project in a worktree. */
   moveTo: (worktree: Worktree) => void
+  /**
+   * The files of which an earlier step has read only a part, with the reason. They can't be overwritten, because what the run
+   * writes may be made from that part.
+   */
+  partlyRead: Map<string, string>
   /** Records the value of a field, after variables were filled in. */
   noteInput: (field: string, value: unknown) => void
   /** Sets the function that ends only this step. It is also called when the run ends. */

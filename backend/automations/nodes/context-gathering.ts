@@ -1,7 +1,9 @@
+import { isUtf8 } from 'node:buffer'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type { contextNodes as known } from '@shared/automations/nodes/context-gathering.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { toRealPath } from '@system/places.ts'
 import { gitClient } from '../../git/git-client.ts'
 import { resolveInside } from '../../resolve-inside.ts'
 import { openPlainFile } from '../../read-plain-file.ts'
@@ -55,12 +57,24 @@ function fileOfProject(context: NodeContext<'path' | 'projectId'>): string {
 }
 
 const readFile: Steps['readFileAction'] = async context => {
-  const { file, size } = await openPlainFile(fileOfProject(context))
+  const path = fileOfProject(context)
+  const { file, size } = await openPlainFile(path)
   try {
     const length = Math.min(size, Math.floor(numberField(context, 'maxBytes') ?? size))
     if (length > MAX_READ) throw new Error('The file is longer than 50 MB. “Max bytes” reads its beginning.')
     const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, 0)
-    return keep(context, buffer.toString('utf8', 0, bytesRead))
+    const bytes = buffer.subarray(0, bytesRead)
+    if (length === size) {
+      if (!isUtf8(bytes)) context.partlyRead.set(toRealPath(path), 'isn’t a text in UTF-8')
+      return keep(context, bytes.toString())
+    }
+    context.partlyRead.set(toRealPath(path), `is longer than the ${length} bytes that “Max bytes” allows`)
+    // With `stream`, a character that was cut in two is left out.
+    const beginning = new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes, { stream: true })
+    return keep(
+      context,
+      `${beginning}\n[Orvo has read only the first ${length} of ${size} bytes of this file.]`,
+    )
   } finally {
     await file.close()
   }
@@ -69,6 +83,11 @@ const writeNode: Steps['writeFileAction'] = async context => {
   const path = fileOfProject(context)
   const content = filledText(context, 'content')
   const { createParentDirs, mode } = context.node.data
+  const missing = mode === 'overwrite' && context.partlyRead.get(toRealPath(path))
+  if (missing)
+    throw new Error(
+      `The file stays as it is. An earlier step couldn’t read all of it, because it ${missing}.`,
+    )
   if (createParentDirs !== false) await mkdir(dirname(path), { recursive: true })
   if (mode === 'append' || mode === 'overwrite') await writePlainFile(path, content, mode)
   else
