@@ -34,6 +34,9 @@ const MAX_STEPS = 5000
 const OMITTED_AT_ONCE = 1000
 const READS_PROJECTS = /\b(?:currentProject|projects)\b/
 
+/** The error of a step that didn't end when it was told to. */
+class GoesOn extends Error {}
+
 /** The variables of a run. Each pass of a loop has a copy of its own. */
 type Variables = Record<string, unknown>
 interface Place {
@@ -149,10 +152,10 @@ export class AutomationRun {
       this.worktree = await this.request.findWorktree()
       const place = { variables: { ...seeds }, worktrees: new Map(), path: '' }
       await this.follow(planWalk(graph, first, null), place, () => this.end())
-      this.record.status = this.isCanceled ? 'canceled' : 'succeeded'
+      this.record.status = 'succeeded'
     } catch (error) {
       this.record.status = this.isCanceled ? 'canceled' : 'failed'
-      if (!this.isCanceled) this.record.error = (error as Error).message
+      if (!this.isCanceled || error instanceof GoesOn) this.record.error = (error as Error).message
     }
     this.record.finishedAtMs = Math.max(this.record.startedAtMs, Date.now())
     this.changed(this.record)
@@ -201,16 +204,17 @@ export class AutomationRun {
     try {
       const result = await this.orGivenUp(this.work(node, step, place))
       if (result?.output !== undefined) step.output = this.show(result.output)
-      // A step that was stopped may still return a result, but it counts as cancelled.
-      step.status = this.ending.signal.aborted ? 'canceled' : 'succeeded'
+      // Also if the step was told to end, because it may have done its work before that.
+      step.status = 'succeeded'
       if (result?.way) step.outHandle = result.way
       return result?.way ?? null
     } catch (error) {
       const isEnded = this.ending.signal.aborted
       step.status = isEnded ? 'canceled' : 'failed'
       const reason = this.hide(plainFailure((error as Error).message))
-      if (!isEnded) step.error = reason
-      throw new Error(`${node.data.label}: ${reason}`, { cause: error })
+      const goesOn = error instanceof GoesOn
+      if (!isEnded || goesOn) step.error = reason
+      throw new (goesOn ? GoesOn : Error)(`${node.data.label}: ${reason}`, { cause: error })
     } finally {
       this.kills.delete(step.stepId)
       const changes = Object.entries(place.variables).filter(([name, value]) => before[name] !== value)
@@ -240,7 +244,10 @@ export class AutomationRun {
     return new Promise((resolve, reject) => {
       let timer: NodeJS.Timeout | undefined
       const wait = () => {
-        timer = setTimeout(() => reject(new Error('It didn’t end when it was told to.')), GIVE_UP_MS)
+        timer = setTimeout(
+          () => reject(new GoesOn('It was told to end, but hasn’t yet. It may still do its work.')),
+          GIVE_UP_MS,
+        )
       }
       signal.addEventListener('abort', wait, { once: true })
       const settle = () => {

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { createAutomationNode } from '@shared/automations/new-automation.ts'
@@ -129,4 +129,28 @@ test('steps after an agent in a new worktree work there, and leave the person’
   expect(published(branch)).toBe('Makefile\ncopy.txt\nmore.md\nnotes.md\nwhere.txt')
   expect(new Set(git(folder, '-C', 'origin.git', 'show', `${branch}:copy.txt`).split('\n')).size).toBe(1)
   expect([published(), git(project, 'status', '--short')]).toEqual(['Makefile', '?? draft.txt'])
+})
+
+test.each([
+  ['commit', 'pre-commit'],
+  ['push', 'pre-push'],
+])('a run that is stopped during a %s publishes nothing afterwards', async (operation, hook) => {
+  const began = join(folder, 'began')
+  const file = join(project, '.git/hooks', hook)
+  writeFileSync(file, `#!/bin/sh\necho $$ > '${began}'\nexec sleep 5\n`, { mode: 0o755 })
+  const run = await start(...publish)
+  const readId = () => (existsSync(began) ? readFileSync(began, 'utf8').trim() : '')
+  await expect.poll(readId).not.toBe('')
+  await backend.invoke('cancel_automation_execution', { executionId: run })
+  const { status, steps } = await ended(run)
+  const isCommitted = operation === 'push'
+  expect([status, steps.map(step => step.status)]).toEqual([
+    'canceled',
+    isCommitted ? ['succeeded', 'canceled'] : ['canceled'],
+  ])
+  await expect.poll(() => existsSync(`/proc/${readId()}`)).toBe(false)
+  expect([published(), git(project, 'log', '--format=%s')]).toEqual([
+    'Makefile',
+    isCommitted ? 'Notes\nBegin' : 'Begin',
+  ])
 })

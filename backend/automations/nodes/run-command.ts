@@ -29,16 +29,18 @@ export async function withShortCommand<T>(
   }
 }
 
-export function runCommand(
+export async function runCommand(
   context: NodeContext<'projectId'>,
   filled: FilledCommand,
   timeoutMs: number | null = null,
 ): Promise<ShellResult> {
   const { environment, onKill, runShell, signal } = context
   const cwd = folderOf(context)
-  return withShortCommand(filled, ({ command, env }) =>
+  const result = await withShortCommand(filled, ({ command, env }) =>
     runShell({ command, cwd, env: { ...environment, ...env }, timeoutMs, signal, onStart: onKill }),
   )
+  if (result.exitCode === null) signal.throwIfAborted()
+  return result
 }
 export function requireSuccess({ exitCode, stderr }: ShellResult): void {
   if (exitCode !== 0) throw new Error(stderr.trim() || describeExit('The command', exitCode))
