@@ -154,3 +154,16 @@ test.each([
     isCommitted ? 'Notes\nBegin' : 'Begin',
   ])
 })
+
+test('“Commit” and “Push” back up everything each day, whatever was done by hand or failed before', async () => {
+  const backUp = async () => (await ended(await start(...publish))).status
+  writeFileSync(join(project, 'staged.txt'), '')
+  git(project, 'add', 'staged.txt')
+  git(project, 'remote', 'rename', 'origin', 'away')
+  git(project, 'remote', 'set-url', 'away', join(folder, 'gone'))
+  expect(await backUp()).toBe('failed')
+  expect(git(project, 'status', '--short')).toBe('')
+  git(project, 'remote', 'set-url', 'away', join(folder, 'origin.git'))
+  expect(await backUp()).toBe('succeeded')
+  expect(published()).toBe('Makefile\ndraft.txt\nstaged.txt')
+})

@@ -1,13 +1,36 @@
 import type { systemNodes } from '@shared/automations/nodes/system.ts'
 import { commitPlace } from '@shared/remote-places.ts'
-import { filledProse, folderOf, type StepsOf } from '../run-context.ts'
+import { filledProse, folderOf, type NodeResult, type StepsOf } from '../run-context.ts'
 
 type GitOperation = StepsOf<typeof systemNodes>['gitOperationAction']
 type Context = Parameters<GitOperation>[0]
 
+/**
+ * Commits all changes, or those that are staged. If there are none, the step is done as well, because a push behind it may still
+ * have earlier commits to publish.
+ */
+async function commit(context: Context, cwd: string): Promise<NodeResult | void> {
+  const { invoke, node, signal } = context
+  const message = filledProse(context, 'message')
+  if (!message.trim()) throw new Error('There is no commit message.')
+  const stagesAll = node.data.autoStageAll !== false
+  const before = await invoke('get_git_worktree', { cwd })
+  const after = stagesAll ? await invoke('stage_all_git_changes', { cwd }) : before
+  // "Stage all" leaves out repositories inside of this one, and files in conflict. Only for the latter is there something to do.
+  const isLeft = after?.unstaged.some(({ conflictStatus }) => !stagesAll || conflictStatus)
+  if (after && !after.staged.length && !isLeft) return { output: 'There was nothing to commit.' }
+  try {
+    signal.throwIfAborted()
+    await invoke('commit_git_changes', { cwd, message, noVerify: false, autoStageAll: false })
+  } catch (error) {
+    if (stagesAll && !before?.staged.length) await invoke('unstage_all_git_changes', { cwd }).catch(() => {})
+    throw error
+  }
+}
+
 /** Refuses merges with conflicts. Nobody would resolve them, while an agent or the next step works in the folder. */
 const unattended = { news: 'merged' } as const
-async function run(context: Context, cwd: string): Promise<void> {
+async function run(context: Context, cwd: string): Promise<NodeResult | void> {
   const { invoke, node } = context
   switch (node.data.operation) {
     case 'push':
@@ -25,12 +48,8 @@ async function run(context: Context, cwd: string): Promise<void> {
     case 'stageAll':
       await invoke('stage_all_git_changes', { cwd })
       break
-    default: {
-      const message = filledProse(context, 'message')
-      if (!message.trim()) throw new Error('There is no commit message.')
-      const autoStageAll = node.data.autoStageAll !== false
-      await invoke('commit_git_changes', { cwd, message, noVerify: false, autoStageAll })
-    }
+    default:
+      return await commit(context, cwd)
   }
 }
 
