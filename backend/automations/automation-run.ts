@@ -6,11 +6,13 @@ import { plainFailure } from '@shared/errors.ts'
 import { resolveTemplate, type Scope } from './expressions.ts'
 import type { AutomationChain } from '@shared/automations/chain.ts'
 import { groupEdgesBySource, reachableFrom } from '@shared/automations/graph.ts'
+import { AUTOMATION_NODES } from '@shared/automations/node-catalog.ts'
 import { FOR_EACH_CONCURRENCY } from '@shared/automations/nodes/control.ts'
 import type {
   Automation,
   AutomationDebugRun,
   AutomationDebugStep,
+  AutomationGraph,
   AutomationNode,
 } from '@shared/automations/records.ts'
 import {
@@ -80,6 +82,22 @@ const readsVariable = ({ data }: AutomationNode, name: unknown): boolean =>
     const sources = isExpression ? [text] : templateExpressions(text)
     return sources.some(source => expressionIdentifiers(source).includes(String(name)))
   })
+
+/**
+ * Tells if the items of a loop would disturb each other, because their steps work in one folder. One item could switch the branch
+ * while another builds. An agent in a new worktree gives each item a folder of its own.
+ */
+function sharesFolder({ edges, nodes }: AutomationGraph, body: ReadonlySet<string>): boolean {
+  const inside = nodes.filter(({ id }) => body.has(id))
+  const apart = reachableFrom(
+    inside.filter(({ data }) => data.target === 'newWorktree').map(({ id }) => id),
+    groupEdgesBySource(edges),
+  )
+  return inside.some(
+    // An agent that only plans changes nothing.
+    ({ data, id, type }) => AUTOMATION_NODES[type].changesFolder && data.mode !== 'plan' && !apart.has(id),
+  )
+}
 
 /** Returns the environment variables that an automation names. Paths are left out, because they would be missed in its record. */
 function findReadEnvironment({ graph }: Automation, env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
@@ -344,7 +362,6 @@ export class AutomationRun {
     if (!Array.isArray(items)) throw new Error('The items must be a list.')
     const wanted = Number(typeof concurrency === 'string' ? resolveTemplate(concurrency, scope) : concurrency)
     const { fallback, max, min } = FOR_EACH_CONCURRENCY
-    const lanes = Math.min(max, Math.max(min, Math.floor(wanted) || fallback))
 
     const { graph } = this.request.automation
     const { edges } = graph
@@ -356,6 +373,7 @@ export class AutomationRun {
       [...reachableFrom(targets('each'), bySource)].filter(id => id !== node.id && !after.has(id)),
     )
     const walk = planWalk(graph, way('each'), body)
+    const lanes = sharesFolder(graph, body) ? 1 : Math.min(max, Math.max(min, Math.floor(wanted) || fallback))
 
     const results: unknown[] = []
     const errors: string[] = []
@@ -386,8 +404,8 @@ export class AutomationRun {
     if (failure) throw failure as Error
     // A later step that reads the results can handle the errors.
     const isRead = graph.nodes.some(other => readsVariable(other, resultVariable))
-    if (errors.length && errors.length === items.length && !isRead)
-      throw new Error(`Every item failed. The first error: ${errors[0]}`)
+    if (errors.length && !isRead)
+      throw new Error(`${errors.length} of ${items.length} items failed. The first error: ${errors[0]}`)
     if (isValidVariableName(resultVariable)) place.variables[resultVariable] = results
     step.outHandle = 'done'
     return { output: results, way: 'done' }

@@ -185,17 +185,34 @@ it.each([
 it.each([
   ['nothing', '', 'failed'],
   ['a later step that reads them', '{{ results.size() }}', 'succeeded'],
-])('a loop whose items all fail leaves their errors to %s', async (_, value, status) => {
+])('a loop of which one item fails leaves the error to %s', async (_, value, status) => {
   const result = await runThrough(
     [
-      ['all', 'forEachAction', { items: '[1, 1]' }],
+      ['all', 'forEachAction', { items: '[0, 1, 0]' }],
       ['one', 'runShellCommandAction', { command: 'exit {{ item }}' }],
       ['after', 'setVariableAction', { name: 'count', value }],
     ],
     'start>all all:each>one all:done>after',
   )
   expect(result.status).toBe(status)
-  expect(result.error ?? '').toContain(status === 'failed' ? 'one: The command ended with exit code 1' : '')
+  expect(result.error ?? '').toContain(
+    status === 'failed'
+      ? '1 of 3 items failed. The first error: one: The command ended with exit code 1'
+      : '',
+  )
+})
+
+it('lets the items of a loop take turns in a folder that they share', async () => {
+  const result = await runThrough(
+    [
+      ['all', 'forEachAction', { items: '["one", "two", "three"]', concurrency: 3 }],
+      ['switch', 'runShellCommandAction', { command: 'echo {{ item }} > branch' }],
+      ['build', 'readShellOutputAction', { command: 'cat branch', outputVariable: 'built' }],
+      ['is', 'runShellCommandAction', { command: 'test {{ built.stdout }} = {{ item }}' }],
+    ],
+    'start>all all:each>switch switch>build build>is',
+  )
+  expect(result.error).toBeUndefined()
 })
 
 it('never interprets inserted values as code', async () => {

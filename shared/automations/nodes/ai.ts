@@ -68,6 +68,7 @@ export const aiNodes = defineNodes({
     label: 'Run AI prompt',
     icon: 'sparkles',
     description: 'Create a persistent AI thread and send a prompt in the background.',
+    changesFolder: true,
     fields: {
       agentId: agent('AI prompt action has no agent selected.', true),
       projectId: project({ shown: isNot('target', 'path') }),
@@ -180,6 +181,7 @@ export const aiNodes = defineNodes({
     label: 'Continue AI thread',
     icon: 'message-circle-plus',
     description: 'Send a follow-up prompt to an existing AI thread.',
+    changesFolder: true,
     fields: {
       sessionVariable: session('continueAiThreadAction', SESSION_HELP),
       prompt: text('Prompt', {

@@ -11,6 +11,7 @@ export const scriptNodes = defineNodes({
     icon: 'terminal',
     description: 'Run one scanned project script or a copied custom script.',
     printedBy: 'script',
+    changesFolder: true,
     fields: {
       targetKind: select('Target', options({ script: 'Scripts', customScript: 'Custom Scripts' }), {
         tabs: true,
@@ -50,6 +51,7 @@ export const scriptNodes = defineNodes({
     icon: 'refresh-cw',
     description: 'Restart one scanned project script.',
     printedBy: 'script',
+    changesFolder: true,
     fields: {
       scriptId: script('Script to restart', { missing: 'restartScriptAction has no script selected.' }),
     },
