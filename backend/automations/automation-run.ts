@@ -24,7 +24,7 @@ import type { Project } from '@shared/contract/workspace.ts'
 import { personEnvironment } from '@system/person-environment.ts'
 import { createDebugValues, createSecretHider } from './debug-values.ts'
 import { runNode } from './nodes/run-node.ts'
-import type { NodeContext, NodeResult, Surroundings } from './run-context.ts'
+import { type NodeContext, type NodeResult, StepStopped, type Surroundings } from './run-context.ts'
 import { type GraphWalk, planWalk, runWalk, type WayOut } from './run-graph.ts'
 
 /** How long a run waits for a step that should have stopped. After that, the run ends without it. */
@@ -35,9 +35,6 @@ const AT_A_STRETCH_MS = 15
 const MAX_STEPS = 5000
 const OMITTED_AT_ONCE = 1000
 const READS_PROJECTS = /\b(?:currentProject|projects)\b/
-
-/** The error of a step that didn't end when it was told to. */
-class GoesOn extends Error {}
 
 /** The variables of a run. Each pass of a loop has a copy of its own. */
 type Variables = Record<string, unknown>
@@ -61,6 +58,7 @@ export interface RunRequest {
   executionId?: string
   triggerNodeId: string
   seeds: Variables
+  onFailure?: (run: AutomationDebugRun) => void
   globals: Variables
   projects: readonly Project[]
   system: () => Promise<Variables>
@@ -110,10 +108,11 @@ function findReadEnvironment({ graph }: Automation, env: NodeJS.ProcessEnv): Nod
 export class AutomationRun {
   readonly record: AutomationDebugRun
   private readonly ending = new AbortController()
-  private isCanceled = false
   private resumedAt = 0
   private worktree: Worktree | undefined
   private readonly partlyRead: NodeContext['partlyRead'] = new Map()
+  /** The steps that the person has ended, while the rest of the run goes on. */
+  private readonly killed = new Set<string>()
   private readonly kills = new Map<string, () => void>()
   /** Hides secrets in all that the run stores or reports. */
   private readonly hide: (text: string) => string
@@ -169,28 +168,33 @@ export class AutomationRun {
     try {
       this.worktree = await this.request.findWorktree()
       const place = { variables: { ...seeds }, worktrees: new Map(), path: '' }
-      await this.follow(planWalk(graph, first, null), place, () => this.end())
+      await this.follow(planWalk(graph, first, null), place, error => this.noteFailure(error))
       this.record.status = 'succeeded'
     } catch (error) {
-      this.record.status = this.isCanceled ? 'canceled' : 'failed'
-      if (!this.isCanceled || error instanceof GoesOn) this.record.error = (error as Error).message
+      this.noteFailure(error as Error)
+      this.record.status = this.ending.signal.aborted || error instanceof StepStopped ? 'canceled' : 'failed'
     }
     this.record.finishedAtMs = Math.max(this.record.startedAtMs, Date.now())
     this.changed(this.record)
   }
-  cancel(): void {
-    this.isCanceled = true
-    this.end()
+  /** Tells of the first failure at once. Steps beside it go on, and a server among them may never end. */
+  private noteFailure(error: Error): void {
+    const isStopped = error instanceof StepStopped
+    if (this.record.error || (this.ending.signal.aborted && !isStopped)) return
+    this.record.error = error.message
+    this.changed(this.record)
+    if (!isStopped) this.request.onFailure?.(this.record)
   }
-  private end(): void {
+  cancel(): void {
     this.ending.abort()
     for (const kill of this.kills.values()) kill()
   }
   killStep(stepId: string): void {
+    this.killed.add(stepId)
     this.kills.get(stepId)?.()
   }
 
-  private follow(walk: GraphWalk, place: Place, onFailure?: () => void): Promise<void> {
+  private follow(walk: GraphWalk, place: Place, onFailure?: (error: Error) => void): Promise<void> {
     return runWalk(walk, (node, from) => this.step(node, from, place), onFailure)
   }
 
@@ -228,11 +232,11 @@ export class AutomationRun {
       return result?.way ?? null
     } catch (error) {
       const isEnded = this.ending.signal.aborted
-      step.status = isEnded ? 'canceled' : 'failed'
+      const isStopped = error instanceof StepStopped || this.killed.has(step.stepId)
+      step.status = isEnded || isStopped ? 'canceled' : 'failed'
       const reason = this.hide(plainFailure((error as Error).message))
-      const goesOn = error instanceof GoesOn
-      if (!isEnded || goesOn) step.error = reason
-      throw new (goesOn ? GoesOn : Error)(`${node.data.label}: ${reason}`, { cause: error })
+      if (!isEnded || isStopped) step.error = reason
+      throw new (isStopped ? StepStopped : Error)(`${node.data.label}: ${reason}`, { cause: error })
     } finally {
       this.kills.delete(step.stepId)
       const changes = Object.entries(place.variables).filter(([name, value]) => before[name] !== value)
@@ -263,7 +267,7 @@ export class AutomationRun {
       let timer: NodeJS.Timeout | undefined
       const wait = () => {
         timer = setTimeout(
-          () => reject(new GoesOn('It was told to end, but hasn’t yet. It may still do its work.')),
+          () => reject(new StepStopped('It was told to end, but hasn’t yet. It may still do its work.')),
           GIVE_UP_MS,
         )
       }

@@ -367,18 +367,27 @@ it('lets a step work whose time limit is longer than timers can wait', async () 
   const slow = { command: 'sleep 0.1', timeoutMs: 30 * 24 * 60 * 60_000 }
   expect((await runThrough([['slow', 'readShellOutputAction', slow]], 'start>slow')).status).toBe('succeeded')
 })
-it('cancels parallel steps when one fails', async () => {
+it('lets parallel steps finish their work when one fails, and tells of that at once', async () => {
+  const told: unknown[] = []
+  backend.onEvent('automation:notification', ({ title }) => {
+    told.push(title)
+    writeFileSync(join(folder, 'shop/told'), '')
+  })
   const result = await runThrough(
     [
-      ['slow', 'runShellCommandAction', { command: 'sleep 30' }],
-      ['bad', 'runShellCommandAction', { command: 'sleep 0.1; exit 1' }],
+      ['stop', 'runShellCommandAction', { command: 'until test -e told; do sleep 0.1; done' }],
+      ['start_again', 'setVariableAction', { name: 'x', value: '1' }],
+      ['bad', 'runShellCommandAction', { command: 'exit 1' }],
+      ['never', 'setVariableAction', {}],
     ],
-    'start>slow start>bad',
+    'start>stop stop>start_again start>bad bad>never start_again>never',
   )
   expect(result.steps.map(({ nodeId, status }) => [nodeId, status])).toEqual([
-    ['slow', 'canceled'],
+    ['stop', 'succeeded'],
     ['bad', 'failed'],
+    ['start_again', 'succeeded'],
   ])
+  expect([result.status, told]).toEqual(['failed', ['“A” failed']])
 })
 
 const manual = (steps: readonly Step[], edges: string) => {
@@ -411,6 +420,25 @@ it('shows an interrupted run after a restart, with its completed steps', async (
   await later.close!()
 })
 
+it('keeps a report for each text, and that of a failure until the automation works again', async () => {
+  const titles = () => run('list_automation_notifications', null).map(({ body, title }) => `${title} ${body}`)
+  const tell = (items: string): Step[] => [
+    ['all', 'forEachAction', { items, resultVariable: 'results' }],
+    ['tell', 'sendNotificationAction', { title: 'Service is down', body: '{{ item }}' }],
+    ['check', 'runShellCommandAction', { command: 'test ! -e down' }],
+  ]
+  const edges = 'start>all all:each>tell start>check'
+  writeFileSync(join(folder, 'shop/down'), '')
+  await runThrough(tell('["api", "shop"]'), edges)
+  expect(titles().toSorted()).toEqual([
+    'Service is down api',
+    'Service is down shop',
+    expect.stringContaining('“A” failed'),
+  ])
+  rmSync(join(folder, 'shop/down'))
+  await runThrough(tell('["api"]'), edges)
+  expect(titles()).toEqual(['Service is down api', 'Service is down shop'])
+})
 it('reports a failing automation once, and again after a success', async () => {
   const told: unknown[] = []
   backend.onEvent('automation:notification', ({ automationId, title }) => told.push([automationId, title]))
@@ -488,6 +516,7 @@ function fakeScript(former: string | null = null) {
       end(null)
     },
     read_terminal_log: () => ({ seedBase64: '' }),
+    list_pane_statuses: () => [],
   }
   const { documents } = backend.database
   const scriptGroups = [{ scripts: [{ id: 's', label: 'test', command: 'npm test' }] }] as never

@@ -69,8 +69,8 @@ export async function runWalk(
   { bySource, first, nodes, waiting }: GraphWalk,
   /** Gets the ids of the nodes from which the run came. */
   run: (node: AutomationNode, from: readonly string[]) => Promise<WayOut>,
-  /** Called as soon as one node fails. Others that run at the same time are still waited for. */
-  onFailure?: () => void,
+  /** Called as soon as the first node fails. Nodes in other branches go on, because half of their work may be worse than none. */
+  onFailure?: (error: Error) => void,
 ): Promise<void> {
   const left = new Map(waiting)
   const cameFrom = new Map<string, string[]>()
@@ -88,7 +88,7 @@ export async function runWalk(
     left.set(target, count)
     if (count > 0) return
     const entered = enter(target).catch((error: unknown) => {
-      if (!failures.length) onFailure?.()
+      if (!failures.length) onFailure?.(error as Error)
       failures.push(error)
     })
     pending.push(entered)

@@ -12,7 +12,8 @@ import { ThreadClient } from '../support/thread-client.ts'
 // Automations that work as people build them: in a repository with a remote, in which the person has a half-written file.
 
 let projectId: string
-let scriptId: string
+let where: string
+let serve: string
 const git = (cwd: string, ...args: string[]) =>
   execFileSync('git', ['-C', cwd, ...args], { encoding: 'utf8' }).trim()
 beforeEach(async () => {
@@ -22,14 +23,16 @@ beforeEach(async () => {
   git(project, 'config', 'user.email', 'ada@example.com')
   git(project, 'remote', 'add', 'origin', join(folder, 'origin.git'))
   writeFileSync(join(project, 'draft.txt'), 'Half a thou')
-  writeFileSync(join(project, 'Makefile'), 'where:\n\t@pwd >> where.txt\n')
+  writeFileSync(join(project, 'Makefile'), 'where:\n\t@pwd >> where.txt\nserve:\n\t@sleep 100\n')
   git(project, 'add', 'Makefile')
   git(project, 'commit', '--quiet', '--message=Begin')
   git(project, 'push', '--quiet', '--set-upstream', 'origin', 'main')
   const { projects } = await backend.invoke('add_project', { path: project })
   projectId = projects[0]!.id
   const scanned = (await backend.invoke('scan_project', { projectId })) as AppData
-  scriptId = scanned.projects[0]!.scriptGroups[0]!.scripts[0]!.id
+  const { scripts } = scanned.projects[0]!.scriptGroups[0]!
+  const idOf = (name: string) => scripts.find(({ label }) => label === name)!.id
+  ;[where, serve] = [idOf('where'), idOf('serve')]
   await backend.invoke('notify_automation_frontend_ready', null)
 })
 const published = (branch = 'main') => git(folder, '-C', 'origin.git', 'ls-tree', '-r', '--name-only', branch)
@@ -104,7 +107,7 @@ test('steps after an agent in a new worktree work there, and leave the person’
   const run = await ended(
     await start(
       ['runAiPromptAction', { ...free, target: 'newWorktree' }],
-      ['runScriptAction', { scriptId }],
+      ['runScriptAction', { scriptId: where }],
       [
         'runScriptAction',
         { targetKind: 'customScript', customScript: { command: 'pwd >> where.txt', cwd: project } },
@@ -166,4 +169,20 @@ test('“Commit” and “Push” back up everything each day, whatever was done
   git(project, 'remote', 'set-url', 'away', join(folder, 'origin.git'))
   expect(await backUp()).toBe('succeeded')
   expect(published()).toBe('Makefile\ndraft.txt\nstaged.txt')
+})
+
+test('a server goes on after “Restart script”, and is no failure if the person stops it', async () => {
+  const restart = await ended(await start(['restartScriptAction', { scriptId: serve }]))
+  const statusOf = async () =>
+    (await backend.invoke('list_pane_statuses', null)).find(({ key }) => key === `script:${serve}`)
+      ?.displayStatus
+  expect([restart.error, restart.status, await statusOf()]).toEqual([undefined, 'succeeded', 'running'])
+
+  const run = await start(['runScriptAction', { scriptId: serve }])
+  await expect.poll(async () => (await read(run)).steps[0]?.runtimeTarget).toBeTruthy()
+  const request = { paneId: 'mine', binding: { kind: 'script', scriptId: serve } } as const
+  await backend.invoke('ensure_terminal_pane', { request })
+  await backend.invoke('stop_terminal_panes', { paneIds: ['mine'] })
+  expect(await ended(run)).toMatchObject({ status: 'canceled', steps: [{ error: 'It was stopped.' }] })
+  expect(await backend.invoke('list_automation_notifications', null)).toEqual([])
 })

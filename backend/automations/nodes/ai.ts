@@ -17,6 +17,7 @@ import {
   type NodeResult,
   numberField,
   projectOf,
+  StepStopped,
   type StepsOf,
 } from '../run-context.ts'
 
@@ -72,7 +73,7 @@ async function waitFor(
     signal.throwIfAborted()
     if (isLate) throw new Error(`The agent took longer than ${timeoutMs} ms.`)
     if (end.outcome === 'failed') throw new Error(end.error ?? 'The agent failed.')
-    if (end.outcome === 'stopped' || isStopped) throw new Error('The agent was stopped.')
+    if (end.outcome === 'stopped' || isStopped) throw new StepStopped('The agent was stopped.')
     const response = end.plan ?? end.answer
     if (responseVariable && !response.trim()) throw new Error('The agent gave no answer.')
     context.set(responseVariable, response)

@@ -3,7 +3,7 @@ import { createScriptBinding } from '@shared/workspace/pane-binding-factories.ts
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { plainOutput } from '../../terminals/plain-output.ts'
 import { findScriptOwner } from '../../workspace/templates/binding-project.ts'
-import type { NodeContext } from '../run-context.ts'
+import { type NodeContext, StepStopped } from '../run-context.ts'
 
 const MAX_LOG = 100_000
 
@@ -33,21 +33,16 @@ function listenForExits({ backend }: NodeContext) {
 const turns = new Map<string, Promise<unknown>>()
 /**
  * Lets steps that run the same script take turns. The script runs in a single terminal, so two steps at the same time would both
- * wait for one run. With `isUrgent`, the step doesn't wait for those before it, because it ends their run.
+ * wait for one run.
  */
-export async function inTurn<T>(
-  { onKill }: NodeContext,
-  key: string,
-  isUrgent: boolean,
-  work: () => Promise<T>,
-): Promise<T> {
+export async function inTurn<T>({ onKill }: NodeContext, key: string, work: () => Promise<T>): Promise<T> {
   const before = turns.get(key)
   let end = () => {}
   const own = new Promise<void>(resolve => (end = resolve))
   const all = Promise.all([before, own])
   turns.set(key, all)
   try {
-    if (before && !isUrgent)
+    if (before)
       await new Promise((resolve, reject) => {
         onKill(() => reject(new Error('It was ended before the script’s last run was over.')))
         void before.then(resolve)
@@ -79,7 +74,13 @@ export async function waitForSession(
         else void context.invoke('stop_session', { sessionId })
       }),
     )
-    return await Promise.race([exits.exitOf(sessionId), left])
+    const exitCode = await Promise.race([exits.exitOf(sessionId), left])
+    const { displayStatus } =
+      (await context.invoke('list_pane_statuses', null)).find(one => one.key === key) ?? {}
+    // The person may also have started the program anew since.
+    if (exitCode !== 0 && (displayStatus === 'stopped' || displayStatus === 'running'))
+      throw new StepStopped('It was stopped.')
+    return exitCode
   } finally {
     exits.stop()
   }

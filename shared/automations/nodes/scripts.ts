@@ -53,7 +53,10 @@ export const scriptNodes = defineNodes({
     printedBy: 'script',
     changesFolder: true,
     fields: {
-      scriptId: script('Script to restart', { missing: 'restartScriptAction has no script selected.' }),
+      scriptId: script('Script to restart', {
+        missing: 'restartScriptAction has no script selected.',
+        help: 'The next step begins once the script runs again.',
+      }),
     },
   },
   stopScriptAction: {
