@@ -6,7 +6,7 @@ import type { PullRequestFacts } from './forges/forge.ts'
 function blockedReason({ detail, rights }: PullRequestFacts, noun: string): string | null {
   const { summary, mergeable, mergeableState, baseRef } = detail
   if (rights.queued) return `This ${noun} waits in the merge queue. It is merged when its turn comes.`
-  if (!rights.push) return 'You may not merge into this repository. Ask somebody who may write to it.'
+  if (!rights.merge) return 'You may not merge into this repository. Ask somebody who may write to it.'
   if (summary.draft) return `This ${noun} is a draft. Mark it as ready for review first.`
   if (mergeable === false || mergeableState === 'dirty')
     return `It has conflicts with ${baseRef}. Check it out, run "git fetch" and "git merge origin/${baseRef}" in a terminal there, resolve them and push.`

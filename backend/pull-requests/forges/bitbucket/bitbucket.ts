@@ -145,7 +145,7 @@ export function createBitbucket(origin: ForgeRef, token: string, username = ''):
       },
       rights: {
         // The API doesn't say what the person may do, so everything is offered that Bitbucket has.
-        push: true,
+        merge: true,
         pushHead: !isFork,
         update: true,
         reopen: false,

@@ -163,7 +163,7 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
         mergedBy: (record.merge_user ?? record.merged_by)?.username ?? null,
       },
       rights: {
-        push: mayMerge,
+        merge: mayMerge,
         pushHead: source ? canPush(source) : false,
         update: mayUpdate,
         label: mayUpdate,
