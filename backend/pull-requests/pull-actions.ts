@@ -25,6 +25,7 @@ export function listActions(facts: PullRequestFacts, terms: ForgeTerminology = {
   const isChecking = isOpen && !reason && (detail.mergeable === null || detail.mergeableState === 'unknown')
   const change = rights.update && isOpen
   const doubts = [
+    summary.checks === 'pending' && ' Its checks are still running.',
     summary.checks === 'failing' && ' Not all of its checks have passed.',
     summary.reviewDecision === 'changesRequested' && ' A review asks for changes.',
   ].filter(Boolean)
