@@ -33,6 +33,7 @@ import {
   readTaskWork,
 } from './task-completion.ts'
 import { type GitLogin, withLogins } from './remote-logins.ts'
+import { setPushRemote } from './push.ts'
 import { readPushTarget } from './push-target.ts'
 import { listRemotes } from './remote-names.ts'
 import { stopAtRemote, whileStoppable } from './remote-stops.ts'
@@ -129,6 +130,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     listBranches,
     listRemotes,
     readPushTarget,
+    setPushRemote,
     listStashes,
     listTags,
     listTrackedFiles,
