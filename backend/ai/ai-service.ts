@@ -150,6 +150,12 @@ export function createAiService(backend: Backend): Service & {
   const targets = new MonitorTargets(threads, backend)
   const clientCalls = new ClientToolCalls(threads, backend)
   const help = new AssistantHelp(threads)
+  threads.onStopped = threadId => {
+    // An agent may keep its turn open until its calls to the page or the assistant are answered.
+    clientCalls.drop(threadId)
+    help.drop(threadId)
+    runs.stopCalledBy(threadId)
+  }
   const tools = new ToolServer(
     [
       help.tool,
@@ -294,9 +300,6 @@ export function createAiService(backend: Backend): Service & {
       const thread = threads.get(threadId)
       if (userTurnId && hasMovedOn(thread.record.view, userTurnId)) return null
       thread.stop(pauseGoal !== false)
-      // Drops the calls that wait for the page or the assistant, because an agent may keep its turn open until they are answered.
-      clientCalls.drop(threadId)
-      help.drop(threadId)
       return null
     },
     async clear_ai_session_thread({ threadId }) {

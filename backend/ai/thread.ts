@@ -25,6 +25,7 @@ import type { Database } from '../storage/database.ts'
 import { BackgroundTasks } from './background-tasks.ts'
 import { buildPrompt } from './build-prompt.ts'
 import { decideDelivery } from './decide-delivery.ts'
+import { findStop } from './from-agent.ts'
 import { GoalKeeper } from './goal-keeper.ts'
 import { type Origin, toQueuedPrompt } from './prompt-queue.ts'
 import {
@@ -57,6 +58,8 @@ export interface ThreadHost extends AgentSource, QueueHost {
   maxTurns(agentId: string): number | null
   /** Returns the folder in which the thread's agent works. Creates the thread's worktree if it is missing. */
   prepareFolder(view: AiSessionView): Promise<ThreadPlace>
+  /** Stops what the thread's agent has set to work outside of the thread, such as agents that it has called. */
+  stopCalled(threadId: string): void
   /** Tells if the agent may do what it asks for without the person being asked. */
   ruleFor(view: AiSessionView, request: PermissionRequest): AgentToolRule
   noteTurn(view: AiSessionView, turnId: string, usage: TurnUsage | null): Promise<void>
@@ -176,7 +179,7 @@ export class Thread {
     const delivery = decideDelivery({
       policy: request.queuePolicy,
       isFromOthers: from.author !== undefined,
-      refusal: this.queue.findRefusal(prompt) ?? from.dispatchError,
+      refusal: this.queue.findRefusal(prompt) ?? from.dispatchError ?? findStop(this.record, from.author),
       isWorking: this.isWorking,
       hasFailed,
       asksPerson: hasPendingInput(this.view),
@@ -237,6 +240,7 @@ export class Thread {
     const turnId = beginTurn(this.record, prompt, start)
     const isOwn = isByPerson(prompt) && !start.notes
     this.record.details.unanswered = isOwn ? { turnId, prompt } : undefined
+    delete this.record.details.stopped
     this.record.answer()
     this.working = this.run(turnId, () => this.ask(prompt, start.notes ?? null))
   }
@@ -350,9 +354,14 @@ export class Thread {
     await late?.()
   }
 
-  /** `pausesGoal` is false where the person only stops the current turn of the goal. */
-  stop(pausesGoal: boolean): void {
+  /**
+   * Stops the thread, and all that its agent has set to work. `pausesGoal` is false where the person only stops the current turn of
+   * the goal. If `isByPerson` is false, other agents may send the thread to work again.
+   */
+  stop(pausesGoal: boolean, isByPerson = true): void {
     if (pausesGoal) this.goal.pause()
+    if (isByPerson) this.record.details.stopped = true
+    this.host.stopCalled(this.view.threadId)
     this.holdQueue()
     this.cutTurn('stop')
   }
