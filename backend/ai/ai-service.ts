@@ -146,6 +146,8 @@ export function createAiService(backend: Backend): Service & {
     (threadId, wake) => wakeThread(threads, threadId, wake, requireBudget),
     hasMonitors,
   )
+  threads.hasMonitors = threadId =>
+    monitors.list().some(({ ownerThreadId, status }) => ownerThreadId === threadId && status === 'active')
   const news = new MonitorNews(monitors, threads)
   const targets = new MonitorTargets(threads, backend)
   const clientCalls = new ClientToolCalls(threads, backend)

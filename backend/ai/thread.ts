@@ -45,7 +45,7 @@ import { type QueueHost, ThreadQueue } from './thread-queue.ts'
 import type { ThreadRecord } from './thread-record.ts'
 import { mayDoAll, type Rights } from './thread-rights.ts'
 import { dropReachedSettings, ThreadSettings } from './thread-settings.ts'
-import { findCall, listOpenCalls } from './read-view.ts'
+import { findCall, listOpenCalls, worksInBackground } from './read-view.ts'
 import { beginOwnTurn, beginTurn, finishTurnItems, recordHistory, type TurnStart } from './turns.ts'
 
 export type PermissionRequest = Extract<AiSessionEvent, { kind: 'permission-request' }>
@@ -60,6 +60,8 @@ export interface ThreadHost extends AgentSource, QueueHost {
   prepareFolder(view: AiSessionView): Promise<ThreadPlace>
   /** Stops what the thread's agent has set to work outside of the thread, such as agents that it has called. */
   stopCalled(threadId: string): void
+  /** Tells if the thread's agent has monitors that will wake it. */
+  hasMonitors(threadId: string): boolean
   /** Tells if the agent may do what it asks for without the person being asked. */
   ruleFor(view: AiSessionView, request: PermissionRequest): AgentToolRule
   noteTurn(view: AiSessionView, turnId: string, usage: TurnUsage | null): Promise<void>
@@ -111,7 +113,11 @@ export class Thread {
     this.record = record
     this.host = host
     this.subagents = new Subagents(record)
-    this.background = new BackgroundTasks(record, () => this.agent.session?.mark)
+    this.background = new BackgroundTasks(
+      record,
+      () => this.agent.session?.mark,
+      () => this.goal.wake(),
+    )
     this.files = new ThreadFiles(record, () => host.database())
     this.agent = new ThreadAgent(record, host, {
       event: event => this.hear(event),
@@ -137,6 +143,10 @@ export class Thread {
         if (spentBudget && !this.goal.isAgreed(spentBudget)) this.goal.pause(BUDGET_SPENT)
         else this.begin(toSteering(text), { recordHistory: false, notes })
       },
+      () =>
+        worksInBackground(this.view) ||
+        this.view.agentRuns.some(({ outcome }) => !outcome) ||
+        host.hasMonitors(record.view.threadId),
     )
   }
 
@@ -342,6 +352,8 @@ export class Thread {
     for (const call of listOpenCalls(this.view))
       if (isCut) await this.background.endCommand(call)
       else void this.background.noteCommand(call, call.displayName ?? '')
+    // The goal goes on at once, unless the agent waits for a command.
+    if (this.view.goal?.status === 'active') await this.background.looking
     const { changes: fileChanges, late } = await this.files.summarize(turnId)
     this.subagents.end(isCut || failure !== null)
     finishTurnItems(this.record, event, { ...end, fileChanges, cutBy })
