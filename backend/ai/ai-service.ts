@@ -563,7 +563,8 @@ export function createAiService(backend: Backend): Service & {
       if (!thread) return null
       const { view, details } = thread.record
       // No notification for the turn of a task's step, because the task has notifications of its own.
-      const isStep = view.turns.findLast(({ role }) => role === 'user')?.source?.kind === 'taskStep'
+      const asked = view.turns.findLast(({ role }) => role === 'user')
+      const isStep = asked?.source?.kind === 'taskStep'
       if (isStep && event.kind !== 'agent-notification') return null
       const projects = listProjects(backend.database.documents)
       if (event.kind === 'done') {
@@ -574,6 +575,10 @@ export function createAiService(backend: Backend): Service & {
       }
       const isOfGoal = view.goal?.status === 'active' || details.goalTurnId === view.turns.at(-1)?.id
       const goal = isOfGoal ? view.goal : null
+      // The agent has told the person itself what is new. One that was woken by a monitor does so if there is anything.
+      const toldAtMs = details.agentNotification?.createdAtMs ?? 0
+      const tellsItself = asked?.author?.kind === 'monitor' || toldAtMs > (asked?.submittedAtMs ?? Infinity)
+      if (event.kind === 'done' && !goal && tellsItself) return null
       return resolveNotification(settings(), projects, summarizeThread(view, details), event, goal)
     },
     set_ai_session_interest({ threadIds, resyncThreadIds }, from = OWN_WINDOW) {
