@@ -33,12 +33,12 @@ export function judgeGoal(goal: ThreadGoal, answer: AiTurn | undefined, runsOn: 
       status: 'blocked',
       detail: text.slice(blocked + BLOCKED.length).replace(/^[\s:.]+/, ''),
     }
-  const hasWorked = answer?.items.some(({ kind }) => kind === 'tool')
-  if (runsOn && (!hasWorked || text.trimEnd().endsWith(WAITING)))
-    return { ...rest, retryCount: 0, waits: true }
+  // Only the agent knows if it waits: a server runs on for ever, and a build ends.
+  if (runsOn && text.trimEnd().endsWith(WAITING)) return { ...rest, retryCount: 0, waits: true }
   // If the agent used no tool, it has stopped working. Without this check, an agent that only writes text would be prompted for
   // ever.
-  if (!hasWorked) return { ...rest, status: 'blocked', detail: 'The agent stopped working on the goal.' }
+  if (!answer?.items.some(({ kind }) => kind === 'tool'))
+    return { ...rest, status: 'blocked', detail: 'The agent stopped working on the goal.' }
   const turnCount = (goal.turnCount ?? 0) + 1
   const detail = `The agent has worked on this for ${turnCount} turns. Resume the goal to let it go on.`
   return { ...rest, retryCount: 0, turnCount, ...(turnCount >= MAX_TURNS && { status: 'paused', detail }) }
