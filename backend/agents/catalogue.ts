@@ -17,9 +17,9 @@ export interface KnownAgent {
   args: string[]
   /**
    * How to sign in, for agents whose protocol has no way to do so. Names a program of the package (by default the agent itself),
-   * and its arguments for each method.
+   * and its arguments for each method. `keyMethod` is the one whose program reads a key from a pipe.
    */
-  signIn?: { program?: string; args: Record<string, string[]> }
+  signIn?: { program?: string; args: Record<string, string[]>; keyMethod?: string }
   /** True if the agent can be started without the skills that it finds by itself. */
   runtimeSkillsSupported?: true
   /** Program by which Orvo sees that the person uses the agent already: it is installed then. */
@@ -52,6 +52,7 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
         'chat-gpt-device-code': ['login', '--device-auth'],
         'api-key': ['login', '--with-api-key'],
       },
+      keyMethod: 'api-key',
     },
     command: 'codex',
   },

@@ -61,6 +61,8 @@ export interface ThreadDetails {
   agentNotification?: AiThreadSummary['agentNotification']
   /** Reports of custom agents that have ended since the last prompt. The next prompt tells the thread's agent about them. */
   reports?: { agent: string; text: string }[]
+  /** The person has stopped the thread, and nobody has sent it to work since. What other agents and monitors write waits until then. */
+  stopped?: true
   /** The last turn, if it was interrupted when Orvo ended and the files that it changed aren't listed yet. */
   openFilesTurn?: string
   /** The last prompt and its turn, as long as the agent hasn't begun to answer. */

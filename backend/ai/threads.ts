@@ -86,6 +86,9 @@ export class Threads {
   describeTools: ((threadId: string) => Promise<McpServer>) | undefined
   /** Decides about requests for permission that concern Orvo's own tools. Null if the person or their rules have to decide. */
   judgeWork: ((view: AiSessionView, request: PermissionRequest) => AgentToolRule | null) | undefined
+  hasMonitors: ((threadId: string) => boolean) | undefined
+  /** Called when a thread is stopped, to stop what its agent has set to work outside of the thread. */
+  onStopped: ((threadId: string) => void) | undefined
   /** Called once, after all work that was interrupted when Orvo last ended is settled. */
   onRecovered: (() => void) | undefined
   /** Threads whose worktree may be created although the disk is nearly full, because the person agreed. */
@@ -119,6 +122,8 @@ export class Threads {
     storeFiles: files => storeAttachments(join(this.backend.folder, 'ai-attachments'), files),
     emitEvent: (sessionKey, event, to) => this.backend.emit('ai-session:event', { sessionKey, event }, to),
     prepareFolder: view => this.enterFolder(view),
+    stopCalled: threadId => this.onStopped?.(threadId),
+    hasMonitors: threadId => this.hasMonitors?.(threadId) === true,
     ruleFor: (view, request) => {
       const rule = this.judgeWork?.(view, request)
       if (rule) return rule

@@ -99,6 +99,8 @@ export interface AgentWork {
     effort?: string | null
     maxTurns?: number
     cwd: string
+    /** The project that is asked about, if `cwd` may lie elsewhere. Its account of the agent is used. */
+    projectRootPath?: string | null
     prompt: string
     /** JSON schema for the answer. Without it, the answer is plain text. */
     schema?: unknown
@@ -339,6 +341,7 @@ export class WorkThreads implements AgentWork {
     effort,
     maxTurns,
     model,
+    projectRootPath,
     prompt,
     schema,
     signal,
@@ -350,11 +353,12 @@ export class WorkThreads implements AgentWork {
       effort,
       maxTurns,
       cwd,
+      projectRootPath,
       threadId: key,
       label: 'Question',
       purpose: 'ephemeral',
     } as const
-    this.requireBudget(this.threads.host.accountIn(agentId, cwd))
+    this.requireBudget(this.threads.host.accountIn(agentId, projectRootPath ?? cwd))
     return this.sessions.runOnce(key, spec, { prompt, signal, timeoutMs: ANSWER_MS, responseSchema: schema })
   }
 

@@ -1,6 +1,8 @@
 import type { DiskWorktreeReview } from '@shared/contract/disk-space.ts'
+import { requireCommit } from '../git/repository.ts'
 import { runGit } from '../git/run-git.ts'
-import { describeUnsavedWork, findUnsavedWork, hasArrived } from '../git/worktrees/unsaved-work.ts'
+import { findArrival } from '../git/worktrees/arrival.ts'
+import { describeUnsavedWork, findUnsavedWork } from '../git/worktrees/unsaved-work.ts'
 
 const SHOWN = 20
 
@@ -21,18 +23,13 @@ export async function reviewWorktree({
   const count = (range: string) =>
     runGit(path, ['rev-list', '--count', range, '--']).then(Number, () => undefined)
   const [ahead, behind] = target ? [await count(`${target}..HEAD`), await count(`HEAD..${target}`)] : []
-  const hasAllArrived =
-    ahead === 0 || (!!ahead && (await hasArrived(args => runGit(path, args), 'HEAD', targetBranch!)))
-  const log =
-    target && !hasAllArrived
-      ? await runGit(path, [
-          'log',
-          `--max-count=${SHOWN}`,
-          '--format=%H%x00%s',
-          `${target}..HEAD`,
-          '--',
-        ]).catch(() => '')
-      : ''
+  // If the target branch can't be found, nobody knows if anything was merged. So it counts as not merged.
+  const head = ahead === undefined ? null : await requireCommit(path, 'HEAD')
+  const left = head && (await findArrival({ cwd, head, target: targetBranch })).left
+  const listed = left ? left.slice(0, SHOWN) : []
+  const log = listed.length
+    ? await runGit(path, ['log', '--no-walk=unsorted', '--format=%H%x00%s', ...listed, '--'])
+    : ''
   const unmergedCommits = log
     .split('\n')
     .filter(Boolean)
@@ -41,8 +38,7 @@ export async function reviewWorktree({
       return { sha, subject }
     })
   const reasons = describeUnsavedWork(unsaved)
-  // If the target branch can't be found, nobody knows if anything was merged. So it counts as not merged.
-  const isMerged = hasAllArrived && !unsaved.commits
+  const isMerged = left?.length === 0
   return {
     verdict: reasons.length || !isMerged ? (isMerged ? 'mergedDirty' : 'unmerged') : 'safe',
     reasons: reasons.map(reason => `It holds ${reason}`),
@@ -50,7 +46,7 @@ export async function reviewWorktree({
     ...(ahead !== undefined && { ahead }),
     ...(behind !== undefined && { behind }),
     unmergedCommits,
-    unmergedTotal: hasAllArrived ? 0 : (ahead ?? unmergedCommits.length),
+    unmergedTotal: left?.length ?? 0,
     uncommittedFiles: files.slice(0, SHOWN),
     uncommittedTotal: files.length,
   }

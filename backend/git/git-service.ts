@@ -128,6 +128,7 @@ export function createGitService(
       list_git_stashes: ({ cwd }) => gitClient.run('listStashes', { cwd }),
       list_git_remotes: ({ cwd }) => gitClient.run('listRemotes', cwd),
       get_git_push_remote: async request => (await gitClient.run('readPushTarget', request))?.remote ?? null,
+      set_git_push_remote: request => gitClient.run('setPushRemote', request),
       get_git_commit_graph: request => gitClient.run('readCommitGraph', request),
       get_git_file_history: request => gitClient.run('readFileHistory', request),
       get_git_blame: request => gitClient.run('readBlame', request),

@@ -33,6 +33,7 @@ import {
   readTaskWork,
 } from './task-completion.ts'
 import { type GitLogin, withLogins } from './remote-logins.ts'
+import { setPushRemote } from './push.ts'
 import { readPushTarget } from './push-target.ts'
 import { listRemotes } from './remote-names.ts'
 import { stopAtRemote, whileStoppable } from './remote-stops.ts'
@@ -40,6 +41,7 @@ import { listTrackedFiles } from './reads/tracked-files.ts'
 import { trustRepository } from './trust.ts'
 import { describeUnpublished } from './unpublished.ts'
 import { searchFiles } from './reads/search-files.ts'
+import { noteArrived } from './worktrees/arrival.ts'
 import { hasWorkLeft } from './worktrees/brought-work.ts'
 import { readStatus, readWorktree } from './worktrees/worktree-changes.ts'
 import { type Lease, type WorktreeChange, WorktreeLeases } from './worktrees/worktree-leases.ts'
@@ -50,7 +52,7 @@ import {
   wouldMergeWorktree,
 } from './worktrees/worktree-merge.ts'
 import { renewWorktree } from './worktrees/renew-worktree.ts'
-import { takeUpBranch, restoreWorktree } from './worktrees/restore-worktree.ts'
+import { findWorkPlace, restoreWorktree } from './worktrees/restore-worktree.ts'
 import {
   addWorktree,
   bringBranchHere,
@@ -123,10 +125,12 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     hasWorkLeft,
     hasWorkOf,
     isDirty,
-    takeUpBranch,
+    findWorkPlace,
+    noteArrived,
     listBranches,
     listRemotes,
     readPushTarget,
+    setPushRemote,
     listStashes,
     listTags,
     listTrackedFiles,

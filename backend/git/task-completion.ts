@@ -17,7 +17,7 @@ import { publish } from './push.ts'
 import { exactPath, findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit, runGitBytes } from './run-git.ts'
 import { findBrought, noteBrought } from './worktrees/brought-work.ts'
-import { hasArrived } from './worktrees/unsaved-work.ts'
+import { findArrival, findArrivedAt } from './worktrees/arrival.ts'
 import { noteOwnBranch } from './worktrees/own-branch.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 import {
@@ -86,6 +86,8 @@ async function findFolderChanges(root: string, paths: readonly string[]): Promis
 
 interface BroughtWork {
   mode: MigrateWork['mode']
+  /** The commit after which the worktree's changes haven't arrived in the project's folder. */
+  base: string
   /** The commit in the project's folder. */
   target: string
   worktreePath: string
@@ -104,9 +106,8 @@ interface LeftToBring {
 /** Finds what is still to be brought from a worktree into the project's folder. Only uncommitted changes there may be in the way. */
 async function findLeftToBring(
   { gitDir, root }: Repository,
-  { mode, state, target, worktreePath }: BroughtWork,
+  { base, mode, state, target, worktreePath }: BroughtWork,
 ): Promise<LeftToBring> {
-  const base = (await runGit(root, ['merge-base', target, state])).trim()
   const brought = mode === 'uncommittedChanges' ? await findBrought(worktreePath) : null
   const since = brought && (await findLeftSince({ gitDir, root }, { base, brought, state, target }))
   if (since) return since
@@ -156,16 +157,12 @@ export async function readTaskWork(work: TaskWork): Promise<FinishedWork> {
     captureState(worktreePath),
   ])
   const repository = await requireRepository(projectCwd)
-  const { blockedBy, files } = await findLeftToBring(repository, {
-    mode: work.mode,
-    state,
-    target,
-    worktreePath,
-  })
-  const commits = Number(await runGit(projectCwd, ['rev-list', '--count', head, `^${target}`]))
+  const { left, since: base } = await findArrival({ cwd: projectCwd, head, target: targetBranch })
+  const { mode } = work
+  const { blockedBy, files } = await findLeftToBring(repository, { base, mode, state, target, worktreePath })
   // Uncommitted changes count as one more commit, because they are committed before the merge.
-  const total = commits + (state === head ? 0 : 1)
-  const isBrought = work.mode === 'uncommittedChanges' && !files.length
+  const total = left.length + (state === head ? 0 : 1)
+  const isBrought = mode === 'uncommittedChanges' && !files.length
   const found = {
     files: files.length,
     commits: isBrought ? 0 : total,
@@ -173,13 +170,11 @@ export async function readTaskWork(work: TaskWork): Promise<FinishedWork> {
     targetBranch,
     missing:
       (await findMissingWork(worktreePath, target)) ??
-      (targetBranch ? await findTakenBack(worktreePath, targetBranch, target) : null),
+      (targetBranch && total ? await findTakenBack(worktreePath, targetBranch, target) : null),
   }
   if (origin) return { ...found, checkedOut: current ?? 'no branch', blockedBy: null, conflict: null }
-  const conflict = await mergeTrees(projectCwd, targetBranch ?? 'HEAD', target, state, worktreePath).then(
-    () => null,
-    toFailure,
-  )
+  const merging = total ? mergeTrees(projectCwd, targetBranch ?? 'HEAD', target, state, worktreePath) : null
+  const conflict = await Promise.resolve(merging).then(() => null, toFailure)
   return { ...found, checkedOut: null, blockedBy, conflict }
 }
 
@@ -253,7 +248,9 @@ export async function migrateWorktree(request: MigrateWork): Promise<{ targetBra
   const { root } = repository
   const state = await captureState(worktreePath)
   const target = await requireCommit(root, 'HEAD')
-  const left = await findLeftToBring(repository, { mode, state, target, worktreePath })
+  const head = await requireCommit(worktreePath, 'HEAD')
+  const { since: base } = await findArrival({ cwd: root, head, target: targetBranch })
+  const left = await findLeftToBring(repository, { base, mode, state, target, worktreePath })
   if (left.blockedBy)
     throw new GitError(`The project folder has uncommitted changes in ${left.blockedBy} already.`)
   if (mode === 'merge') {
@@ -280,10 +277,10 @@ export async function migrateWorktree(request: MigrateWork): Promise<{ targetBra
 
 /** Tells if the project's folder contains the work of a branch. True if the branch is gone, because it can't be missed then. */
 export async function hasWorkOf({ cwd, branch }: { cwd: string; branch: string }): Promise<boolean> {
-  const head = `refs/heads/${branch}`
-  const current = await currentBranch(cwd)
-  if (branch === current || !(await findCommit(cwd, head))) return true
-  return current !== null && (await hasArrived(args => runGit(cwd, args), head, current))
+  const target = await currentBranch(cwd)
+  const head = branch === target ? null : await findCommit(cwd, `refs/heads/${branch}`)
+  // What was merged at a remote isn't in the folder until somebody pulls it.
+  return !head || (await findArrivedAt({ cwd, head, target })) === (await requireCommit(cwd, 'HEAD'))
 }
 
 type FolderBranch = BranchWork & { paths: readonly string[]; stays: boolean }

@@ -118,6 +118,19 @@ export class LocalPulls {
     return { cwd, ...shas }
   }
 
+  /** Writes down in the repository what a forge has merged, so that it counts as merged before anybody has pulled it. */
+  noteMerged = (place: Place, number: number, facts: PullRequestFacts): void => {
+    const { baseRef: branch, headSha } = facts.detail
+    const note = (head: string) => pullClient.run('noteArrived', { cwd: place.repo.root, head, branch })
+    // The last commit may be a reviewer's, and has to be here to tell which of the worktree's commits it contains.
+    this.fetch(place, number, facts)
+      .then(
+        range => note(range.headSha),
+        () => note(headSha),
+      )
+      .catch((error: unknown) => console.error('[git] a merge could not be noted:', error))
+  }
+
   private count(place: Place, number: number, headSha: string, files: readonly GitDiffFile[]): void {
     const sum = (key: 'additions' | 'deletions') => files.reduce((total, file) => total + file[key], 0)
     const lines = { additions: sum('additions'), deletions: sum('deletions'), changedFiles: files.length }

@@ -6,7 +6,7 @@ import type { PullRequestFacts } from './forges/forge.ts'
 function blockedReason({ detail, rights }: PullRequestFacts, noun: string): string | null {
   const { summary, mergeable, mergeableState, baseRef } = detail
   if (rights.queued) return `This ${noun} waits in the merge queue. It is merged when its turn comes.`
-  if (!rights.push) return 'You may not merge into this repository. Ask somebody who may write to it.'
+  if (!rights.merge) return 'You may not merge into this repository. Ask somebody who may write to it.'
   if (summary.draft) return `This ${noun} is a draft. Mark it as ready for review first.`
   if (mergeable === false || mergeableState === 'dirty')
     return `It has conflicts with ${baseRef}. Check it out, run "git fetch" and "git merge origin/${baseRef}" in a terminal there, resolve them and push.`
@@ -25,6 +25,7 @@ export function listActions(facts: PullRequestFacts, terms: ForgeTerminology = {
   const isChecking = isOpen && !reason && (detail.mergeable === null || detail.mergeableState === 'unknown')
   const change = rights.update && isOpen
   const doubts = [
+    summary.checks === 'pending' && ' Its checks are still running.',
     summary.checks === 'failing' && ' Not all of its checks have passed.',
     summary.reviewDecision === 'changesRequested' && ' A review asks for changes.',
   ].filter(Boolean)

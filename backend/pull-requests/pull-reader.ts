@@ -104,6 +104,8 @@ export class PullReader {
   ) {}
 
   onMerged: PullListener['merged'] = () => {}
+  /** Called with every answer that says that a pull request is merged, also with the first one. */
+  noteMerged: (place: Place, number: number, facts: PullRequestFacts) => void = () => {}
   onReviewed: (place: Place, number: number) => void = () => {}
 
   /** Finds the forge and the repository that a folder belongs to. Null if no forge is known there. */
@@ -246,7 +248,11 @@ export class PullReader {
     return {
       subject: { ...place, number },
       family: 'facts',
-      ask: () => place.forge.readFacts(place.repo.repoFullName, number),
+      ask: async () => {
+        const facts = await place.forge.readFacts(place.repo.repoFullName, number)
+        if (facts.detail.summary.merged) this.noteMerged(place, number, facts)
+        return facts
+      },
       tell: kept => {
         this.backend.emit('git:pull-request', this.toDetail(place, kept))
         if (kept.value.detail.summary.merged) this.onMerged(this.about(place, number))

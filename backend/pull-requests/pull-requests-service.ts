@@ -57,6 +57,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
   const grouping = createSemanticGrouping(backend, work, reader, local)
   let linkThread: LinkThread = () => {}
   reader.followLines = local.followLines
+  reader.noteMerged = local.noteMerged
   let listener: PullListener | undefined
   accounts.onChange = ({ forge, instance }) => {
     repos.forget()

@@ -369,6 +369,8 @@ export interface ThreadGoal {
   /** Turns since the person started or resumed the goal. */
   turnCount?: number
   detail?: string
+  /** The agent waits for something that runs in the background, and is prompted again once that has ended. */
+  waits?: true
   /** The person agreed that the goal exceeds budgets until this time. */
   budgetAgreedUntilMs?: number
 }

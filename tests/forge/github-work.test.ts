@@ -311,6 +311,7 @@ test('a pull request from a fork opens in its own worktree, from which nothing c
     base: 'main',
     head: 'dora:small',
     author: 'dora',
+    maintainerCanModify: false,
   })
   const of = ofPull(pull.number)
   const made = await backend.invoke('create_pull_request_worktree', {
@@ -333,6 +334,36 @@ test('a pull request from a fork opens in its own worktree, from which nothing c
   })
   expect(merged.pullRequest.summary.merged).toBe(true)
   expect(await repo.git.shaOf('refs/heads/small')).not.toBeNull()
+})
+
+test("a maintainer pushes to a fork that allows it, and is offered another remote where a repository doesn't", async () => {
+  const { forge, sample } = seeded
+  sample.forkRepository('acme/app', 'eve/app')
+  forge.addRepository('eve/app', { parent: repo })
+  const pull = await forge.openPull(repo, {
+    title: 'From a fork',
+    base: 'main',
+    head: 'eve:feature',
+    author: 'eve',
+  })
+  const parentDir = join(sample.root, 'trees')
+  const made = await backend.invoke('create_pull_request_worktree', { ...ofPull(pull.number), parentDir })
+  expect(made.pullRequestPush).toBe('fork')
+  git(made.path, 'commit', '--quiet', '--allow-empty', '--message', 'Help')
+  await backend.invoke('push_git_worktree', { cwd: made.path })
+  const head = git(made.path, 'rev-parse', 'HEAD')
+  const atForge = (name: string, branch: string) => git(join(sample.root, `${name}.git`), 'rev-parse', branch)
+  expect(atForge('eve/app', 'feature')).toBe(head)
+
+  pull.maintainerCanModify = false
+  const clone = await sample.clone(forge.base, 'eve/app', 'of-eve')
+  git(clone, 'remote', 'add', 'mine', `${forge.base}/bob/app.git`)
+  git(clone, 'switch', '--quiet', '--create', 'help')
+  const push = () => backend.invoke('push_git_repository', { cwd: clone, limit: 1 })
+  await expect(push()).rejects.toThrow("You can't push to origin. If mine is your fork, push there.")
+  await backend.invoke('set_git_push_remote', { cwd: clone, remote: 'mine' })
+  await push()
+  expect(atForge('bob/app', 'help')).toBe(git(clone, 'rev-parse', 'HEAD'))
 })
 
 test('a task is completed with a pull request, which it knows afterwards', async () => {

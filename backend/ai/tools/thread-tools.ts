@@ -259,7 +259,7 @@ export function createThreadTools(
         const thread = find(callerId, threadId)
         const stopped = thread.isWorking
         const hadGoal = thread.record.view.goal?.status === 'active'
-        thread.stop(pauseGoal !== false)
+        thread.stop(pauseGoal !== false, false)
         return { stopped, goalPaused: hadGoal && pauseGoal !== false }
       },
     },

@@ -1,4 +1,5 @@
 import type { GitWorktreeSnapshot } from '@shared/contract/git.ts'
+import { isSecretFile } from '@shared/secret-words.ts'
 import { readWorktreeFile } from '../reads/file-texts.ts'
 import { splitPatch } from '../reads/diff-files.ts'
 import { requireRepository } from '../repository.ts'
@@ -21,11 +22,20 @@ export interface ChangeDigest {
   snapshot: GitWorktreeSnapshot
 }
 
+const HIDDEN_TEXT = '[The text of this file is secret.]'
+/** Leaves only the header of a file's patch if the file usually holds secrets. */
+function withoutSecretFile(patch: string): string {
+  const [header = ''] = patch.split('\n', 1)
+  const isSecret = header.split(' ').some(name => isSecretFile(name.replaceAll('"', '')))
+  return isSecret ? `${header}\n${HIDDEN_TEXT}` : patch
+}
+
 /** Reads the texts of untracked files, because `git diff` leaves them out. */
 async function readNewFiles(root: string, paths: readonly string[]): Promise<string[]> {
   const shown = paths.slice(0, MAX_NEW_FILES)
   return await Promise.all(
     shown.map(async path => {
+      if (isSecretFile(path)) return `New file ${path}:\n${HIDDEN_TEXT}`
       const file = await readWorktreeFile({ cwd: root, path, staged: false }).catch(() => null)
       return `New file ${path}:\n${cut(file?.newText ?? '[not a text]', MAX_FILE)}`
     }),
@@ -52,7 +62,7 @@ export async function readChangeDigest({ cwd }: { cwd: string }): Promise<Change
     : snapshot.unstaged.filter(({ unstagedKind }) => unstagedKind === 'untracked').map(({ path }) => path)
   const files = splitPatch(patch)
     .filter(Boolean)
-    .map(file => cut(file, MAX_FILE))
+    .map(file => cut(withoutSecretFile(file), MAX_FILE))
   const texts = [summary.trimEnd(), ...files, ...(await readNewFiles(root, newPaths))]
   const text = texts.filter(Boolean).join('\n\n')
   return { text: cut(text, MAX_ALL), recentSubjects: log.split('\n').filter(Boolean), snapshot }

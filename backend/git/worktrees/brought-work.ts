@@ -4,7 +4,8 @@ import { holdCaptured } from '../commit-split/held-states.ts'
 import { findCommit, requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 import { captureState } from './worktree-merge.ts'
-import { hasUnmergedWork, type WorktreeWork } from './worktrees.ts'
+import { hasArrived } from './arrival.ts'
+import { isDirty } from './worktrees.ts'
 
 const FILE = 'orvo-brought'
 
@@ -24,10 +25,20 @@ export async function findBrought(worktreePath: string): Promise<string | null> 
   return await findCommit(root, state)
 }
 
+export interface WorktreeWork {
+  cwd: string
+  headSha: string
+  targetBranch: string | null
+  worktreePath: string
+}
 /** Tells if a worktree has work that is neither merged nor in the project's folder. */
-export async function hasWorkLeft(work: WorktreeWork): Promise<boolean> {
-  if (!(await hasUnmergedWork(work))) return false
-  const { worktreePath } = work
+export async function hasWorkLeft({
+  cwd,
+  headSha: head,
+  targetBranch: target,
+  worktreePath,
+}: WorktreeWork): Promise<boolean> {
+  if (!(await isDirty({ cwd: worktreePath })) && (await hasArrived({ cwd, head, target }))) return false
   const brought = await findBrought(worktreePath)
   if (!brought) return true
   const state = await captureState(worktreePath)

@@ -18,6 +18,7 @@ import type { Documents } from '../../storage/documents.ts'
 import { effectiveCopyPatterns } from './copy-patterns.ts'
 import { gitClient } from '../git-client.ts'
 import { describeUnsavedWork } from './unsaved-work.ts'
+import type { FormerWork, WorkPlace } from './restore-worktree.ts'
 import { describeReference, findReference } from './worktree-references.ts'
 import type { Worktree } from './worktrees.ts'
 
@@ -28,11 +29,6 @@ export const TERMINAL_IS_USED = 'a terminal that you worked in is still open the
 
 /** Database records of removed worktrees. A thread that worked in one continues from there. */
 const GONE = 'gone-worktrees'
-interface Gone {
-  /** The worktree's branch, if it still existed after the removal. */
-  branch: string | null
-  target: string | null
-}
 
 type Details = Pick<
   GitLinkedWorktree,
@@ -178,23 +174,30 @@ export class LinkedWorktrees {
     return isBack
   }
 
-  private findGone(folder: string): Gone | null {
+  private findGone(folder: string): FormerWork | null {
     // Older versions stored only the target branch, as text.
-    const gone = this.backend.database.documents.get<Gone | string>(GONE, folder)
+    const gone = this.backend.database.documents.get<FormerWork | string>(GONE, folder)
     if (gone) return typeof gone === 'string' ? { branch: null, target: gone } : gone
     const parent = dirname(folder)
     return parent === folder ? null : this.findGone(parent)
   }
-  /**
-   * Finds the branch with which a thread continues after its worktree was removed: the worktree's own branch, or else the one
-   * that it was merged into.
-   */
-  private async findFormerWork(cwd: string, folder: string): Promise<Gone> {
-    const { branch, target } = this.findGone(folder) ?? { branch: null, target: null }
-    if (branch && (await gitClient.run('takeUpBranch', { cwd, branch, target }))) return { branch, target }
-    if (!target) return { branch: null, target }
-    const { gone } = await gitClient.run('findGoneTargets', { cwd, targets: [target] })
-    return { branch: null, target: gone.length ? null : target }
+  /** Finds out where a thread or task goes on after its worktree was removed, and into which branch its work goes then. */
+  private async findFormerWork(
+    cwd: string,
+    folder: string,
+  ): Promise<Partial<WorkPlace> & Pick<FormerWork, 'target'>> {
+    const gone = this.findGone(folder) ?? { branch: null, target: null }
+    const find = () => gitClient.run('findWorkPlace', { cwd, ...gone })
+    let place = await find()
+    if (place?.isAway) {
+      await gitClient
+        .run('fetchRepository', { cwd, limit: 1, unasked: true })
+        .catch((error: unknown) => console.error('[git] a merged branch could not be fetched:', error))
+      place = await find()
+    }
+    const { target } = gone
+    const lost = target ? (await gitClient.run('findGoneTargets', { cwd, targets: [target] })).gone : []
+    return { ...place, target: lost.length ? null : target }
   }
 
   /** Returns the real path of the folder in which a project's new worktrees are made. Throws if its disk is nearly full. */
@@ -228,6 +231,7 @@ export class LinkedWorktrees {
       name: name || former || shortSlug(threadTitle ?? '', MAX_NAME) || (threadId ? 'thread' : 'worktree'),
       // Continues the thread's former branch. If that one is checked out elsewhere by now, a new branch starts from it.
       start: targetBranch ?? left?.branch ?? left?.target ?? null,
+      ...(!targetBranch && left?.start && { commit: left.start }),
       // If the person names a new worktree like an existing branch, that branch is checked out.
       ...(!threadId && !targetBranch && nameHint && { existing: nameHint.trim() }),
       ...(left?.branch && { existing: left.branch }),
@@ -338,7 +342,7 @@ export class LinkedWorktrees {
     this.removals.begin({ path: worktreePath })
     const targetBranch = this.findTarget(worktreePath)
     const request = { cwd: projectCwd, path: worktreePath, onlyIfSaved, targetBranch }
-    const { kept, rest, branch } = await diskClient
+    const { kept, rest, branch, head } = await diskClient
       .run('removeWorktree', request)
       .catch(async (error: unknown) => {
         await this.removals.settle({ path: worktreePath })
@@ -346,7 +350,8 @@ export class LinkedWorktrees {
       })
     const { documents } = this.backend.database
     if (!kept) {
-      documents.put(GONE, worktreePath, { branch: branch ?? null, target: targetBranch } satisfies Gone)
+      const gone: FormerWork = { branch: branch ?? null, head, target: targetBranch }
+      documents.put(GONE, worktreePath, gone)
       documents.delete(KIND, worktreePath)
     }
     if (rest) this.removals.deleteLater({ path: worktreePath }, rest)

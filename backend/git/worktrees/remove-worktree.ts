@@ -88,15 +88,17 @@ export interface RemovedWorktree {
   kept: string | null
   /** The worktree's folder under its new name. It is renamed first and deleted later, which may take long. */
   rest: string | null
-  /** The branch that was checked out in the worktree, if the branch still exists. */
+  /** The branch that was checked out in the worktree. It was removed, too, if Orvo had created it. */
   branch?: string | null
+  /** The last commit in the worktree. */
+  head?: string
 }
 
 /** Removes a worktree, and also its branch if Orvo created that. Every removal of a worktree uses this function. */
 export async function removeWorktree(request: RemoveWorktree): Promise<RemovedWorktree> {
   const { cwd, path, onlyIfSaved, targetBranch } = request
   const { root: projectRoot, commonDir } = await requireRepository(cwd)
-  const { branch, prunable } = await findWorktree(cwd, path)
+  const { branch, head, prunable } = await findWorktree(cwd, path)
   if (path === projectRoot) throw new GitError("This is the project's own folder.")
   if (isPathInside(commonDir, path) || isPathInside(projectRoot, path))
     throw new GitError('The project itself lies in this worktree. Move one of them first.')
@@ -127,9 +129,10 @@ export async function removeWorktree(request: RemoveWorktree): Promise<RemovedWo
     await forgetEntry(entry)
   }
   // The worktree's folder is gone already, so a failure to delete the branch is only logged.
-  if (!branch || !isOwnBranch(branch)) return { kept: null, rest, branch }
+  const removed = { kept: null, rest, branch, head }
+  if (!branch || !isOwnBranch(branch)) return removed
   await runGit(cwd, ['branch', '-D', '--', branch]).catch(error =>
     console.error('[git] the branch of a removed worktree stays:', error),
   )
-  return { kept: null, rest }
+  return removed
 }

@@ -3,12 +3,11 @@ import { basename, dirname, join } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
 import { OWN_BRANCHES } from '@shared/project-envs.ts'
 import { addWorktreeFolder } from '../check-out.ts'
-import { currentBranch } from '../current-branch.ts'
 import { findCommit, requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 import { findEntry, forgetEntry } from './remove-worktree.ts'
-import { hasArrived } from './unsaved-work.ts'
-import { isFree, readPrefix, readWorktrees } from './worktrees.ts'
+import { findArrivedAt, hasArrived } from './arrival.ts'
+import { bringBranchHere, isFree, readPrefix, readWorktrees } from './worktrees.ts'
 
 interface LostFolder {
   cwd: string
@@ -52,29 +51,81 @@ export async function restoreWorktree(lost: LostFolder): Promise<boolean> {
   return existsSync(folder)
 }
 
-/**
- * Tells if a thread can continue on the branch of its removed worktree. A merged branch is fast-forwarded to its target first.
- * Returns false if that isn't possible, or if the branch exists on a remote, because others may use it.
- */
-export async function takeUpBranch({
-  cwd,
-  branch,
-  target,
-}: {
-  cwd: string
-  branch: string
+/** What is known of the work in a removed worktree. */
+export interface FormerWork {
+  /** The branch that was checked out there. */
+  branch: string | null
+  /** The last commit there. Older versions didn't store it. */
+  head?: string | undefined
   target: string | null
-}): Promise<boolean> {
+}
+export interface WorkPlace {
+  /** The local branch on which the work goes on. */
+  branch: string | null
+  /** The commit from which a new branch starts instead, once the work has arrived in its target branch. */
+  start: string | null
+  /** True if a forge has merged the work, and the target branch has to be fetched first. */
+  isAway: boolean
+}
+/**
+ * Returns the last commit of a removed worktree's branch: here, at a remote, or from its pull request. `isKept` is false if no branch
+ * has it any more. Null if git has deleted the commit, too.
+ */
+async function findFormerTip(
+  cwd: string,
+  { branch, head = '' }: FormerWork,
+): Promise<{ tip: string; isKept: boolean } | null> {
+  const list = async (...args: string[]) =>
+    (await runGit(cwd, ['for-each-ref', '--format=%(objectname)', ...args])).split('\n').filter(Boolean)
+  const [own] = branch ? await list(`refs/heads/${branch}`) : []
+  const [theirs] = own || !branch ? [] : await list(`refs/remotes/*/${branch}`)
+  if (own || theirs) return { tip: own ?? theirs!, isKept: true }
+  const known = await findCommit(cwd, head)
+  if (!known) return null
+  // The pull request may have newer commits than the worktree had, for example a reviewer's.
+  const [ofPull] = await list(`--contains=${known}`, 'refs/orvo/pull')
+  if (ofPull) return { tip: ofPull, isKept: true }
+  return { tip: known, isKept: (await list('--count=1', `--contains=${known}`)).length > 0 }
+}
+/**
+ * Finds out where a thread or task goes on after its worktree was removed: on its own branch, which may only exist at a remote by
+ * now, or from the newest state of the target branch that has the work. Null if the work is nowhere.
+ */
+export async function findWorkPlace({
+  cwd,
+  ...work
+}: FormerWork & { cwd: string }): Promise<WorkPlace | null> {
+  const { branch, target } = work
+  const found = await findFormerTip(cwd, work)
+  if (!found) return null
+  const { isKept, tip } = found
+  const going = { branch: null, start: null, isAway: false }
+  if (!(await hasArrived({ cwd, head: tip, target }))) {
+    // The person has deleted the work with its worktree.
+    if (!isKept) return null
+    if (!branch) return { ...going, start: tip }
+    const here = await bringBranchHere({ cwd, name: branch })
+    if (!(await findCommit(cwd, `refs/heads/${here}`)))
+      await runGit(cwd, ['branch', '--no-track', '--', here, tip])
+    return { ...going, branch: here }
+  }
+  const start = await findArrivedAt({ cwd, head: tip, target })
+  // The work's own commits have it, too, if the target branch can't be fetched.
+  if (!start) return { ...going, start: tip, isAway: true }
+  return { ...going, ...((await moveAhead(cwd, branch, start)) ? { branch } : { start }) }
+}
+/**
+ * Fast-forwards a merged branch to the commit that has its work. Returns false if that isn't possible, or if the branch exists on a
+ * remote, because others may use it.
+ */
+async function moveAhead(cwd: string, branch: string | null, after: string): Promise<boolean> {
   const head = `refs/heads/${branch}`
-  if (!(await findCommit(cwd, head))) return false
-  const into = target ?? (await currentBranch(cwd))
-  if (!into || !(await hasArrived(args => runGit(cwd, args), head, into))) return true
   const args = ['for-each-ref', '--format=%(objectname)%(upstream)', head, `refs/remotes/*/${branch}`]
   const [before = '', ...theirs] = (await runGit(cwd, args)).trim().split('\n')
-  const after = await findCommit(cwd, `refs/heads/${into}`)
-  if (theirs.length || before.includes('refs/') || !after || !(await isFree(cwd, branch))) return false
+  if (!branch || !before || theirs.length || before.includes('refs/') || !(await isFree(cwd, branch)))
+    return false
   // After a squash merge, the target lacks the branch's own commits. If work continued on them, they would be merged twice.
   if ((await runGit(cwd, ['merge-base', before, after], { goodCodes: [1] })).trim() !== before) return false
-  await runGit(cwd, ['update-ref', '-m', `merge ${into}: Fast-forward`, head, after, before])
+  await runGit(cwd, ['update-ref', '-m', 'merge: Fast-forward', head, after, before])
   return true
 }

@@ -9,11 +9,12 @@ import { surveyFolder } from '../../disk-space/survey-folder.ts'
 import { hasAutostash } from '../operation.ts'
 import { requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
-import { findWorktree, type Worktree } from './worktrees.ts'
+import { findArrival } from './arrival.ts'
+import { findWorktree } from './worktrees.ts'
 
 export interface UnsavedWork {
   uncommitted: boolean
-  /** Number of commits that no remaining branch contains, not even squashed into one. */
+  /** Number of commits that no remaining branch has and that haven't arrived in the target branch. */
   commits: number
   /** Ignored files that would be lost, and folders with many of them. */
   ignored: string[]
@@ -57,43 +58,21 @@ async function hasHiddenChanges(place: string, run: RunIn): Promise<boolean> {
   return entries.some(({ id }, at) => id !== ids[at])
 }
 
-/**
- * Tells if the target branch or its upstream contains all changes of a commit. After a squash merge, the commit itself is missing
- * there, but merging it again would change nothing.
- */
-export async function hasArrived(run: RunIn, head: string, targetBranch: string): Promise<boolean> {
-  const target = `refs/heads/${targetBranch}`
-  const ask = (...args: string[]) =>
-    run(args).then(
-      output => output.split('\n', 1)[0]!,
-      () => '',
-    )
-  const treeOf = (commit: string) => ask('rev-parse', '--verify', '--quiet', `${commit}^{tree}`)
-  const own = await ask('rev-parse', '--verify', '--quiet', `${head}^{commit}`)
-  const followed = await ask('for-each-ref', '--format=%(upstream)', target)
-  for (const place of [target, followed].filter(Boolean)) {
-    const base = await ask('merge-base', place, head)
-    if (base && base === own) return true
-    // The commits change nothing in sum, for example because one reverts the other. They would always seem merged, although they
-    // exist nowhere else.
-    if (!base || (await treeOf(base)) === (await treeOf(head))) continue
-    const merged = await ask('merge-tree', '--write-tree', '--no-messages', place, head)
-    if (merged && merged === (await treeOf(place))) return true
-  }
-  return false
+interface Commits {
+  cwd: string
+  branch: string | null
+  head: string
+  targetBranch?: string | null | undefined
 }
-
-async function countLostCommits(
-  run: RunIn,
-  { branch, head }: Pick<Worktree, 'branch' | 'head'>,
-  targetBranch: string | null = null,
-): Promise<number> {
+async function countLostCommits({ cwd, branch, head, targetBranch = null }: Commits): Promise<number> {
   // The branch remains when the worktree is removed, because Orvo didn't create it. So its commits aren't lost.
   const staysReachable = branch !== null && !isOwnBranch(branch)
   if (staysReachable || /^0*$/.test(head)) return 0
   const others = [...(branch ? [`--exclude=${branch}`] : []), '--branches', '--remotes', '--tags']
-  const count = Number(await run(['rev-list', '--count', head, '--not', ...others]))
-  return count && targetBranch && (await hasArrived(run, head, targetBranch)) ? 0 : count
+  const lost = (await runGit(cwd, ['rev-list', head, '--not', ...others])).split('\n').filter(Boolean)
+  if (!lost.length) return 0
+  const left = new Set((await findArrival({ cwd, head, target: targetBranch })).left)
+  return lost.filter(commit => left.has(commit)).length
 }
 
 /**
@@ -153,7 +132,7 @@ export async function readUnsavedWork({
     hasHiddenChanges(place, run),
     hasAutostash(gitDir),
     run(['rev-parse', '--revs-only', 'HEAD']).then(head =>
-      countLostCommits(run, { branch, head: head.trim() }, targetBranch),
+      countLostCommits({ cwd: projectRoot, branch, head: head.trim(), targetBranch }),
     ),
     findRepositories(place, run),
     findWorker(place),
@@ -179,7 +158,7 @@ export async function findUnsavedWork({ cwd, path, targetBranch }: WorktreePlace
   repositories.catch(() => {})
   const worktree = await findWorktree(cwd, path)
   if (worktree.prunable) {
-    const commits = await countLostCommits(args => runGit(cwd, args), worktree, targetBranch)
+    const commits = await countLostCommits({ ...worktree, cwd, targetBranch })
     return { uncommitted: false, commits, ignored: [], repositories: [], program: null }
   }
   const [{ root }, { gitDir }] = await repositories

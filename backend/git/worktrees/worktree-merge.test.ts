@@ -315,8 +315,14 @@ test('a detached commit is merged when its branch has no more commits', async ()
 
 test.each([
   ['amended', ['commit', '-q', '--amend', '-m', 'half of it']],
+  ['given another message', ['commit', '-q', '--amend', '--only', '-m', 'without the password']],
   ['reset', ['reset', '-q', '--hard', 'HEAD~1']],
+  ['rebased', ['rebase', '-q', '--autostash', '--onto', 'theirs', 'HEAD~1']],
 ])('a commit that the person has %s does not return with the merge', async (_, takeBack) => {
+  repo.git('switch', '-qc', 'theirs')
+  repo.write('theirs', 'x\n')
+  repo.commit('theirs')
+  repo.git('switch', '-q', 'main')
   repo.write('secret', 'x\n')
   repo.commit('too much')
   const request = { cwd, parent: join(repo.folder, 'trees'), name: 'late', start: null }
@@ -326,25 +332,14 @@ test.each([
   repo.write('secret', 'nothing\n')
   repo.git('add', '.')
   repo.git(...takeBack)
+  const list = () => repo.git('log', '--format=%s').split('\n')
+  const before = list()
   const refusal = String(await merge('add new').catch((error: unknown) => error))
   expect(refusal).toContain('“too much”, which main no longer has')
   // The message ends with the command that helps.
   inTree(...refusal.split(': git ')[1]!.split(' '))
   await merge('add new')
-  expect(repo.git('log', '--format=%s')).not.toContain('too much')
-  expect(existsSync(join(cwd, 'new'))).toBe(true)
-})
-
-test('a commit that was only rebased on its branch keeps nothing from being merged', async () => {
-  repo.write('mine', 'x\n')
-  repo.commit('mine')
-  tree = (await addWorktree({ cwd, parent: join(repo.folder, 'trees'), name: 'late', start: null })).path
-  writeFileSync(join(tree, 'new'), 'x\n')
-  repo.git('reset', '-q', '--hard', 'HEAD~1')
-  repo.write('theirs', 'x\n')
-  repo.commit('theirs')
-  repo.git('cherry-pick', 'HEAD@{2}')
-  await merge('add new')
+  expect(list()).toEqual(['add new', ...before])
   expect(existsSync(join(cwd, 'new'))).toBe(true)
 })
 
@@ -358,6 +353,8 @@ test.each([
   repo.git('remote', 'add', 'origin', cwd)
   repo.git(...args)
   const part = join(cwd, 'part')
+  repo.git('-C', part, 'config', 'user.name', 'Test')
+  repo.git('-C', part, 'config', 'user.email', 'test@example.com')
   repo.trust(part)
   const own = await addWorktree({ cwd: part, parent: join(repo.folder, 'parts'), name: 'fix', start: null })
   writeFileSync(join(own.path, 'new'), 'x\n')

@@ -14,8 +14,8 @@ import { withOwnIndex } from '../own-index.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
 import { beginOperation, OPTIONS, takeBackBegun } from '../undo-operation.ts'
 import { GitError, runGit } from '../run-git.ts'
+import { findArrival, hasArrived, hasContent } from './arrival.ts'
 import { findOwnBranch, readStart } from './own-branch.ts'
-import { hasArrived } from './unsaved-work.ts'
 import { readGitStatus } from './worktree-changes.ts'
 import { findWorktree, readWorktrees, type Worktree } from './worktrees.ts'
 
@@ -71,10 +71,8 @@ export async function findMissingWork(worktreePath: string, target: string): Pro
   const tip = own && (await findCommit(root, own))
   if (!tip || !(await runGit(root, ['rev-list', '--max-count=1', tip, '^HEAD', `^${target}`]))) return null
   // After a squash merge, the commits themselves are missing, but merging them again would change nothing.
-  for (const place of ['HEAD', target]) {
-    const merged = await tryMerge(root, place, tip).catch(() => null)
-    if (merged?.tree === (await runGit(root, ['rev-parse', `${place}^{tree}`])).trim()) return null
-  }
+  for (const place of [await requireCommit(root, 'HEAD'), target])
+    if (await hasContent(root, place, tip)) return null
   // The whole name, because the person may need it in a terminal.
   const name = own.replace('refs/heads/', '')
   const remedy = current
@@ -86,8 +84,8 @@ export async function findMissingWork(worktreePath: string, target: string): Pro
 }
 
 /**
- * Refuses a merge that would bring back what the person has taken back on the target branch, by amending or resetting it after the
- * worktree was created from it. Null if nothing would return.
+ * Refuses a merge that would bring back what the person has taken back on the target branch, by amending, resetting or rebasing it
+ * after the worktree was created from it. Null if nothing would return. A commit also returns if only its message was changed.
  */
 export async function findTakenBack(
   worktreePath: string,
@@ -100,7 +98,7 @@ export async function findTakenBack(
   if (start?.branch !== targetBranch) return null
   // After a rebase in the worktree, its work no longer contains the start.
   const kept = (await runGit(root, ['merge-base', start.commit, 'HEAD'], { goodCodes: [1, 128] })).trim()
-  if (!kept || (await hasArrived(args => runGit(root, args), kept, targetBranch))) return null
+  if (!kept || !(await runGit(root, ['rev-list', '--max-count=1', kept, `^${target}`]))) return null
   const [commit = ''] = (
     await runGit(root, ['log', '--max-count=1', '--format=%h “%s”', kept, `^${target}`])
   ).split('\n')
@@ -127,19 +125,17 @@ export async function previewWorktreeMerge(merge: WorktreeMerge): Promise<GitWor
     requireTarget(projectCwd, merge.targetBranch),
     findWorktree(projectCwd, worktreePath),
   ])
-  const target = `refs/heads/${branch}`
-  const [state, head, base] = await Promise.all([
-    captureState(worktreePath),
-    requireCommit(worktreePath, 'HEAD'),
-    requireCommit(projectCwd, target),
-  ])
+  const [state, head] = await Promise.all([captureState(worktreePath), requireCommit(worktreePath, 'HEAD')])
+  const { left, since } = await findArrival({ cwd: projectCwd, head, target: branch })
   const [diff, commits] = await Promise.all([
-    readRefDiff({ cwd: projectCwd, base: target, head: state, mergeBase: true }),
-    readLog(projectCwd, [head, `^${base}`], MAX_COMMITS),
+    readRefDiff({ cwd: projectCwd, base: since, head: state, mergeBase: false }),
+    left.length
+      ? readLog(projectCwd, ['--no-walk=unsorted', ...left.slice(0, MAX_COMMITS)], MAX_COMMITS)
+      : [],
   ])
   return {
     files: diff?.files ?? [],
-    baseSha: diff?.mergeBaseSha ?? diff?.baseSha ?? state,
+    baseSha: since,
     headSha: state,
     commits: commits.map(({ sha, shortSha, subject }) => ({ sha, shortSha, subject })),
   }
@@ -203,17 +199,21 @@ export interface WrittenMerge extends WorktreeMerge {
 }
 /** Reasons for a failed merge that go away once the person commits or stashes changes. */
 const HELD_UP: readonly unknown[] = ['changedFiles', 'manyChangedFiles']
+/** Checks a merge, and finds out how it is made. Null if everything has arrived in the target branch. */
 async function prepareMerge(request: WrittenMerge) {
   const { projectCwd, worktreePath, message, only, isWritten = false } = request
   const worktree = await findWorktree(projectCwd, worktreePath)
   const target = await requireTarget(projectCwd, request.targetBranch)
   if (worktree.branch === target) throw new GitError(`The worktree is on ${target} itself.`)
   const before = await requireCommit(projectCwd, `refs/heads/${target}`)
-  const missing =
-    (await findMissingWork(worktreePath, before)) ?? (await findTakenBack(worktreePath, target, before))
+  const missing = await findMissingWork(worktreePath, before)
   if (missing) throw new GitError(missing.message, missing.reason)
   const { entries } = await readGitStatus({ root: worktreePath }, 'all')
   const state = await captureState(worktreePath)
+  // A merge of what has arrived by a squash or at the remote would bring the same commits a second time.
+  if (!entries.length && (await hasArrived({ cwd: projectCwd, head: state, target }))) return null
+  const returning = await findTakenBack(worktreePath, target, before)
+  if (returning) throw new GitError(returning.message, returning.reason)
   const tree = await mergeTrees(projectCwd, target, before, state, worktreePath)
   const [heading = ''] = message.trim().split('\n')
   const title = workTitle(heading)
@@ -229,9 +229,7 @@ async function prepareMerge(request: WrittenMerge) {
   const base = await findBase(state)
   const places = await readWorktrees(projectCwd)
   const place = places.find(({ branch, prunable }) => branch === target && !prunable)
-  // No files change when the target contains all of the work already.
-  const moves = base !== state
-  if (place && moves) {
+  if (place) {
     const isAhead = !needsCommit && (await isFastForward(place.path, base, before))
     await requireRoom(place, { before, tree, isAhead })
   }
@@ -244,7 +242,7 @@ async function prepareMerge(request: WrittenMerge) {
       throw new GitError(left, 'unfinished')
     if (only && entries.some(({ path }) => !only.includes(path))) throw new GitError(left, 'unfinished')
   }
-  return { before, entries, findBase, mergeMessage, moves, needsCommit, place, target, worktree }
+  return { before, entries, findBase, mergeMessage, needsCommit, place, target, worktree }
 }
 
 /**
@@ -253,7 +251,7 @@ async function prepareMerge(request: WrittenMerge) {
  */
 export const wouldMergeWorktree = (request: WrittenMerge): Promise<boolean> =>
   prepareMerge(request).then(
-    ({ moves }) => moves,
+    plan => plan !== null,
     () => false,
   )
 
@@ -264,6 +262,7 @@ export const wouldMergeWorktree = (request: WrittenMerge): Promise<boolean> =>
 export async function mergeWorktree(request: WrittenMerge & { autoStageAll: boolean }): Promise<null> {
   const { projectCwd, worktreePath, message, autoStageAll, only } = request
   const plan = await prepareMerge(request)
+  if (!plan) return null
   const { before, entries, findBase, mergeMessage, needsCommit, place, target, worktree } = plan
   const targetRef = `refs/heads/${target}`
   if (entries.length) {

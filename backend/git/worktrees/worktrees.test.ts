@@ -11,8 +11,9 @@ import { trustRepository } from '../trust.ts'
 import { readStatus } from './worktree-changes.ts'
 import { renewWorktree } from './renew-worktree.ts'
 import { removeWorktree } from './remove-worktree.ts'
+import { hasWorkLeft } from './brought-work.ts'
 import { findUnsavedWork } from './unsaved-work.ts'
-import { addWorktree, findGoneTargets, hasUnmergedWork, listWorktrees, parseWorktrees } from './worktrees.ts'
+import { addWorktree, findGoneTargets, listWorktrees, parseWorktrees } from './worktrees.ts'
 
 let folder: string
 let cwd: string
@@ -156,8 +157,7 @@ test('work counts as merged when the target branch or the project contains it', 
   git('switch', '-qc', 'work')
   commit('work')
   const headSha = git('rev-parse', 'HEAD').trim()
-  const ask = (targetBranch: string | null) =>
-    hasUnmergedWork({ cwd, headSha, targetBranch, worktreePath: cwd })
+  const ask = (targetBranch: string | null) => hasWorkLeft({ cwd, headSha, targetBranch, worktreePath: cwd })
   git('switch', '-q', 'old')
   expect(await Promise.all([ask('main'), ask('gone'), ask(null)])).toEqual([true, true, true])
   git('branch', '-f', 'main', 'work')
@@ -255,8 +255,9 @@ test('work that was squash-merged into its target is not lost with its worktree'
   git('commit', '-qm', 'squashed')
   commit(cwd, 'other', 'later work')
   expect(await countLost()).toBe(0)
+  // It has arrived, and stays in the history.
   git('revert', '--no-edit', 'HEAD~')
-  expect(await countLost()).toBe(3)
+  expect(await countLost()).toBe(0)
 })
 
 test('only a worktree without any work is brought to the newest commit', async () => {

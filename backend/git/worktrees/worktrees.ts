@@ -109,26 +109,6 @@ export async function findGoneTargets({
   return { gone, current: gone.length ? await currentBranch(cwd) : null }
 }
 
-export interface WorktreeWork {
-  cwd: string
-  headSha: string
-  targetBranch: string | null
-  worktreePath: string
-}
-/** Tells if a worktree has commits that neither its target branch nor the branch of the project's folder contains. */
-export async function hasUnmergedWork({
-  cwd,
-  headSha,
-  targetBranch,
-  worktreePath,
-}: WorktreeWork): Promise<boolean> {
-  if (await isDirty({ cwd: worktreePath })) return true
-  const places = targetBranch ? [`^refs/heads/${targetBranch}`, `^refs/remotes/${targetBranch}`] : []
-  // Ignores missing refs: the target is either a local branch or a remote one, so one of the two refs usually doesn't exist.
-  const args = ['rev-list', '--max-count=1', '--ignore-missing', '--end-of-options']
-  return (await runGit(cwd, [...args, headSha, '^HEAD', ...places, '--'])) !== ''
-}
-
 /** Name of the ref that keeps the last fetched commit of a pull request. */
 export const pullRefHere = (number: number): string => `refs/orvo/pull/${number}`
 /** Finds the worktrees that lack fetched commits of their pull request. */
@@ -161,6 +141,8 @@ export interface AddWorktree {
   name: string
   /** Branch or commit where the new branch starts. Null for the current commit. */
   start: string | null
+  /** A commit at which the new branch starts instead, because the start branch lacks what was merged at its remote. */
+  commit?: string
   /** An existing branch to check out instead of creating one. Ignored if it doesn't exist or is checked out elsewhere. */
   existing?: string
 }
@@ -198,6 +180,7 @@ export async function addWorktree({
   parent,
   name,
   start,
+  commit: newer,
   existing = '',
 }: AddWorktree): Promise<Worktree & { base: string | null }> {
   if (start?.startsWith('-')) throw new GitError(`${start} is no branch.`)
@@ -206,7 +189,7 @@ export async function addWorktree({
   const wanted = known ?? start
   // Uses the full name of the branch, because a tag may have the same short name.
   const isBranch = wanted !== null && (await findCommit(cwd, `refs/heads/${wanted}`)) !== null
-  const from = isBranch ? `refs/heads/${wanted}` : (start ?? 'HEAD')
+  const from = (!known && newer) || (isBranch ? `refs/heads/${wanted}` : (start ?? 'HEAD'))
   const commit = await findCommit(cwd, from)
   if (!commit)
     throw new GitError(
@@ -231,7 +214,9 @@ export async function addWorktree({
     path,
     known ? ['--', path, known] : ['--no-track', '-b', branch, '--', path, from],
   )
-  if (!known) await noteStart(path, { commit, branch: base })
+  // The base branch has never had a commit that is only at the remote, so nobody can have taken it back there.
+  const isOfBase = !newer || newer === (await findCommit(cwd, `refs/heads/${base}`))
+  if (!known) await noteStart(path, { commit, branch: isOfBase ? base : null })
   return {
     path,
     branch,

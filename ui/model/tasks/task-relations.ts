@@ -1,5 +1,5 @@
 import type { Task, TaskStatus } from '@shared/contract/task-records.ts'
-import { isDoneStatus } from '@shared/tasks/workflow-rules.ts'
+import { isBegun, isDoneStatus } from '@shared/tasks/workflow-rules.ts'
 
 export type TasksById = Readonly<Record<string, Task>>
 const byNumber = (a: Task, b: Task) => a.number - b.number
@@ -30,6 +30,16 @@ export function placedTaskOf(task: Task, tasks: TasksById): Task | null {
     current = parentTaskOf(current, tasks)
   }
   return current
+}
+
+/** Other open tasks whose work lies in the same worktree, so that a merge takes it along. Without those below this task. */
+export function tasksBeside(task: Task, tasks: TasksById, statuses: readonly TaskStatus[]): Task[] {
+  const envId = placedTaskOf(task, tasks)?.envId
+  if (!envId?.startsWith('wt:')) return []
+  const below = tasksBelow(task, tasks)
+  return others(task, tasks, below).filter(
+    one => !isDoneStatus(statuses, one.status) && isBegun(one) && placedTaskOf(one, tasks)?.envId === envId,
+  )
 }
 
 /** Text about an environment that belongs to a parent task; null for the task's own. */

@@ -173,8 +173,8 @@ export function createGitea(origin: ForgeRef, token: string): Forge {
         mergedBy: record.merged_by?.login ?? null,
       },
       rights: {
-        push: mayPush,
-        pushHead: mayPushHead,
+        merge: mayPush,
+        pushHead: mayPushHead || (mayPush && (record.allow_maintainer_edit ?? false)),
         update: mayPush || isMine,
         label: mayPush,
         mergeMethods: readMethods(repo),

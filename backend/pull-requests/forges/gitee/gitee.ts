@@ -103,7 +103,7 @@ export function createGitee(origin: ForgeRef, token: string): Forge {
         mergedBy: null,
       },
       rights: {
-        push: mayPush,
+        merge: mayPush,
         pushHead: mayPushHead,
         update: mayPush || record.user?.login === login,
         label: mayPush,

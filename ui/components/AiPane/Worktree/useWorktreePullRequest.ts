@@ -1,5 +1,5 @@
 import { computed, type ComputedRef, watch } from 'vue'
-import { pullRequestOfWorktree } from '@/model/pull-requests/pull-request-of-branch.ts'
+import { openPullRequestOfBranch, pullRequestOfBranch } from '@/model/pull-requests/pull-request-of-branch.ts'
 import { attempt } from '@/store/app/attempt.ts'
 import { openPullRequestCreate } from '@/store/pull-requests/open-create.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -12,7 +12,11 @@ export interface WorktreePullRequest {
   open: () => void
 }
 
-export function useWorktreePullRequest(target: () => WorktreeMergeTarget | null): WorktreePullRequest {
+export function useWorktreePullRequest(
+  target: () => WorktreeMergeTarget | null,
+  /** Whether the worktree has work that isn't merged. After a merged pull request, that needs a new one. */
+  hasWork: () => boolean = () => true,
+): WorktreePullRequest {
   const store = useVelmora()
   const worktree = computed(
     () => store.getGitLinkedWorktreeForPath(target()?.worktreePath ?? '')?.worktree ?? null,
@@ -20,7 +24,9 @@ export function useWorktreePullRequest(target: () => WorktreeMergeTarget | null)
   const branch = computed(() => worktree.value?.branch ?? null)
   const number = computed(() => {
     const projectId = target()?.projectId
-    return projectId && worktree.value ? pullRequestOfWorktree(store.state, projectId, worktree.value) : null
+    if (!projectId || !worktree.value) return null
+    const find = hasWork() ? openPullRequestOfBranch : pullRequestOfBranch
+    return worktree.value.pullRequest ?? find(store.state, projectId, branch.value)?.number ?? null
   })
   const repos = computed(() => store.state.pullRequests.forgeRepoByProjectId)
   watch(

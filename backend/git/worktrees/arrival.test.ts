@@ -1,0 +1,95 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { TestRepository } from '../test-repository.ts'
+import { findArrival, findArrivedAt, hasArrived, noteArrived } from './arrival.ts'
+
+let repo: TestRepository
+let cwd: string
+beforeEach(() => {
+  repo = new TestRepository()
+  cwd = repo.cwd
+  repo.write('file', 'a\nb\nc\n')
+  repo.commit('first')
+  repo.git('switch', '-qc', 'work')
+})
+afterEach(() => repo.remove())
+
+const change = (text: string, message = text) => {
+  writeFileSync(join(cwd, 'file'), text)
+  return repo.commit(message)
+}
+const ask = (head: string) => hasArrived({ cwd, head, target: 'main' })
+const squash = () => {
+  repo.git('merge', '-q', '--squash', 'work')
+  repo.commit('squashed')
+}
+const rebase = () => void repo.git('cherry-pick', 'main..work')
+/** Makes a merge at a remote, which nobody has pulled yet. */
+const atRemote = (merge: () => void) => () => {
+  merge()
+  repo.git('update-ref', 'refs/remotes/origin/main', 'main')
+  repo.git('reset', '-q', '--hard', 'HEAD~2')
+}
+
+test.each([
+  ['a merge', () => void repo.git('merge', '-q', '--no-ff', 'work')],
+  ['a squash', squash],
+  ['a rebase', rebase],
+  ['a rebase at the remote', atRemote(rebase)],
+])(
+  'after %s work has arrived, also once the same lines are changed, but not later commits',
+  async (_, merge) => {
+    change('a\nB\nc\n')
+    const head = change('a\nBB\nc\n')
+    repo.git('switch', '-q', 'main')
+    repo.write('other', 'x\n')
+    repo.commit('other')
+    expect(await ask(head)).toBe(false)
+    merge()
+    expect(await ask(head)).toBe(true)
+    change('a\nsomebody else\nc\n')
+    expect(await ask(head)).toBe(true)
+    repo.git('switch', '-q', 'work')
+    const later = change('a\nBBB\nc\n')
+    expect(await findArrival({ cwd, head: later, target: 'main' })).toEqual({ left: [later], since: head })
+  },
+)
+
+test('a squash is found that was followed by a change of the same lines before anybody asked', async () => {
+  change('a\nB\nc\n')
+  const head = change('a\nBB\nc\n')
+  repo.git('switch', '-q', 'main')
+  squash()
+  change('a\nsomebody else\nc\n')
+  expect(await ask(head)).toBe(true)
+})
+
+test('work is missing again if the person takes the merge back, also a squashed one', async () => {
+  const head = change('a\nB\nc\n')
+  repo.git('switch', '-q', 'main')
+  squash()
+  expect(await ask(head)).toBe(true)
+  repo.git('reset', '-q', '--hard', 'HEAD~1')
+  expect(await ask(head)).toBe(false)
+})
+
+test('what a forge has merged has arrived before it is fetched, with all that the pull request had', async () => {
+  const head = change('a\nB\nc\n')
+  const last = change('a\nBB\nc\n')
+  await noteArrived({ cwd, head: last, branch: 'main' })
+  expect(await Promise.all([ask(head), ask(last)])).toEqual([true, true])
+  expect(await findArrivedAt({ cwd, head: last, target: 'main' })).toBeNull()
+  repo.git('switch', '-q', 'main')
+  squash()
+  const squashed = repo.git('rev-parse', 'main').trim()
+  repo.git('update-ref', 'refs/remotes/origin/main', 'main')
+  repo.git('reset', '-q', '--hard', 'HEAD~1')
+  expect(await findArrivedAt({ cwd, head: last, target: 'main' })).toBe(squashed)
+})
+
+test("a question that git can't answer fails", async () => {
+  await expect(ask('1'.repeat(40))).rejects.toThrow('bad object')
+  repo.write('.git/HEAD', 'nothing')
+  await expect(ask('main')).rejects.toThrow('not a git repository')
+})
