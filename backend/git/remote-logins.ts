@@ -1,4 +1,4 @@
-import { NETWORK } from './remote-names.ts'
+import { NETWORK, WITHOUT_QUESTIONS } from './remote-names.ts'
 import { remoteStop } from './remote-stops.ts'
 import { type GitError, remoteEnvironment, runGit } from './run-git.ts'
 
@@ -57,8 +57,7 @@ export async function runAtForge(
   login: GitLogin | null,
   { timeoutMs }: { timeoutMs: number } = NETWORK,
 ): Promise<string> {
-  // Disables all password prompts, because nobody would see them and git would wait forever.
-  const env = { ...NETWORK.env, GIT_ASKPASS: '', SSH_ASKPASS: '', GCM_INTERACTIVE: 'never' }
+  const env = { ...NETWORK.env, ...WITHOUT_QUESTIONS }
   try {
     return await runGit(cwd, args, { timeoutMs, env })
   } catch (error) {
