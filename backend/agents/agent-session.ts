@@ -29,6 +29,7 @@ import { AgentTurns, type TurnEnd } from './agent-turns.ts'
 import type { AgentSettings } from './config-options.ts'
 import { cleanTalk, namedArguments, SecretFilter } from './hide-secrets.ts'
 import { offerAtAddress } from './mcp/program-address.ts'
+import { asInTerminal } from './own-settings.ts'
 import { findToolOfServer, OWN_SERVER } from './own-server.ts'
 import { type PendingAnswer, PendingRequests, type PersonRequest } from './pending-requests.ts'
 import { ServerCalls } from './server-calls.ts'
@@ -187,7 +188,8 @@ export class AgentSession {
   ): Promise<AgentSession> {
     await learnLoginEnvironment()
     await launch.fetch?.(request.signal)
-    const session = new AgentSession(launch, request.cwd, listener, request.mcpServers, request.off)
+    const usual = await asInTerminal(launch, request)
+    const session = new AgentSession(usual, request.cwd, listener, request.mcpServers, request.off)
     const stop = () => session.end('was stopped while it started')
     if (request.signal?.aborted) stop()
     request.signal?.addEventListener('abort', stop)
