@@ -166,7 +166,7 @@ export class AgentSession {
       fault: what => this.end(what),
       clean: text => this.secrets.clean(text),
     })
-    this.options = new SessionOptions(launch.id, this.connection, configOptions =>
+    this.options = new SessionOptions(launch, this.connection, configOptions =>
       this.tell({ kind: 'config-options-update', configOptions }),
     )
     this.process.onFailedStart(error => {
@@ -409,7 +409,7 @@ export class AgentSession {
       const mode = restored ? (canResume ? 'resumed' : 'replayed') : 'fresh'
       this.tell({ kind: 'context-restored', mode })
     }
-    this.options.begin(session, restored ? known : [])
+    this.options.begin(session, restored ? known : [], agentInfo?.name)
     await this.options.apply(settings, ({ message }) => {
       console.warn(`[agents] ${this.launch.name} refused a permission mode:`, message)
       this.listener.refusedLevel?.(message)
