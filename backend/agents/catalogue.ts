@@ -86,6 +86,28 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
   },
 ]
 
+/** Says that an agent has no permission mode for asking, and asks by the rules with which it is started. */
+export const ASKS_BY_RULES = 'by-rules'
+/**
+ * The permission mode in which each agent asks the person before it changes anything, by the name that its program has for itself.
+ * The names of modes don't tell: the "ask" of one agent only answers questions, and the "default" of another does everything. So
+ * agents that aren't listed here can't promise to ask.
+ */
+const ASKING_MODES: Readonly<Record<string, string>> = {
+  '@agentclientprotocol/claude-agent-acp': 'default',
+  '@agentclientprotocol/codex-acp': 'read-only',
+  '@factory/cli': 'normal',
+  Copilot: 'https://agentclientprotocol.com/protocol/session-modes#agent',
+  'gemini-cli': 'default',
+  OpenCode: ASKS_BY_RULES,
+  'qwen-code': 'default',
+  'scripted-agent': 'ask',
+}
+export const findAskingMode = (programName: string | undefined): string | undefined =>
+  programName !== undefined && Object.hasOwn(ASKING_MODES, programName)
+    ? ASKING_MODES[programName]
+    : undefined
+
 /** An agent that can be added: a known one, or one of the public list. */
 export interface CatalogueAgent
   extends Omit<KnownAgent, 'args' | 'command' | 'npmPackage'>, Partial<Pick<KnownAgent, 'args' | 'command'>> {

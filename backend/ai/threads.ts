@@ -22,7 +22,7 @@ import { findAccount } from '../agents/find-account.ts'
 import { resolveAgent } from '../agents/resolve-agent.ts'
 import { requireInRepository } from '../resolve-inside.ts'
 import { noteSignedOut } from '../agents/sign-in.ts'
-import { type AgentRules, findToolRule } from '../agents/definitions/tool-rules.ts'
+import { type AgentRules, findToolRule, toolOfKind } from '../agents/definitions/tool-rules.ts'
 import { noteLimits } from '../ai-usage/limits.ts'
 import { isAnswering, noteAnswering } from '../answering-folders.ts'
 import { BUDGET_SPENT, findSpentBudget } from '../ai-usage/budgets.ts'
@@ -128,7 +128,13 @@ export class Threads {
       const rule = this.judgeWork?.(view, request)
       if (rule) return rule
       const tools = this.findTools(view)
-      return tools ? findToolRule(tools, request, findOwnTool(view.threadId, request)) : 'ask'
+      if (!tools) return 'ask'
+      const ownTool = findOwnTool(view.threadId, request)
+      const kind = ownTool ? undefined : toolOfKind(request.toolKind)
+      // OpenCode isn't told to ask about what the rules allow. If it does, the person's own settings of it say so.
+      const isOwnWish =
+        kind && tools[kind] === 'allow' && this.open.get(view.threadId)?.agent.session?.options.asksByRules
+      return isOwnWish ? 'ask' : findToolRule(tools, request, ownTool)
     },
     toolsFor: view => this.findTools(view),
     noteAnswer: answer => noteAnswer(this.backend, answer),
