@@ -1,8 +1,7 @@
 import type { CommandPayload } from '@shared/contract/index.ts'
 import type { Task, TaskTimelineAuthor } from '@shared/contract/task-records.ts'
-import { isBegun, isDoneStatus, roleOfStatus } from '@shared/tasks/workflow-rules.ts'
+import { isBegun, isDoneStatus, isRestStatus, roleOfStatus } from '@shared/tasks/workflow-rules.ts'
 import { requireStatus } from './new-task.ts'
-import { restsIn } from './task-facts.ts'
 import { placeTask } from './task-ranks.ts'
 import type { TaskEdit, TaskRecords } from './task-records.ts'
 import { isOpen, rejoinParts, takeOverWorktree } from './task-relations.ts'
@@ -39,7 +38,7 @@ export function putInStatus(
 export function listResting(tasks: TaskEdit['tasks'], task: Task, status: string): Task[] {
   if (task.status === status) return []
   const isPart = (one: Task) => one.parentId === task.id && !!one.slice && isOpen(one)
-  return [task, ...(restsIn(status) ? [...tasks.values()].filter(isPart) : [])]
+  return [task, ...(isRestStatus(TASK_STATUSES, status) ? [...tasks.values()].filter(isPart) : [])]
 }
 /** Moves a task to another column. What its agents were doing belongs to the old column, so that state is reset. */
 export function moveAndReset(edit: TaskEdit, taskId: string, status: string, neighbours?: Neighbours): void {

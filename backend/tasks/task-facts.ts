@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Task, TaskFacts } from '@shared/contract/task-records.ts'
-import { isDoneStatus, roleOfStatus } from '@shared/tasks/workflow-rules.ts'
+import { isDoneStatus, isRestStatus } from '@shared/tasks/workflow-rules.ts'
 import { TASK_STATUSES } from './task-statuses.ts'
 
 export const NO_FACTS: TaskFacts = {
@@ -11,9 +11,6 @@ export const NO_FACTS: TaskFacts = {
   childFailed: false,
 }
 
-/** Tells if nobody works on tasks in this column yet. The parts of a split task rest with it. */
-export const restsIn = (status: string): boolean =>
-  ['backlog', 'todo', 'planned'].includes(roleOfStatus(TASK_STATUSES, status) ?? '')
 /** Tells if a part was stopped midway. Its half-finished files are in the folder that all parts share. */
 const isHalfDone = ({ slice, status, workflow }: Task): boolean =>
   !!slice &&
@@ -37,7 +34,8 @@ export function withFacts(tasks: ReadonlyMap<string, Task>): Map<string, Task> {
   function findHolders({ parentId, slice, workflow }: Task): string[] {
     const whole = slice && parentId ? tasks.get(parentId) : undefined
     if (!whole) return []
-    if (restsIn(whole.status)) return [whole.id]
+    // The parts of a split task rest with it.
+    if (isRestStatus(TASK_STATUSES, whole.status)) return [whole.id]
     if (workflow.threads.implementation.length) return []
     return children.get(whole.id)!.flatMap(part => (isHalfDone(part) ? part.id : []))
   }

@@ -271,7 +271,7 @@ test('a card that slides under the pointer ignores the second press of a double 
     })
     await page.getByRole('tab', { name: 'Scripts' }).click()
     await page.keyboard.press('Control+k')
-    await page.getByRole('combobox').fill('view all tasks')
+    await page.locator('input[role=combobox]').fill('view all tasks')
     await page.getByRole('option', { name: 'View all tasks shop' }).click()
     const start = page.getByRole('group', { name: '#1 First' }).getByRole('button')
     await start.hover()

@@ -1,5 +1,5 @@
 import type { Task, TaskStatus } from '@shared/contract/task-records.ts'
-import { isBegun, isDoneStatus } from '@shared/tasks/workflow-rules.ts'
+import { isBegun, isDoneStatus, roleOfStatus } from '@shared/tasks/workflow-rules.ts'
 
 export type TasksById = Readonly<Record<string, Task>>
 const byNumber = (a: Task, b: Task) => a.number - b.number
@@ -30,6 +30,15 @@ export function placedTaskOf(task: Task, tasks: TasksById): Task | null {
     current = parentTaskOf(current, tasks)
   }
   return current
+}
+
+/** Whether the task's work is over: it is done, or all of its sub-tasks are, and nobody works on the task itself. */
+export function isTaskOver({ facts, status }: Task, statuses: readonly TaskStatus[]): boolean {
+  const isHeading = facts.childTotal > 0 && facts.childDone === facts.childTotal
+  const isWorkedOn = ['implementing', 'aiReviewing', 'humanReview'].includes(
+    roleOfStatus(statuses, status) ?? '',
+  )
+  return isDoneStatus(statuses, status) || (isHeading && !isWorkedOn)
 }
 
 /** Other open tasks whose work lies in the same worktree, so that a merge takes it along. Without those below this task. */
