@@ -39,7 +39,7 @@ import { stopAtRemote, whileStoppable } from './remote-stops.ts'
 import { listTrackedFiles } from './reads/tracked-files.ts'
 import { trustRepository } from './trust.ts'
 import { searchFiles } from './reads/search-files.ts'
-import { noteArrived } from './worktrees/arrival.ts'
+import { hasArrived, noteArrived } from './worktrees/arrival.ts'
 import { hasWorkLeft } from './worktrees/brought-work.ts'
 import { readStatus, readWorktree } from './worktrees/worktree-changes.ts'
 import { type Lease, type WorktreeChange, WorktreeLeases } from './worktrees/worktree-leases.ts'
@@ -50,7 +50,7 @@ import {
   wouldMergeWorktree,
 } from './worktrees/worktree-merge.ts'
 import { renewWorktree } from './worktrees/renew-worktree.ts'
-import { findWorkPlace, restoreWorktree } from './worktrees/restore-worktree.ts'
+import { findStarts, findWorkPlace, restoreWorktree } from './worktrees/restore-worktree.ts'
 import {
   addWorktree,
   bringBranchHere,
@@ -118,10 +118,12 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     cloneRepository: (request: Parameters<typeof cloneRepository>[0]) =>
       whileStoppable(request.url, () => cloneRepository(request)),
     copyUntracked,
+    hasArrived,
     hasCommit,
     hasWorkLeft,
     hasWorkOf,
     isDirty,
+    findStarts,
     findWorkPlace,
     noteArrived,
     listBranches,

@@ -3,7 +3,7 @@ import { basename, dirname, join } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
 import { OWN_BRANCHES } from '@shared/project-envs.ts'
 import { addWorktreeFolder } from '../check-out.ts'
-import { findCommit, requireRepository } from '../repository.ts'
+import { findCommit, requireCommit, requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 import { findEntry, forgetEntry } from './remove-worktree.ts'
 import { findArrivedAt, hasArrived } from './arrival.ts'
@@ -128,4 +128,31 @@ async function moveAhead(cwd: string, branch: string | null, after: string): Pro
   if ((await runGit(cwd, ['merge-base', before, after], { goodCodes: [1] })).trim() !== before) return false
   await runGit(cwd, ['update-ref', '-m', 'merge: Fast-forward', head, after, before])
   return true
+}
+
+/**
+ * Finds the commits from which new work has to start to include other, finished work. None if the project's folder has all of that
+ * already. With more than one, no single commit has all of it.
+ */
+export async function findStarts({
+  cwd,
+  works,
+}: {
+  cwd: string
+  works: readonly FormerWork[]
+}): Promise<{ starts: string[]; isAway: boolean }> {
+  const here = await requireCommit(cwd, 'HEAD')
+  const starts: string[] = []
+  let isAway = false
+  for (const work of works) {
+    const found = await findFormerTip(cwd, work)
+    if (!found) continue
+    const of = { cwd, head: found.tip, target: work.target }
+    const at = await findArrivedAt(of)
+    const isMerged = at !== null || (await hasArrived(of))
+    isAway ||= isMerged && !at
+    if (found.isKept || isMerged) starts.push(at ?? found.tip)
+  }
+  const newest = await runGit(cwd, ['merge-base', '--independent', here, ...starts])
+  return { starts: newest.split('\n').filter(commit => commit && commit !== here), isAway }
 }
