@@ -41,7 +41,7 @@ import { listTrackedFiles } from './reads/tracked-files.ts'
 import { trustRepository } from './trust.ts'
 import { describeUnpublished } from './unpublished.ts'
 import { searchFiles } from './reads/search-files.ts'
-import { noteArrived } from './worktrees/arrival.ts'
+import { hasArrived, noteArrived } from './worktrees/arrival.ts'
 import { hasWorkLeft } from './worktrees/brought-work.ts'
 import { readStatus, readWorktree } from './worktrees/worktree-changes.ts'
 import { type Lease, type WorktreeChange, WorktreeLeases } from './worktrees/worktree-leases.ts'
@@ -52,7 +52,7 @@ import {
   wouldMergeWorktree,
 } from './worktrees/worktree-merge.ts'
 import { renewWorktree } from './worktrees/renew-worktree.ts'
-import { findWorkPlace, restoreWorktree } from './worktrees/restore-worktree.ts'
+import { findStarts, findWorkPlace, restoreWorktree } from './worktrees/restore-worktree.ts'
 import {
   addWorktree,
   bringBranchHere,
@@ -121,10 +121,12 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
       whileStoppable(request.url, () => cloneRepository(request)),
     copyUntracked,
     describeUnpublished,
+    hasArrived,
     hasCommit,
     hasWorkLeft,
     hasWorkOf,
     isDirty,
+    findStarts,
     findWorkPlace,
     noteArrived,
     listBranches,

@@ -35,6 +35,11 @@ export function findCheckout(folder: string): Checkout | null {
   // A `.git` that leads nowhere stands for itself. The trust in it isn't for a folder that appears there later.
   return { link, gitDir: findGitDir(folder) ?? link }
 }
+/** Tells if a folder is in a worktree whose repository is gone, for example because the project was deleted and cloned again. */
+export function hasLostRepository(folder: string): boolean {
+  const { link, gitDir } = (existsSync(folder) && findCheckout(folder)) || {}
+  return link !== undefined && link === gitDir && !statSync(link).isDirectory()
+}
 /**
  * Returns the file whose existence records that the person trusts a git folder. `link` is the `.git` that leads there from
  * elsewhere. Another folder at the same path has another record.

@@ -259,6 +259,25 @@ test('a worktree that replaced a deleted one is restored if its folder is remove
   expect(git('-C', worktreePath, 'branch', '--show-current')).toBe('winter\n')
 })
 
+test('a thread gets a new worktree after its project was deleted and cloned again', async () => {
+  const begin = () => {
+    git('init', '-q')
+    git('commit', '-qm', 'first', '--allow-empty')
+  }
+  begin()
+  const place = { cwd: project, projectRootPath: project, target: 'newWorktree' } as const
+  const thread = await ThreadClient.open(backend, { ...place, permissionMode: 'fullAccess' })
+  await thread.send('edit A.md')
+  const { cwd: before } = await thread.idle()
+  rmSync(join(project, '.git'), { recursive: true })
+  begin()
+  await backend.invoke('trust_git_repository', { cwd: project })
+  await thread.send('edit B.md')
+  const { cwd, error } = await thread.idle()
+  expect([error, cwd === before, existsSync(join(before, 'A.md'))]).toEqual([null, false, true])
+  expect(git('-C', cwd, 'status', '--short')).toBe('?? B.md\n')
+})
+
 test('on a nearly full disk the first prompt creates its worktree once the person accepts that', async () => {
   git('init', '-q')
   git('commit', '-qm', 'first', '--allow-empty')

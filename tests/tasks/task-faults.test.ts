@@ -6,10 +6,10 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
-  readFileSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
+import { rename, rm } from 'node:fs/promises'
 import { type AddressInfo, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
@@ -284,11 +284,15 @@ test("the person's own lines in the project folder aren't published with a task"
   await expect(backend.invoke('commit_task_changes', { taskId: task.id })).rejects.toThrow('yourself')
 })
 
-test('a task that waited for another begins with the work of that one', async () => {
-  await set({ postCompletionAction: 'migrateToProject', migrateMode: 'merge' })
-  const tasks = [await add('Greet people'), await add('Thank them')]
-  for (const task of tasks) await expect.poll(() => stands(task)).toBe('planned idle')
+test.each([
+  { own: { postCompletionAction: 'migrateToProject', migrateMode: 'merge' }, place: 'main' },
+  { own: { postCompletionAction: 'createBranch', branchPush: 'local' }, place: 'task/2-thank-them' },
+])('a task that waited for another begins with the work of that one, on $place', async ({ own, place }) => {
+  await set(own)
+  const tasks = [await add('Greet people'), await add('Thank them')] as const
+  await backend.invoke('set_task_blocked_by', { taskId: tasks[1].id, blockerIds: [tasks[0].id] })
   for (const { id } of tasks) {
+    await expect.poll(() => stands({ id } as Task)).toBe('planned idle')
     await backend.invoke('move_task', {
       taskId: id,
       status: 'implementing',
@@ -299,8 +303,25 @@ test('a task that waited for another begins with the work of that one', async ()
     const { workflow } = await backend.invoke('complete_task', { taskId: id })
     expect(workflow.completion).toBeNull()
   }
-  const notes = readFileSync(join(folder, 'shop', 'NOTES.md'), 'utf8')
-  expect(notes).toMatch(/^Work on #1[^]*^Work on #2/m)
+  const show = ['-C', join(folder, 'shop'), 'show', `${place}:NOTES.md`]
+  expect(execFileSync('git', show, { encoding: 'utf8' })).toMatch(/^Work on #1[^]*^Work on #2/m)
+})
+
+test('after its project was deleted and cloned again, a task says that git knows nothing of its work', async () => {
+  await set({ postCompletionAction: 'nothing' })
+  const task = await add('Greet people')
+  await expect.poll(() => stands(task)).toBe('planned idle')
+  const place = { beforeTaskId: null, afterTaskId: null }
+  await backend.invoke('move_task', { taskId: task.id, status: 'implementing', ...place })
+  await expect.poll(() => stands(task)).toBe('humanReview idle')
+  const preview = () => backend.invoke('preview_task_completion', { taskId: task.id })
+  expect(await preview()).toMatchObject({ commits: 1, refusal: null })
+  const shop = join(folder, 'shop')
+  execFileSync('git', ['clone', '-q', shop, join(folder, 'again')])
+  await rm(shop, { recursive: true })
+  await rename(join(folder, 'again'), shop)
+  const refusal = expect.stringContaining("Git can't tell if the task's work is merged") as string
+  expect(await preview()).toMatchObject({ refusal, skipped: false })
 })
 
 test('fixes of a task without a worktree are committed to the branch of its first work', async () => {

@@ -67,6 +67,8 @@ export interface NewWorktree {
    * the conversation names files by it.
    */
   inPlaceOf?: string
+  /** The commit to start from, if the project's folder lacks work on which the new one builds. */
+  commit?: string | undefined
   allowLowDisk?: boolean
 }
 
@@ -174,12 +176,30 @@ export class LinkedWorktrees {
     return isBack
   }
 
-  private findGone(folder: string): FormerWork | null {
+  /** Returns what is known of the work in a removed worktree. */
+  findGone(folder: string): FormerWork | null {
     // Older versions stored only the target branch, as text.
     const gone = this.backend.database.documents.get<FormerWork | string>(GONE, folder)
     if (gone) return typeof gone === 'string' ? { branch: null, target: gone } : gone
     const parent = dirname(folder)
     return parent === folder ? null : this.findGone(parent)
+  }
+  /** Fetches first if the work was merged at a forge, and nobody has fetched that since. */
+  private async findFetched<T extends { isAway: boolean } | null>(
+    cwd: string,
+    find: () => Promise<T>,
+  ): Promise<T> {
+    const found = await find()
+    if (!found?.isAway) return found
+    await gitClient
+      .run('fetchRepository', { cwd, limit: 1, unasked: true })
+      .catch((error: unknown) => console.error('[git] a merged branch could not be fetched:', error))
+    return await find()
+  }
+  /** Finds the commits from which new work has to start to include other, finished work. */
+  async findStarts(cwd: string, works: readonly FormerWork[]): Promise<string[]> {
+    if (!works.length) return []
+    return (await this.findFetched(cwd, () => gitClient.run('findStarts', { cwd, works }))).starts
   }
   /** Finds out where a thread or task goes on after its worktree was removed, and into which branch its work goes then. */
   private async findFormerWork(
@@ -187,14 +207,7 @@ export class LinkedWorktrees {
     folder: string,
   ): Promise<Partial<WorkPlace> & Pick<FormerWork, 'target'>> {
     const gone = this.findGone(folder) ?? { branch: null, target: null }
-    const find = () => gitClient.run('findWorkPlace', { cwd, ...gone })
-    let place = await find()
-    if (place?.isAway) {
-      await gitClient
-        .run('fetchRepository', { cwd, limit: 1, unasked: true })
-        .catch((error: unknown) => console.error('[git] a merged branch could not be fetched:', error))
-      place = await find()
-    }
+    const place = await this.findFetched(cwd, () => gitClient.run('findWorkPlace', { cwd, ...gone }))
     const { target } = gone
     const lost = target ? (await gitClient.run('findGoneTargets', { cwd, targets: [target] })).gone : []
     return { ...place, target: lost.length ? null : target }
@@ -225,13 +238,14 @@ export class LinkedWorktrees {
     const { inPlaceOf } = request
     const [former] = (inPlaceOf && getRelativePath(inPlaceOf, parent)?.split('/')) || []
     const left = inPlaceOf ? await this.findFormerWork(cwd, inPlaceOf) : null
+    const commit = request.commit ?? left?.start
     const worktree = await gitClient.run('addWorktree', {
       cwd,
       parent,
       name: name || former || shortSlug(threadTitle ?? '', MAX_NAME) || (threadId ? 'thread' : 'worktree'),
       // Continues the thread's former branch. If that one is checked out elsewhere by now, a new branch starts from it.
       start: targetBranch ?? left?.branch ?? left?.target ?? null,
-      ...(!targetBranch && left?.start && { commit: left.start }),
+      ...(!targetBranch && commit && { commit }),
       // If the person names a new worktree like an existing branch, that branch is checked out.
       ...(!threadId && !targetBranch && nameHint && { existing: nameHint.trim() }),
       ...(left?.branch && { existing: left.branch }),

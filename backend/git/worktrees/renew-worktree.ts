@@ -9,18 +9,20 @@ import { noteStart, readStart } from './own-branch.ts'
 export interface RenewWorktree {
   cwd: string
   targetBranch: string
+  /** A commit to go to instead, because the target branch lacks work on which the new one builds. */
+  commit?: string | undefined
 }
 /**
  * Brings a worktree without any work of its own to the newest commit of its target branch. It may have been created long before the
  * work begins, and would lack what was merged since.
  */
-export async function renewWorktree({ cwd, targetBranch }: RenewWorktree): Promise<null> {
+export async function renewWorktree({ cwd, targetBranch, commit }: RenewWorktree): Promise<null> {
   const repository = await requireRepository(cwd)
   const { root } = repository
   const [branch, head, target, start] = await Promise.all([
     currentBranch(root),
     requireCommit(root, 'HEAD'),
-    findCommit(root, `refs/heads/${targetBranch}`),
+    commit ?? findCommit(root, `refs/heads/${targetBranch}`),
     readStart(repository),
   ])
   // A branch that the person has made is never moved, because they may rely on where it is.
@@ -35,6 +37,6 @@ export async function renewWorktree({ cwd, targetBranch }: RenewWorktree): Promi
       `The worktree ${root} can't be brought to the newest commit of ${targetBranch}: ${toErrorMessage(error)}`,
     )
   })
-  await noteStart(root, { commit: target, branch: targetBranch })
+  await noteStart(root, { commit: target, branch: commit ? null : targetBranch })
   return null
 }

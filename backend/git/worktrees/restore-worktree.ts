@@ -3,8 +3,9 @@ import { basename, dirname, join } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
 import { OWN_BRANCHES } from '@shared/project-envs.ts'
 import { addWorktreeFolder } from '../check-out.ts'
-import { findCommit, requireRepository } from '../repository.ts'
+import { findCommit, requireCommit, requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
+import { hasLostRepository } from '../trust.ts'
 import { findEntry, forgetEntry } from './remove-worktree.ts'
 import { findArrivedAt, hasArrived } from './arrival.ts'
 import { bringBranchHere, isFree, readPrefix, readWorktrees } from './worktrees.ts'
@@ -40,7 +41,7 @@ async function findLost({
 export async function restoreWorktree(lost: LostFolder): Promise<boolean> {
   const { cwd, folder } = lost
   // Another thread may have restored the worktree meanwhile.
-  if (existsSync(folder)) return true
+  if (existsSync(folder) && !hasLostRepository(folder)) return true
   const { branch, path } = await findLost(lost)
   if (!branch || existsSync(path) || !existsSync(dirname(path))) return false
   const { commonDir } = await requireRepository(cwd)
@@ -128,4 +129,31 @@ async function moveAhead(cwd: string, branch: string | null, after: string): Pro
   if ((await runGit(cwd, ['merge-base', before, after], { goodCodes: [1] })).trim() !== before) return false
   await runGit(cwd, ['update-ref', '-m', 'merge: Fast-forward', head, after, before])
   return true
+}
+
+/**
+ * Finds the commits from which new work has to start to include other, finished work. None if the project's folder has all of that
+ * already. With more than one, no single commit has all of it.
+ */
+export async function findStarts({
+  cwd,
+  works,
+}: {
+  cwd: string
+  works: readonly FormerWork[]
+}): Promise<{ starts: string[]; isAway: boolean }> {
+  const here = await requireCommit(cwd, 'HEAD')
+  const starts: string[] = []
+  let isAway = false
+  for (const work of works) {
+    const found = await findFormerTip(cwd, work)
+    if (!found) continue
+    const of = { cwd, head: found.tip, target: work.target }
+    const at = await findArrivedAt(of)
+    const isMerged = at !== null || (await hasArrived(of))
+    isAway ||= isMerged && !at
+    if (found.isKept || isMerged) starts.push(at ?? found.tip)
+  }
+  const newest = await runGit(cwd, ['merge-base', '--independent', here, ...starts])
+  return { starts: newest.split('\n').filter(commit => commit && commit !== here), isAway }
 }

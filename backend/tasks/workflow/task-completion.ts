@@ -9,7 +9,7 @@ import type {
   TaskCompletionPreview,
 } from '@shared/contract/task-records.ts'
 import { pluralizeCount } from '@shared/count-text.ts'
-import { type Failure, toErrorMessage } from '@shared/errors.ts'
+import { type Failure, type FailureReason, toErrorMessage, toFailure } from '@shared/errors.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { type EffectiveTaskSettings, inheritedTaskSettings } from '@shared/tasks/effective-settings.ts'
 import {
@@ -160,27 +160,21 @@ export class TaskCompletion {
     if (leaves && !hasOwn) return { preview }
     // Nobody has begun with this task, so there are no changes, and neither git nor a remote has to be asked.
     if (!isBegun(task)) return { preview: { ...preview, skipped: true } }
-    // Nothing can be merged, because the worktree is gone. The task can still be completed without that.
-    if (!leaves && worktreePath && !existsSync(worktreePath))
-      return {
-        preview: {
-          ...preview,
-          refusal: `The worktree ${worktreePath} is gone.`,
-          refusalReason: 'folderGone',
-        },
-      }
+    // The person decides if the task is completed although nobody knows what is left to merge.
+    const refuse = (refusal: string, refusalReason?: FailureReason) => ({
+      preview: { ...preview, refusal, ...(refusalReason && { refusalReason }) },
+    })
+    if (worktreePath && !existsSync(worktreePath))
+      return refuse(`The worktree ${worktreePath} is gone.`, 'folderGone')
     const projectCwd = this.places.rootOf(task.projectId)
     const beganOn = worktreePath && this.places.findOrigin(worktreePath)
     // If the person has chosen to do nothing, they are still offered to merge what would stay in the worktree.
     const migrates = action === 'migrateToProject' || leaves
     const mode = (migrates && preview.migrateMode) || 'merge'
     const work = { projectCwd, worktreePath, beganOn, mode, paths: this.changedFiles(task) }
-    const found = await gitClient.run('readTaskWork', work).catch((error: unknown) => {
-      if (leaves) return null
-      throw error
-    })
-    // A worktree that is missing doesn't matter if nothing is to be merged.
-    if (!found) return { preview }
+    const found = await gitClient.run('readTaskWork', work).catch(toFailure)
+    if ('message' in found)
+      return refuse(`Git can't tell if the task's work is merged: ${found.message}`, found.reason)
     const { files } = found
     const { blockedBy, checkedOut, conflict, missing, ...rest } = found
     const left = files || leaves ? null : this.leftToDeliver(task)

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import type { Task } from '@shared/contract/task-records.ts'
 import { resolveInside } from '../../resolve-inside.ts'
 import { gitClient } from '../../git/git-client.ts'
+import type { FormerWork } from '../../git/worktrees/restore-worktree.ts'
 import { findTargetBranch, LinkedWorktrees, TERMINAL_IS_USED } from '../../git/worktrees/linked-worktrees.ts'
 import { isBegun } from '@shared/tasks/workflow-rules.ts'
 import type { Backend } from '../../service.ts'
@@ -58,9 +59,33 @@ export class TaskPlaces {
     if (last?.envId !== null || !last.reason || !last.from?.startsWith(WORKTREE)) return undefined
     return last.from.slice(WORKTREE.length)
   }
+  /** Lists the work of tasks that had to be done before this one, as far as their completion has put it on a branch. */
+  private listEarlierWork({
+    blockedBy,
+    projectId,
+  }: Task): (FormerWork & { branch: string; number: number })[] {
+    return blockedBy.flatMap(id => {
+      const earlier = this.records.tasksOf(projectId).get(id)
+      const { branch, outcome } = earlier?.workflow.postCompletion ?? {}
+      if (!earlier || isOpen(earlier) || !branch || outcome !== 'succeeded') return []
+      const path = this.worktreeOf(earlier) ?? this.findFormer(earlier)
+      const { head, target } = (path && this.worktrees.findGone(path)) || {
+        target: path ? this.findOrigin(path) : null,
+      }
+      return { number: earlier.number, branch, head, target }
+    })
+  }
+  private async findStart(task: Task): Promise<string | undefined> {
+    const works = this.listEarlierWork(task)
+    const [start, ...others] = await this.worktrees.findStarts(this.rootOf(task.projectId), works)
+    if (!others.length) return start
+    const places = works.map(({ branch, number }) => `#${number} is on ${branch}`).join(', ')
+    throw new Error(`This task builds on work that isn't in one place yet: ${places}. Merge that, and retry.`)
+  }
   async create(task: Task, allowLowDisk = false, inPlaceOf = this.findFormer(task)) {
     return await this.worktrees.create({
       cwd: this.rootOf(task.projectId),
+      commit: inPlaceOf ? undefined : await this.findStart(task),
       threadId: null,
       nameHint: `${task.number} ${task.title}`,
       inPlaceOf,
@@ -130,15 +155,22 @@ export class TaskPlaces {
     return await this.prepare(taskId, true, false, inPlaceOf)
   }
   /**
-   * Refuses to go on in the project's folder without the work that a completion has committed to a branch. The agent would begin anew,
-   * and that would end in a second branch.
+   * Refuses to begin in the project's folder without the work that a completion has committed to a branch, of this task or of one
+   * before it. The agent would begin anew, and that would end in a second branch.
    */
-  private async requireEarlierWork({ projectId, workflow }: Task): Promise<void> {
-    const branch = workflow.postCompletion?.branch
-    if (!branch || (await gitClient.run('hasWorkOf', { cwd: this.rootOf(projectId), branch }))) return
-    throw new Error(
-      `The work on this task so far is on the branch ${branch}. Check that out in the project folder, and retry.`,
-    )
+  private async requireEarlierWork(task: Task): Promise<void> {
+    const { branch } = task.workflow.postCompletion ?? {}
+    const cwd = this.rootOf(task.projectId)
+    for (const earlier of [
+      ...(branch ? [{ branch, number: task.number }] : []),
+      ...this.listEarlierWork(task),
+    ]) {
+      if (await gitClient.run('hasWorkOf', { cwd, branch: earlier.branch })) continue
+      const whose = earlier.number === task.number ? 'this task so far' : `#${earlier.number}`
+      throw new Error(
+        `The work on ${whose} is on the branch ${earlier.branch}. Check that out in the project folder, and retry.`,
+      )
+    }
   }
   /** Returns the folder in which agents work on a task. If the task should have a worktree, it is created first. */
   async prepare(
@@ -167,8 +199,12 @@ export class TaskPlaces {
         throw new Error(`The worktree ${path} is gone. Choose another environment for the task, and retry.`)
     }
     const targetBranch = this.findOrigin(path)
-    if (targetBranch && !this.findWorkerIn(path))
-      await gitClient.run('renewWorktree', { cwd: path, targetBranch })
+    if (targetBranch && !this.findWorkerIn(path)) {
+      const head = await gitClient.run('readHead', { cwd: path })
+      const isNew = head && (await gitClient.run('hasArrived', { cwd: path, head, target: targetBranch }))
+      const commit = isNew ? await this.findStart(task()) : undefined
+      await gitClient.run('renewWorktree', { cwd: path, targetBranch, commit })
+    }
     const known = (await this.worktrees.list(projectRootPath)).find(worktree => worktree.path === path)
     // In the branch, the project's folder may be a link. Agents would read and write whatever that leads to.
     const isThere = known && existsSync(known.folder) && resolveInside(path, known.folder)

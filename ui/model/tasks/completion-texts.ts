@@ -18,9 +18,15 @@ const afterCompletionActionWording: Partial<Record<PostCompletionAction, { verb:
 export function afterCompletionVerb(action: PostCompletionAction): string | null {
   return afterCompletionActionWording[action]?.verb ?? null
 }
-/** Whether completing would leave unmerged work in the task's worktree. */
-export function completionLeavesWork({ action, files, commits }: TaskCompletionPreview): boolean {
-  return action === 'nothing' && files + commits > 0
+/** Whether completing would leave unmerged work in the task's worktree, or may do so because git can't tell. */
+export function completionLeavesWork({
+  action,
+  commits,
+  files,
+  refusal,
+  skipped,
+}: TaskCompletionPreview): boolean {
+  return action === 'nothing' && (files + commits > 0 || (!!refusal && !skipped))
 }
 export function completionPreviewHasEffect({ action, skipped }: TaskCompletionPreview): boolean {
   return action !== 'nothing' && !skipped
@@ -57,7 +63,10 @@ export function describeCompletionPreview(preview: TaskCompletionPreview): strin
       ? `Commit ${files} to ${branch}, push it and open ${kind} against ${base}; ${checkout}`
       : `Push ${branch} (${commits}) and open ${kind} against ${base}`
   }
-  if (completionLeavesWork(preview)) return `Its work isn't merged into ${target} yet:`
+  if (completionLeavesWork(preview))
+    return preview.files + preview.commits > 0
+      ? `Its work isn't merged into ${target} yet:`
+      : "It isn't known if its work is merged."
   return 'Move it to Done'
 }
 
