@@ -35,12 +35,15 @@ export async function publish(root: string, branch: string, bringsBack?: boolean
   await runGit(root, args, NETWORK).catch(async (error: unknown) => {
     const { message, output } = error as GitError
     const others = NO_RIGHT.test(output) ? (await listRemotes(root)).filter(name => name !== remote) : []
-    if (tracked && others.length)
+    if (tracked && others.length) {
+      // The forge's own words name the account that git has used.
+      const why = /^(?:remote|ERROR): (.+?)\.?$/m.exec(output)?.[1] ?? message
       throw new GitError(
-        `You can't push to ${remote}. If ${others.join(' or ')} is your fork, push there. (${message})`,
+        `You can't push to ${remote}: ${why}. If ${others.join(' or ')} is your fork, push there.`,
         'noPushRight',
         output,
       )
+    }
     if (!/non-fast-forward|fetch first/.test(output)) throw error
     const isHere = (await currentBranch(root)) === branch
     // Commits may have been taken back here (amended or undone) after they were pushed. Looked for only when git says

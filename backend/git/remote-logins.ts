@@ -47,8 +47,8 @@ export const withLogins = <T>(logins: readonly GitLogin[], run: () => T): T =>
 const REFUSED =
   /asks for a login|could not read (Username|Password)|Authentication failed|\b40[13]\b|Repository not found|not found/i
 
-export const isRefused = ({ message, output = '' }: Partial<GitError>): boolean =>
-  REFUSED.test(`${message}\n${output}`)
+export const isRefused = ({ message, output = '', reason }: Partial<GitError>): boolean =>
+  reason === 'noPushRight' || REFUSED.test(`${message}\n${output}`)
 
 /** Fetches or pushes with the person's own login. If the remote refuses it, tries again with the account's token. */
 export async function runAtForge(

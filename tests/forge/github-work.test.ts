@@ -360,7 +360,9 @@ test("a maintainer pushes to a fork that allows it, and is offered another remot
   git(clone, 'remote', 'add', 'mine', `${forge.base}/bob/app.git`)
   git(clone, 'switch', '--quiet', '--create', 'help')
   const push = () => backend.invoke('push_git_repository', { cwd: clone, limit: 1 })
-  await expect(push()).rejects.toThrow("You can't push to origin. If mine is your fork, push there.")
+  await expect(push()).rejects.toThrow(
+    "You can't push to origin: Permission to eve/app.git denied to bob. If mine is your fork, push there.",
+  )
   await backend.invoke('set_git_push_remote', { cwd: clone, remote: 'mine' })
   await push()
   expect(atForge('bob/app', 'help')).toBe(git(clone, 'rev-parse', 'HEAD'))
