@@ -34,6 +34,7 @@ import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { findWorktreeProject } from '../workspace/project-around.ts'
+import { listGeneralNotes } from './general-brief.ts'
 import { storeAttachments } from './attachments.ts'
 import { findOwnTool } from './own-tools.ts'
 import { threadTitle } from './read-view.ts'
@@ -126,6 +127,12 @@ export class Threads {
       return tools ? findToolRule(tools, request, findOwnTool(view.threadId, request)) : 'ask'
     },
     toolsFor: view => this.findTools(view),
+    listGeneralNotes: (agentId, root) =>
+      listGeneralNotes(
+        this.settings,
+        agentId,
+        root === null ? [] : this.definitions.skills.listOwn(this.findProject(root)?.id),
+      ),
     noteAnswer: answer => noteAnswer(this.backend, answer),
     noteTurn: (view, turnId, usage) => noteTurn(this.backend, view, turnId, usage),
     findSpentBudget: agentId =>

@@ -5,6 +5,7 @@ import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
 import { fileNameOf } from '@shared/paths.ts'
 import type { AgentDefinitions } from '../../agents/definitions/agent-definitions.ts'
 import { findBranch } from '../../git/branch-of-folder.ts'
+import { describeSkills } from '../general-brief.ts'
 import { toolsThatAreOff } from '../../agents/definitions/tool-rules.ts'
 
 interface Place {
@@ -38,11 +39,7 @@ function describeJob(agent: AgentDefinition, definitions: AgentDefinitions, plac
       ? `These instructions take the place of any that you were given before:\n\n${instructions}`
       : instructions,
     off.length && `You may not ${off.join(', nor ')}. Don't try: it ends your work.`,
-    known.length &&
-      [
-        'You have these skills. Before you do what one is for, read its file:',
-        ...known.map(({ description, name, skillMdPath }) => `- ${name} (${skillMdPath}): ${description}`),
-      ].join('\n'),
+    describeSkills(known),
   ]
     .filter(Boolean)
     .join('\n\n')
