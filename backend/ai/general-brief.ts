@@ -1,4 +1,4 @@
-import { baseAgentId, DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
+import { baseAgentId } from '@shared/agent-ids.ts'
 import type { Skill } from '@shared/contract/agent-tools.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 
@@ -21,20 +21,4 @@ export function listGeneralNotes(
 ): string[] {
   if (baseAgentId(agentId) === 'omp') return []
   return [aiSystemPrompt?.trim() ?? '', describeSkills(skills)].filter(Boolean)
-}
-
-/**
- * Returns the agent and model for some work. The default model belongs to the default agent: if another one is chosen without a
- * model, it uses its own.
- */
-export function withUsualAgent<
-  T extends { agentId: string | null; model: string | null; speed?: string | null },
->(
-  { defaultAiModel, defaultAiProvider, defaultAiSpeed }: Partial<AppSettings>,
-  choice: T,
-): T & { agentId: string } {
-  const usual = defaultAiProvider || DEFAULT_AGENT_ID
-  const agentId = choice.agentId || usual
-  if (agentId !== usual || choice.model) return { ...choice, agentId }
-  return { ...choice, agentId, model: defaultAiModel ?? null, speed: choice.speed ?? defaultAiSpeed ?? null }
 }

@@ -302,6 +302,11 @@ export class Thread {
     if (this.agent.session?.hasGoneOn) this.goOn()
     if (!this.working) await this.settings.applyWhenIdle()
   }
+  private listGeneralNotes(): string[] {
+    const { agent, cwd, projectRootPath, provider } = this.view
+    // A custom agent has skills of its own choice.
+    return this.host.listGeneralNotes?.(provider, agent ? null : (projectRootPath ?? cwd)) ?? []
+  }
   /** Sends a prompt to the agent, and returns how the turn ended. */
   private async ask(prompt: QueuedPrompt, notes: string | null): Promise<TurnEnd> {
     await this.settings.applyPending()
@@ -318,9 +323,7 @@ export class Thread {
         this.agent.noteLevel(message),
       )
     const { details } = this.record
-    const { agent, cwd, projectRootPath, provider } = this.view
-    const general = this.host.listGeneralNotes?.(provider, agent ? null : (projectRootPath ?? cwd)) ?? []
-    const brief = isBriefed ? [] : [details.systemPrompt, ...general]
+    const brief = isBriefed ? [] : [details.systemPrompt, ...this.listGeneralNotes()]
     const changes = await describeChanges(this.view, this.host.toolsFor?.(this.view))
     const newChanges = isBriefed && changes === this.toldChanges ? null : changes
     this.toldChanges = changes
