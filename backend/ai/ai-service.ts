@@ -1,4 +1,4 @@
-import { baseAgentId, DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
+import { baseAgentId } from '@shared/agent-ids.ts'
 import { basename } from 'node:path'
 import { setImmediate as nextRound } from 'node:timers/promises'
 import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
@@ -66,6 +66,7 @@ import { createThreadTools } from './tools/thread-tools.ts'
 import { type AgentTool, ToolServer } from './tools/tool-server.ts'
 import { recordHistory } from './turns.ts'
 import { wakeThread } from './monitors/wake-thread.ts'
+import { withUsualAgent } from './usual-agent.ts'
 import { type AgentWork, WorkThreads } from './work-threads.ts'
 
 const SEEN_AGENT = 'seen-agent'
@@ -266,7 +267,7 @@ export function createAiService(backend: Backend): Service & {
       const { agentDefinitionId, ...plain } = spec
       const agent = agentDefinitionId ? definitions.find(agentDefinitionId) : null
       const isNew = !threads.find(spec.threadId)
-      const usual = { agentId: spec.agentId || settings().defaultAiProvider || DEFAULT_AGENT_ID, model: null }
+      const usual = withUsualAgent(settings(), { agentId: spec.agentId, model: null })
       const full = agent
         ? {
             ...plain,

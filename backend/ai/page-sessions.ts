@@ -162,11 +162,12 @@ export class PageSessions {
     text: string,
     attachments: readonly AttachmentPayload[],
   ): Promise<TurnEnd> {
-    const { cwd, systemPrompt } = session.spec
+    const { agentId, cwd, systemPrompt } = session.spec
     await whenAnswering(cwd)
     requireInRepository(cwd)
     if (!session.agent?.isOpen) await this.init(session.id)
-    const notes = systemPrompt && !session.isBriefed ? [systemPrompt] : []
+    const general = this.host.listGeneralNotes?.(agentId, null) ?? []
+    const notes = session.isBriefed ? [] : [...general, ...(systemPrompt ? [systemPrompt] : [])]
     const mode = session.spec.mode ?? 'agent'
     const parts = { text, attachments, contexts: [], mode, notes, history: [] }
     const blocks = await buildPrompt(session.agent!, parts)

@@ -26,6 +26,7 @@ import { BackgroundTasks } from './background-tasks.ts'
 import { buildPrompt } from './build-prompt.ts'
 import { decideDelivery } from './decide-delivery.ts'
 import { findStop } from './from-agent.ts'
+import { describeChanges } from './describe-changes.ts'
 import { GoalKeeper } from './goal-keeper.ts'
 import { type Origin, toQueuedPrompt } from './prompt-queue.ts'
 import {
@@ -62,6 +63,8 @@ export interface ThreadHost extends AgentSource, QueueHost {
   stopCalled(threadId: string): void
   /** Tells if the thread's agent has monitors that will wake it. */
   hasMonitors(threadId: string): boolean
+  /** Returns what the person wants every agent to know. With a project's folder, that includes the skills of all threads there. */
+  listGeneralNotes?(agentId: string, projectRootPath: string | null): string[]
   /** Tells if the agent may do what it asks for without the person being asked. */
   ruleFor(view: AiSessionView, request: PermissionRequest): AgentToolRule
   noteTurn(view: AiSessionView, turnId: string, usage: TurnUsage | null): Promise<void>
@@ -108,6 +111,8 @@ export class Thread {
   private allowedBefore: RecoveredAnswer['allowed']
   /** Mode of the running turn. It may differ from the thread's, because a prompt can have a mode of its own. */
   private turnMode: AiMode = 'agent'
+  /** What an agent that can't run git was told last about the changes in its folder. */
+  private toldChanges: string | null = null
 
   constructor(record: ThreadRecord, host: ThreadHost) {
     this.record = record
@@ -311,6 +316,11 @@ export class Thread {
     if (this.agent.session?.hasGoneOn) this.goOn()
     if (!this.working) await this.settings.applyWhenIdle()
   }
+  private listGeneralNotes(): string[] {
+    const { agent, cwd, projectRootPath, provider } = this.view
+    // A custom agent has skills of its own choice.
+    return this.host.listGeneralNotes?.(provider, agent ? null : (projectRootPath ?? cwd)) ?? []
+  }
   /** Sends a prompt to the agent, and returns how the turn ended. */
   private async ask(prompt: QueuedPrompt, notes: string | null): Promise<TurnEnd> {
     await this.settings.applyPending()
@@ -327,14 +337,19 @@ export class Thread {
         this.agent.noteLevel(message),
       )
     const { details } = this.record
-    const systemPrompt = isBriefed ? null : details.systemPrompt
+    const brief = isBriefed ? [] : [details.systemPrompt, ...this.listGeneralNotes()]
+    const changes = await describeChanges(this.view, this.host.toolsFor?.(this.view))
+    const newChanges = isBriefed && changes === this.toldChanges ? null : changes
+    this.toldChanges = changes
     const reports = (details.reports ?? []).map(({ agent, text }) => `${agent} reported back:\n\n${text}`)
     const blocks = await buildPrompt(session, {
       text: prompt.modelText ?? prompt.text,
       attachments: prompt.attachments,
       contexts: prompt.contexts ?? [],
       mode: this.turnMode,
-      notes: [systemPrompt, ...reports, noteReactions(this.view), notes].filter(note => note !== null),
+      notes: [...brief, newChanges, ...reports, noteReactions(this.view), notes].filter(
+        note => note !== null,
+      ),
       history: isBriefed ? [] : turns.slice(0, -2),
     })
     if (this.cut) return { reason: 'cancelled', usage: null }

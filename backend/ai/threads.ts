@@ -35,6 +35,7 @@ import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { findWorktreeProject } from '../workspace/project-around.ts'
+import { listGeneralNotes } from './general-brief.ts'
 import { storeAttachments } from './attachments.ts'
 import { findOwnTool } from './own-tools.ts'
 import { threadTitle } from './read-view.ts'
@@ -138,6 +139,12 @@ export class Threads {
       return isOwnWish ? 'ask' : findToolRule(tools, request, ownTool)
     },
     toolsFor: view => this.findTools(view),
+    listGeneralNotes: (agentId, root) =>
+      listGeneralNotes(
+        this.settings,
+        agentId,
+        root === null ? [] : this.definitions.skills.listOwn(this.findProject(root)?.id),
+      ),
     noteAnswer: answer => noteAnswer(this.backend, answer),
     noteTurn: (view, turnId, usage) => noteTurn(this.backend, view, turnId, usage),
     findSpentBudget: agentId =>

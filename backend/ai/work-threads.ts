@@ -1,4 +1,3 @@
-import { DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { isPlanApprovalPermission } from '@shared/ai/plan-approval.ts'
 import type { AttachmentPayload } from '@shared/ai/prompt-records.ts'
@@ -14,6 +13,7 @@ import { readPart } from '../workspace/app-data.ts'
 import { outcomeOf } from './agent-runs.ts'
 import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
 import { specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
+import { withUsualAgent } from './usual-agent.ts'
 import { chainFrom } from './from-agent.ts'
 import { turnText } from './build-prompt.ts'
 import { notifyFromThread, type ThreadNews } from './notify-from-thread.ts'
@@ -243,11 +243,11 @@ export class WorkThreads implements AgentWork {
     }
   }
   /** Finds the agent for some work: a custom agent, or an agent program with a model. */
-  private resolveAgent({ agent: { agentId, ...choice }, cwd, projectRootPath, title }: ThreadWork) {
-    const usual = { agentId: this.settings().defaultAiProvider || DEFAULT_AGENT_ID, model: null }
-    if (!agentId?.startsWith(PERSONA))
-      return { choice: { ...choice, agentId: agentId || usual.agentId }, persona: null }
-    const persona = this.definitions.find(agentId.slice(PERSONA.length))
+  private resolveAgent({ agent, cwd, projectRootPath, title }: ThreadWork) {
+    if (!agent.agentId?.startsWith(PERSONA))
+      return { choice: withUsualAgent(this.settings(), agent), persona: null }
+    const persona = this.definitions.find(agent.agentId.slice(PERSONA.length))
+    const usual = withUsualAgent(this.settings(), { agentId: null, model: null })
     const place = { root: projectRootPath, cwd, callerTitle: title }
     return { choice: specOfDefinition(this.definitions, persona, usual, place), persona }
   }

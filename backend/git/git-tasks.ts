@@ -1,6 +1,6 @@
 import { runAlone, whenStill } from './alone.ts'
 import { readBlame } from './reads/blame.ts'
-import { readChangeDigest } from './watch/change-digest.ts'
+import { readBranchDigest, readChangeDigest } from './watch/change-digest.ts'
 import {
   applySplit,
   captureStaged,
@@ -148,6 +148,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     previewCopies,
     previewWorktreeMerge: (request: WorktreeMerge) => previewWorktreeMerge(request),
     readBlame,
+    readBranchDigest,
     readChangeDigest,
     readCommitDiff,
     readCommitFile,

@@ -7,6 +7,7 @@ import { fileNameOf } from '@shared/paths.ts'
 import type { AgentDefinitions } from '../../agents/definitions/agent-definitions.ts'
 import { findBranch } from '../../git/branch-of-folder.ts'
 import { mustAskFirst, toolsThatAreOff } from '../../agents/definitions/tool-rules.ts'
+import { describeSkills } from '../general-brief.ts'
 
 interface Place {
   root: string
@@ -39,11 +40,7 @@ function describeJob(agent: AgentDefinition, definitions: AgentDefinitions, plac
       ? `These instructions take the place of any that you were given before:\n\n${instructions}`
       : instructions,
     off.length && `You may not ${off.join(', nor ')}. Don't try: it ends your work.`,
-    known.length &&
-      [
-        'You have these skills. Before you do what one is for, read its file:',
-        ...known.map(({ description, name, skillMdPath }) => `- ${name} (${skillMdPath}): ${description}`),
-      ].join('\n'),
+    describeSkills(known),
   ]
     .filter(Boolean)
     .join('\n\n')

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { TestRepository } from '../test-repository.ts'
-import { readChangeDigest } from './change-digest.ts'
+import { readBranchDigest, readChangeDigest } from './change-digest.ts'
 
 let repo: TestRepository
 beforeEach(() => {
@@ -22,4 +22,15 @@ test.each([
   expect(text).not.toContain('KEY=')
   for (const part of ['.env.local', 'my site.pem', 'text of .env.example', 'text of index.js'])
     expect(text).toContain(part)
+})
+
+test("an agent that can't run git learns what a branch has changed, committed or not", async () => {
+  repo.git('switch', '-q', '-c', 'work')
+  repo.write('index.js', 'committed')
+  repo.commit('second')
+  repo.write('index.js', 'written')
+  repo.write('new.js', 'added')
+  const digest = (await readBranchDigest({ cwd: repo.cwd }))!
+  for (const part of ['second (HEAD -> work)', '-before', '+written', 'New file new.js:\nadded'])
+    expect(digest).toContain(part)
 })

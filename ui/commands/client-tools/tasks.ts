@@ -349,7 +349,16 @@ export const taskTools = {
         ...('parent' in input && { parentId: input.parent === null ? null : idOf(input.parent) }),
       }
       await refuseStart(task, relations)
-      return told('updated', await runner.setTaskRelations(task.id, relations))
+      const updated = await runner.setTaskRelations(task.id, relations)
+      const numbersOf = (ids: readonly string[]) =>
+        tasks.filter(({ id }) => ids.includes(id)).map(({ number }) => number)
+      // The list replaces the earlier one. An agent that only wanted to add a task notices here what it has taken away.
+      const removed = task.blockedBy.filter(id => !updated.blockedBy.includes(id))
+      return {
+        ...told('updated', updated),
+        blockedBy: numbersOf(updated.blockedBy),
+        noLongerBlockedBy: numbersOf(removed),
+      }
     },
   },
   open_task: {
