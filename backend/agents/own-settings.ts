@@ -8,6 +8,8 @@ import { agentEnvironment, type AgentLaunch, AgentProcess } from './agent-proces
 interface Start {
   cwd: string
   signal?: AbortSignal
+  /** Tools that the agent may not use. */
+  off?: readonly string[]
 }
 /** Tells if an agent is started by this program: as that of the public list, or as a custom agent with its command. */
 const isStartedBy = ({ id, program }: AgentLaunch, name: string): boolean =>
@@ -99,7 +101,9 @@ export async function asInTerminal(launch: AgentLaunch, start: Start): Promise<A
   if (!known.GEMINI_CLI_TRUST_WORKSPACE && isTrusted(start.cwd)) env.GEMINI_CLI_TRUST_WORKSPACE = 'true'
   // Without this variable, the adapter has another model judge what Codex would ask the person.
   if (isStartedBy(launch, 'codex-acp') && !known.INITIAL_AGENT_MODE) {
-    const mode = toCodexMode(await readCodexSettings(launch, start))
+    // Text such as a commit message is written without tools. Reading the settings would only make the person wait for it.
+    const mayWrite = !start.off?.includes('edit')
+    const mode = toCodexMode(mayWrite ? await readCodexSettings(launch, start) : null)
     if (mode) env.INITIAL_AGENT_MODE = mode
   }
   return { ...launch, env: { ...env, ...launch.env } }

@@ -101,7 +101,8 @@ function prepare({ sql }: Database) {
     interrupted: sql
       .prepare(
         `SELECT thread FROM ai_patch GROUP BY thread
-          UNION SELECT thread FROM ai_summary WHERE body ->> '$.busy' OR body ->> '$.background.running' > 0`,
+          UNION SELECT thread FROM ai_summary WHERE body ->> '$.busy' OR body ->> '$.background.running' > 0
+            OR body ->> '$.subagents.running' > 0`,
       )
       .pluck(),
     openRuns: sql
@@ -194,7 +195,7 @@ export class ThreadStore {
   listUnsent(): AiThreadSummary[] {
     return (this.statements.unsent.all() as string[]).map(text => JSON.parse(text) as AiThreadSummary)
   }
-  /** Returns threads that were working when Orvo ended, or had background tasks. */
+  /** Returns threads that were working when Orvo ended, or had background tasks or sub-agents at work. */
   listInterrupted(): string[] {
     return this.statements.interrupted.all() as string[]
   }
