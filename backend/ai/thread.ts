@@ -250,6 +250,7 @@ export class Thread {
   }
   private async follow(): Promise<TurnEnd> {
     const isBlocked = this.spentBudget?.action === 'block'
+    void this.files.keepUncommitted()
     const following = this.agent.follow(this.host.maxTurns(this.view.provider))
     if (isBlocked) this.agent.cancel()
     const end = await following
@@ -323,6 +324,7 @@ export class Thread {
       notes: [systemPrompt, ...reports, noteReactions(this.view), notes].filter(note => note !== null),
       history: isBriefed ? [] : turns.slice(0, -2),
     })
+    await this.files.keepUncommitted()
     if (this.cut) return { reason: 'cancelled', usage: null }
     this.agent.isBriefed = true
     delete details.reports
