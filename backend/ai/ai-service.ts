@@ -346,11 +346,11 @@ export function createAiService(backend: Backend): Service & {
     },
     mark_ai_session_seen: ({ threadId }) => change(threadId, view => (view.unreadBadge = null)),
     mark_ai_session_unread: ({ threadId }) => change(threadId, view => (view.unreadBadge = 'completion')),
-    async revert_turn_files({ threadId, turnId }) {
+    async revert_turn_files({ threadId, turnId, choices }) {
       const thread = threads.get(threadId)
-      await thread.files.revert(turnId)
+      const undone = await thread.files.revert(turnId, choices)
       thread.record.answer()
-      return null
+      return undone
     },
     async redo_turn_files({ threadId, turnId }) {
       const thread = threads.get(threadId)

@@ -269,6 +269,7 @@ export class Thread {
   }
   private async follow(): Promise<TurnEnd> {
     const isBlocked = this.spentBudget?.action === 'block'
+    void this.files.keepUncommitted()
     const following = this.agent.follow(this.host.maxTurns(this.view.provider))
     if (isBlocked) this.agent.cancel()
     const end = await following
@@ -352,6 +353,7 @@ export class Thread {
       ),
       history: isBriefed ? [] : turns.slice(0, -2),
     })
+    await this.files.keepUncommitted()
     if (this.cut) return { reason: 'cancelled', usage: null }
     this.agent.isBriefed = true
     delete details.reports

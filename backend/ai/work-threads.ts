@@ -328,9 +328,9 @@ export class WorkThreads implements AgentWork {
   }
   changedFiles(threadId: string): string[] {
     const turns = this.threads.find(threadId)?.record.view.turns ?? []
-    const files = new Set(turns.flatMap(turn => turn.fileChanges?.fileList.map(({ path }) => path) ?? []))
+    const files = turns.flatMap(turn => turn.fileChanges?.fileList ?? [])
     // Earlier versions kept the paths as the agent wrote them, also through links.
-    return [...new Set([...files].map(inRealFolder))]
+    return [...new Set(files.filter(file => !file.isUnreported).map(({ path }) => inRealFolder(path)))]
   }
   findSharedFiles(...request: Parameters<AgentWork['findSharedFiles']>): Promise<string[]> {
     return findSharedFiles(this.database(), ...request)

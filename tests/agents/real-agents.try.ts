@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { join, relative, resolve } from 'node:path'
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { usualAgentCalling, usualAgentRun, usualAgentTools } from '@shared/agents/agent-defaults.ts'
@@ -8,6 +8,7 @@ import { createAutomationNode, newAutomation } from '@shared/automations/new-aut
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { McpTransport } from '@shared/settings/agent-settings.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { toRealPath } from '@system/places.ts'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { BackendClient } from '../support/backend-client.ts'
 import { makeTestFolder } from '../support/open-app.ts'
@@ -171,30 +172,44 @@ test.each([
   expect([project, blog].map(root => existsSync(join(root, name)))).toEqual([false, false])
 })
 
-test.each(['try-opencode', 'try-gemini', 'try-codex-acp'])(
-  'the edits of %s are undone, and other lines stay',
-  async agentId => {
-    const cwd = join(home, `${agentId}-edits`)
-    const notes = join(cwd, 'notes.txt')
-    write(notes, 'one\ntwo\nthree\n')
-    const thread = await ThreadClient.open(backend, { cwd, agentId, permissionMode: 'fullAccess' })
-    await thread.send(
-      'read notes.txt\nedit notes.txt two => TWO\nwrite new.txt hello\nrun echo mine >> notes.txt',
-    )
-    const view = await thread.until(
-      ({ status, turns }) => turns.length === 2 && /ready|error/.test(status),
-      90_000,
-    )
-    expect(readFileSync(notes, 'utf8')).toBe('one\nTWO\nthree\nmine\n')
-    const { fileChanges, id: turnId } = view.turns.at(-1)!
-    expect(fileChanges).toMatchObject({ filesChanged: 2, totalAdditions: 2, totalDeletions: 1 })
-    await backend.invoke('revert_turn_files', { threadId: thread.threadId, turnId } as never)
-    expect([readFileSync(notes, 'utf8'), existsSync(join(cwd, 'new.txt'))]).toEqual([
-      'one\ntwo\nthree\nmine\n',
-      false,
-    ])
-  },
-)
+/** What agents do in a turn, and the files about which an undo asks. */
+const TURNS: Record<string, [prompt: string, asked: string[]]> = {
+  edits: ['read notes.txt\nedit notes.txt two => TWO\nwrite new.txt hello\nedit web/page.txt one => ONE', []],
+  'carriage returns': ['read windows.txt\nedit windows.txt two => TWO', []],
+  'a whole file': ['read notes.txt\nwrite notes.txt other', []],
+  'a formatter': [
+    'read notes.txt\nedit notes.txt two => TWO\nrun sed -i "s/^/  /" notes.txt web/page.txt',
+    ['notes.txt', 'web/page.txt'],
+  ],
+  'a commit': ['read notes.txt\nedit notes.txt two => TWO\nrun git commit -qam second', []],
+  'a move': ['run mv notes.txt moved.txt', ['moved.txt', 'notes.txt']],
+}
+test.each(
+  ['try-opencode', 'try-gemini', 'try-codex-acp'].flatMap(agentId =>
+    Object.keys(TURNS).map(turn => [agentId, turn] as const),
+  ),
+)('after an undo, all files are as before the turn in which %s made %s', async (agentId, turn) => {
+  const [prompt, asked] = TURNS[turn]!
+  const root = toRealPath(join(home, `${agentId}-${turn}`.replaceAll(' ', '-')))
+  const texts = { 'notes.txt': 'one\ntwo\nthree\n', 'windows.txt': 'one\r\ntwo\r\n', 'web/page.txt': 'one\n' }
+  for (const [name, text] of Object.entries(texts)) write(join(root, name), text)
+  for (const args of ['init -q -b main', 'add .', 'commit -qm first'])
+    execFileSync('git', args.split(' '), { cwd: root, env: { ...process.env, HOME: home } })
+  const thread = await ThreadClient.open(backend, { cwd: root, agentId, permissionMode: 'fullAccess' })
+  await thread.send(prompt)
+  const view = await thread.until(
+    ({ status, turns }) => turns.length === 2 && /ready|error/.test(status),
+    90_000,
+  )
+  const request = { threadId: thread.threadId, turnId: view.turns.at(-1)!.id, cwd: root, files: [] }
+  const { unclear } = await backend.invoke('revert_turn_files', request)
+  const choices = unclear.map(({ path, seen }) => ({ path, seen, putsBack: true }))
+  if (choices.length) await backend.invoke('revert_turn_files', { ...request, choices })
+  const read = (name: string) => readFileSync(join(root, name), 'utf8')
+  expect(Object.fromEntries(Object.keys(texts).map(name => [name, read(name)]))).toEqual(texts)
+  expect([existsSync(join(root, 'new.txt')), existsSync(join(root, 'moved.txt'))]).toEqual([false, false])
+  expect(unclear.map(({ path }) => relative(root, path)).toSorted()).toEqual(asked)
+})
 
 test.each(['try-opencode', 'try-gemini', 'try-codex-acp'])(
   '%s works as a custom agent, with its tools and without disabled ones',

@@ -455,7 +455,7 @@ test('a double click on Undo undoes the changes of a turn once', async () => {
   const fileChanges = { fileList: [], reverted: false } as unknown as AiTurn['fileChanges']
   const turns = [{ ...turn('a', 'assistant', 'done'), fileChanges }]
   store.handleAiSessionViewChanged({ threadId: 't1', view: viewOf({ turns }) })
-  backend.answers.revert_turn_files = () => null
+  backend.answers.revert_turn_files = () => ({ unclear: [], restored: 1, left: [] })
   await Promise.all([store.revertTurnFiles(KEY, 'a'), store.revertTurnFiles(KEY, 'a')])
   expect(backend.countCalls('revert_turn_files')).toBe(1)
 })
