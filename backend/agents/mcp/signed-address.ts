@@ -1,16 +1,22 @@
 import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
-import {
-  createServer,
-  type IncomingMessage,
-  request as ask,
-  type Server,
-  type ServerResponse,
-} from 'node:http'
-import { request as askSecurely } from 'node:https'
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { Readable } from 'node:stream'
+import { buffer } from 'node:stream/consumers'
+import { pipeline } from 'node:stream/promises'
+import type { ReadableStream } from 'node:stream/web'
 import type { McpServer } from '@agentclientprotocol/sdk'
+import { sendLongRequest } from '../../network.ts'
 import { isFromAgent } from './program-address.ts'
+
+/** Headers about a single connection, also about how its body is packed. The next connection gets its own. */
+const OF_THE_CONNECTION =
+  /^(authorization|connection|host|transfer-encoding|accept-encoding|content-(encoding|length))$/
+const passedOn = (headers: readonly [name: string, value: string | string[] | undefined][]) =>
+  headers.flatMap(([name, value]) =>
+    value === undefined || OF_THE_CONNECTION.test(name) ? [] : [[name, String(value)] as const],
+  )
 
 interface Target {
   url: string
@@ -49,18 +55,26 @@ export class SignedAddresses {
   private async pass(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const target = this.targets.get(decodeURIComponent(request.url!.slice(1)))
     if (!isFromAgent(request, this.key) || !target) return void response.writeHead(401).end()
-    const { authorization: _, connection: __, host: ___, ...headers } = request.headers
     const token = await target.getToken()
-    const send = target.url.startsWith('https:') ? askSecurely : ask
-    const further = send(target.url, {
+    const left = new AbortController()
+    response.once('close', () => left.abort())
+    const hasBody = request.method !== 'GET' && request.method !== 'HEAD'
+    const answer = await sendLongRequest(target.url, {
       method: request.method,
-      headers: { ...headers, ...target.headers, ...(token && { authorization: `Bearer ${token}` }) },
+      headers: {
+        ...Object.fromEntries(passedOn(Object.entries(request.headers))),
+        ...target.headers,
+        ...(token && { authorization: `Bearer ${token}` }),
+      },
+      // Another server would get the token.
+      redirect: 'manual',
+      signal: left.signal,
+      ...(hasBody && { body: await buffer(request) }),
     })
-    response.once('close', () => further.destroy())
-    request.pipe(further)
-    const [answer] = (await once(further, 'response')) as [IncomingMessage]
-    if (answer.statusCode === 401) target.onRefused()
-    response.writeHead(answer.statusCode!, answer.headers)
-    answer.pipe(response)
+    if (answer.status === 401) target.onRefused()
+    response.writeHead(answer.status, Object.fromEntries(passedOn([...answer.headers])))
+    response.flushHeaders()
+    if (answer.body) await pipeline(Readable.fromWeb(answer.body as ReadableStream), response)
+    else response.end()
   }
 }

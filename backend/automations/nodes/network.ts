@@ -1,5 +1,6 @@
 import type { networkNodes as known } from '@shared/automations/nodes/network.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
+import { sendRequest } from '../../network.ts'
 import {
   fieldText,
   filledAddress,
@@ -58,7 +59,7 @@ async function ask(
   const signals = [context.signal, ...(timeoutMs ? [AbortSignal.timeout(timeoutMs)] : [])]
   let answer: Answer
   try {
-    const response = await fetch(url, {
+    const response = await sendRequest(url, {
       ...init,
       headers: { ...(init.headers as Record<string, string>), ...own },
       signal: AbortSignal.any(signals),
