@@ -7,7 +7,7 @@ import type {
   TaskSliceProposal,
   TaskWorkflowStep,
 } from '@shared/contract/task-records.ts'
-import { workstreamText } from '@shared/tasks/plan-text.ts'
+import { planText, workstreamText } from '@shared/tasks/plan-text.ts'
 import type { TaskRecords } from '../task-records.ts'
 import {
   fixPrompt,
@@ -48,10 +48,10 @@ async function plan(run: StepRun, records: TaskRecords): Promise<StepEnd> {
 export function keepPlan({ projectId, taskId }: StepRun, records: TaskRecords, plan: TaskPlan): void {
   records.edit(projectId, edit => {
     const { plan: former, workflow } = edit.get(taskId)
-    const before = former?.markdown.trim()
+    const before = planText(former).trim()
     // The progress was that of the former plan.
     edit.update(taskId, { plan, workflow: { ...workflow, workstreamProgress: null } })
-    const isLost = !!before && !plan.markdown.includes(before)
+    const isLost = !!before && !planText(plan).includes(before)
     const workstreams = plan.workstreams.length
     edit.event(taskId, 'ai', { kind: 'planWritten', workstreams, ...(isLost && { before }) })
   })

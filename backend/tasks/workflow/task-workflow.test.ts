@@ -386,6 +386,13 @@ it('carries out only what the person has left of a plan, also while agents work 
   expect((await next(4)).prompt).toMatch(/^Verify/)
 })
 
+it('gives the whole plan to an agent that works alone', async () => {
+  const task = add('Notes', 'planned')
+  run('update_task_plan', { taskId: task.id, markdown: 'Short ones\n\n## Workstreams\n\n1. Sign them' })
+  await move(task, 'implementing')
+  expect((await next()).prompt).toContain('Short ones\n\n## Workstreams\n\n1. Sign them')
+})
+
 it('completes a part by itself only once its review asks for no more changes', async () => {
   set({ maxReviewIterations: 0 })
   const task = await split({ key: 'a', title: 'First' }, { key: 'b', title: 'Second', dependsOn: ['a'] })

@@ -1,6 +1,7 @@
 import type { ClientToolConfirmation } from '@shared/contract/assistant.ts'
 import type { Task, TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import { type EffectiveTaskSettings, flattenEffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
+import { planText } from '@shared/tasks/plan-text.ts'
 import { taskActionPermissions } from '@shared/tasks/task-permissions.ts'
 import { awaitsStart, isCompletion, statusOfRole, taskStepEffect } from '@shared/tasks/workflow-rules.ts'
 import type { TaskChangeIdea } from '@shared/contract/tasks.ts'
@@ -225,7 +226,12 @@ export const taskTools = {
       const timeline = (whole?.timeline ?? []).slice(-MAX_ENTRIES).map(toEntry)
       const { body, plan } = task
       return {
-        task: asData({ ...toRecord(runner, task, tasks), body, plan: plan?.markdown ?? null, timeline }),
+        task: asData({
+          ...toRecord(runner, task, tasks),
+          body,
+          plan: plan ? planText(plan) : null,
+          timeline,
+        }),
       }
     },
   },

@@ -1,7 +1,7 @@
 import type { Task, TaskWorkflowStep } from '@shared/contract/task-records.ts'
 import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 import type { TaskStepMode } from '@shared/task-sizes.ts'
-import type { FlatTaskSettings } from '@shared/tasks/effective-settings.ts'
+import { type FlatTaskSettings, resolveTaskSize } from '@shared/tasks/effective-settings.ts'
 import { withStepMode } from '@shared/tasks/task-permissions.ts'
 import { roleOfStatus, startsAgent, workflowStepForRole } from '@shared/tasks/workflow-rules.ts'
 import type { AppState } from '@/model/app/app-state.ts'
@@ -21,10 +21,11 @@ function findStarting(
 ): Task[] {
   const { projectOverrides, sizes } = settingsDraft.tasks
   const ownSizes = projectOverrides[projectId]?.sizes
-  const hasOwnMode = ({ overrides, size }: Task) =>
-    [overrides, sizes.find(({ id }) => id === size), size && ownSizes?.[size]].some(
-      level => !!level && !!level.stepModes?.[step],
-    )
+  function hasOwnMode(task: Task): boolean {
+    const size = resolveTaskSize(task, project)
+    const levels = [task.overrides, sizes.find(({ id }) => id === size), size ? ownSizes?.[size] : null]
+    return levels.some(level => !!level?.stepModes?.[step])
+  }
   return Object.values(byProject[projectId]?.byId ?? {}).filter(task => {
     if (workflowStepForRole(roleOfStatus(statuses, task.status)) !== step || hasOwnMode(task)) return false
     return startsAgent(
