@@ -330,6 +330,17 @@ it.each([
   server.close()
   expect(asked).toEqual(path === undefined ? [] : [path])
 })
+it('fails if a GraphQL server reports errors', async () => {
+  const server = createServer((_, response) =>
+    response.end('{ "data": null, "errors": [{ "message": "No such user" }] }'),
+  ).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const ask = { url, query: 'mutation { drop }', failOnError: true }
+  const result = await runThrough([['ask', 'graphqlRequestAction', ask]], 'start>ask')
+  server.close()
+  expect([result.status, result.error]).toEqual(['failed', 'ask: No such user'])
+})
 it('leaves a gap where a text without a value is only read', async () => {
   const told: unknown[] = []
   backend.onEvent('automation:notification', ({ body }) => told.push(body))

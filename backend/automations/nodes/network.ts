@@ -1,4 +1,5 @@
 import type { networkNodes as known } from '@shared/automations/nodes/network.ts'
+import { isPlainRecord } from '@shared/value-coercers.ts'
 import {
   fieldText,
   filledAddress,
@@ -46,6 +47,8 @@ const readJson = (text: string): unknown => {
 async function ask(
   context: NodeContext<'failOnError' | 'headers' | 'outputVariable' | 'timeoutMs' | 'url'>,
   init: RequestInit,
+  /** Finds an error in the body of an answer that is none by its status. */
+  findError: (json: unknown) => string | null = () => null,
 ): Promise<NodeResult> {
   const url = filledAddress(context)
   if (!/^https?:\/\//i.test(url)) throw new Error('The address must begin with http:// or https://.')
@@ -61,14 +64,15 @@ async function ask(
       signal: AbortSignal.any(signals),
     })
     const body = await readBody(response)
-    const { ok, status } = response
+    const json = readJson(body)
+    const error = findError(json)
     answer = {
-      ok,
-      status,
+      ok: response.ok && error === null,
+      status: response.status,
       headers: Object.fromEntries(response.headers),
       body,
-      json: readJson(body),
-      error: null,
+      json,
+      error,
     }
   } catch (error) {
     context.signal.throwIfAborted()
@@ -90,6 +94,15 @@ const httpRequest: Steps['httpRequestAction'] = context => {
   const headers = isJson ? { 'content-type': 'application/json' } : undefined
   return ask(context, { method: String(method), ...(method !== 'GET' && body && { body, headers }) })
 }
+/** Servers answer a GraphQL request with the status 200 also if it has failed, and name the errors in the body. */
+function findGraphqlError(json: unknown): string | null {
+  const errors = isPlainRecord(json) && Array.isArray(json.errors) ? (json.errors as unknown[]) : []
+  if (!errors.length) return null
+  const messages = errors.flatMap(error =>
+    isPlainRecord(error) && typeof error.message === 'string' ? error.message : [],
+  )
+  return messages.join('\n') || 'The server reports an error.'
+}
 const graphqlRequest: Steps['graphqlRequestAction'] = context => {
   const request = {
     query: filledText(context, 'query'),
@@ -97,7 +110,7 @@ const graphqlRequest: Steps['graphqlRequestAction'] = context => {
     ...(fieldText(context, 'operationName') && { operationName: filledText(context, 'operationName') }),
   }
   const headers = { 'content-type': 'application/json' }
-  return ask(context, { method: 'POST', body: JSON.stringify(request), headers })
+  return ask(context, { method: 'POST', body: JSON.stringify(request), headers }, findGraphqlError)
 }
 
 export const networkNodes: Steps = {
