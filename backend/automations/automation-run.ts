@@ -194,6 +194,9 @@ export class AutomationRun {
     this.kills.get(stepId)?.()
   }
 
+  private readonly isRead = (name: unknown): boolean =>
+    this.request.automation.graph.nodes.some(node => readsVariable(node, name))
+
   private follow(walk: GraphWalk, place: Place, onFailure?: (error: Error) => void): Promise<void> {
     return runWalk(walk, (node, from) => this.step(node, from, place), onFailure)
   }
@@ -323,6 +326,7 @@ export class AutomationRun {
       set: (name, value) => {
         if (isValidVariableName(name)) place.variables[name.trim()] = value
       },
+      isRead: this.isRead,
       projects: () => projects,
       partlyRead: this.partlyRead,
       folderOf: ({ id, path }) => {
@@ -407,8 +411,7 @@ export class AutomationRun {
     await Promise.all(Array.from({ length: lanes }, lane))
     if (failure) throw failure as Error
     // A later step that reads the results can handle the errors.
-    const isRead = graph.nodes.some(other => readsVariable(other, resultVariable))
-    if (errors.length && !isRead)
+    if (errors.length && !this.isRead(resultVariable))
       throw new Error(`${errors.length} of ${items.length} items failed. The first error: ${errors[0]}`)
     if (isValidVariableName(resultVariable)) place.variables[resultVariable] = results
     step.outHandle = 'done'

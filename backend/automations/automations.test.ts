@@ -330,6 +330,17 @@ it.each([
   server.close()
   expect(asked).toEqual(path === undefined ? [] : [path])
 })
+it.each<[AutomationNodeType, object]>([
+  ['readShellOutputAction', { command: 'exit 3' }],
+  ['httpRequestAction', { url: 'http://127.0.0.1:1/' }],
+])('%s fails with its result, unless a step reads that', async (type, data) => {
+  const steps = (value: string): Step[] => [
+    ['ask', type, { ...data, outputVariable: 'answer' }],
+    ['tell', 'setVariableAction', { name: 'x', value }],
+  ]
+  const statusWith = async (value: string) => (await runThrough(steps(value), 'start>ask ask>tell')).status
+  expect([await statusWith('done'), await statusWith('{{ answer }}')]).toEqual(['failed', 'succeeded'])
+})
 it('fails if a GraphQL server reports errors', async () => {
   const server = createServer((_, response) =>
     response.end('{ "data": null, "errors": [{ "message": "No such user" }] }'),

@@ -65,6 +65,8 @@ export interface NodeContext<Fields extends string = string> extends Surrounding
   scope: () => Scope
   /** Sets a variable of the run. Does nothing if the name is empty or not allowed. */
   set: (name: unknown, value: unknown) => void
+  /** Tells if any step reads a variable. Otherwise, nobody would notice an error in it. */
+  isRead: (name: unknown) => boolean
   projects: () => readonly Project[]
   /** Returns the folder in which the step works on a project: its own one, or the worktree of the run's task or agent. */
   folderOf: (project: Pick<Project, 'id' | 'path'>) => string

@@ -18,15 +18,19 @@ import {
   numberField,
   type StepsOf,
 } from '../run-context.ts'
-import { runCommand } from './run-command.ts'
+import { requireSuccess, runCommand } from './run-command.ts'
 import { readLog, scriptBinding } from './terminal-sessions.ts'
 
 type Steps = StepsOf<typeof known>
 
 const SIDES: Readonly<Record<string, string[]>> = { all: ['HEAD'], staged: ['--cached'], unstaged: [] }
 
-const readShellOutput: Steps['readShellOutputAction'] = async context =>
-  keep(context, await runCommand(context, filledCommand(context), numberField(context, 'timeoutMs')))
+const readShellOutput: Steps['readShellOutputAction'] = async context => {
+  const output = await runCommand(context, filledCommand(context), numberField(context, 'timeoutMs'))
+  context.note({ output })
+  if (!context.isRead(context.node.data.outputVariable)) requireSuccess(output)
+  return keep(context, output)
+}
 const readGitDiff: Steps['readGitDiffAction'] = async context => {
   const sides = SIDES[fieldText(context, 'mode')] ?? SIDES.all!
   // Uses `gitClient`, because git alone would run programs that the repository's settings name.

@@ -81,7 +81,9 @@ async function ask(
     answer = { ok: false, status: 0, headers: {}, body: '', json: null, error: reason }
   }
   context.note({ output: answer })
-  if (!answer.ok && context.node.data.failOnError === true)
+  const { failOnError, outputVariable } = context.node.data
+  const isUnsent = answer.status === 0 && !context.isRead(outputVariable)
+  if (isUnsent || (!answer.ok && failOnError === true))
     throw new Error(answer.error ?? `The server answered ${answer.status}.`)
   return keep(context, answer)
 }

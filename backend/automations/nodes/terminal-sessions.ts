@@ -75,6 +75,7 @@ export async function waitForSession(
       }),
     )
     const exitCode = await Promise.race([exits.exitOf(sessionId), left])
+    context.signal.throwIfAborted()
     const { displayStatus } =
       (await context.invoke('list_pane_statuses', null)).find(one => one.key === key) ?? {}
     // The person may also have started the program anew since.
