@@ -110,6 +110,7 @@ export class AutomationRun {
   private readonly ending = new AbortController()
   private resumedAt = 0
   private worktree: Worktree | undefined
+  private failure: Error | undefined
   private readonly partlyRead: NodeContext['partlyRead'] = new Map()
   /** The steps that the person has ended, while the rest of the run goes on. */
   private readonly killed = new Set<string>()
@@ -172,7 +173,8 @@ export class AutomationRun {
       this.record.status = 'succeeded'
     } catch (error) {
       this.noteFailure(error as Error)
-      this.record.status = this.ending.signal.aborted || error instanceof StepStopped ? 'canceled' : 'failed'
+      const isStopped = this.ending.signal.aborted || this.failure instanceof StepStopped
+      this.record.status = isStopped ? 'canceled' : 'failed'
     }
     this.record.finishedAtMs = Math.max(this.record.startedAtMs, Date.now())
     this.changed(this.record)
@@ -180,7 +182,10 @@ export class AutomationRun {
   /** Tells of the first failure at once. Steps beside it go on, and a server among them may never end. */
   private noteFailure(error: Error): void {
     const isStopped = error instanceof StepStopped
-    if (this.record.error || (this.ending.signal.aborted && !isStopped)) return
+    if (this.ending.signal.aborted && !isStopped) return
+    // A step that the person has stopped doesn't hide the failure of another.
+    if (this.failure && (isStopped || !(this.failure instanceof StepStopped))) return
+    this.failure = error
     this.record.error = error.message
     this.changed(this.record)
     if (!isStopped) this.request.onFailure?.(this.record)

@@ -180,9 +180,12 @@ export function createAutomationsService(
     const project = projects().find(({ id }) => id === projectId)
     const folder = isPlainRecord(thread) && around.work.folderOf(String(thread.threadId))
     if (!project || !folder || folder === project.path) return undefined
+    const isInside = isPathInside(folder, project.path)
+    // Outside of a repository, there are no worktrees to list.
+    if (isInside && !(await around.invoke('get_git_status', { cwd: project.path }))) return undefined
     const worktrees = await around.invoke('list_git_worktrees', { cwd: project.path })
     const worktree = worktrees.find(({ path }) => isPathInside(folder, path))
-    if (!worktree && isPathInside(folder, project.path)) return undefined
+    if (!worktree && isInside) return undefined
     return { projectId, folder: worktree?.folder ?? folder }
   }
   function start(

@@ -416,6 +416,26 @@ const manual = (steps: readonly Step[], edges: string) => {
   void runThrough(steps, edges).catch(() => {})
   return run('list_running_automation_executions', null)[0]!.executionId
 }
+it.each([
+  ['is no failure', 'true', 'canceled', []],
+  ['doesn’t hide the failure of another', 'exit 1', 'failed', ['“A” failed']],
+])('a step that the person has ended %s', async (_, command, status, told) => {
+  const executionId = manual(
+    [
+      ['slow', 'runShellCommandAction', { command: 'touch began; sleep 30' }],
+      ['other', 'runShellCommandAction', { command: `until test -e ended; do sleep 0.1; done; ${command}` }],
+    ],
+    'start>slow start>other',
+  )
+  const read = () => run('get_automation_debug_run', { executionId })!
+  await expect.poll(() => existsSync(join(folder, 'shop/began'))).toBe(true)
+  const { stepId } = read().steps.find(({ nodeId }) => nodeId === 'slow')!
+  run('kill_automation_debug_step_process', { executionId, stepId })
+  await expect.poll(() => read().steps.find(step => step.stepId === stepId)!.status).toBe('canceled')
+  writeFileSync(join(folder, 'shop/ended'), '')
+  await expect.poll(() => read().status).toBe(status)
+  expect(run('list_automation_notifications', null).map(({ title }) => title)).toEqual(told)
+})
 it('shows an interrupted run after a restart, with its completed steps', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'], shouldAdvanceTime: true, advanceTimeDelta: 100 })
   const executionId = manual(

@@ -69,7 +69,7 @@ export async function runWalk(
   { bySource, first, nodes, waiting }: GraphWalk,
   /** Gets the ids of the nodes from which the run came. */
   run: (node: AutomationNode, from: readonly string[]) => Promise<WayOut>,
-  /** Called as soon as the first node fails. Nodes in other branches go on, because half of their work may be worse than none. */
+  /** Called as soon as a node fails. Nodes in other branches go on, because half of their work may be worse than none. */
   onFailure?: (error: Error) => void,
 ): Promise<void> {
   const left = new Map(waiting)
@@ -88,7 +88,7 @@ export async function runWalk(
     left.set(target, count)
     if (count > 0) return
     const entered = enter(target).catch((error: unknown) => {
-      if (!failures.length) onFailure?.(error as Error)
+      onFailure?.(error as Error)
       failures.push(error)
     })
     pending.push(entered)

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { createAutomationNode } from '@shared/automations/new-automation.ts'
 import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
-import type { AutomationDebugRun } from '@shared/automations/records.ts'
+import type { AutomationDebugRun, AutomationGraph, AutomationNode } from '@shared/automations/records.ts'
 import type { AppData } from '@shared/contract/workspace.ts'
 import { backend, folder, project } from '../support/agent-project.ts'
 import { ThreadClient } from '../support/thread-client.ts'
@@ -38,16 +38,20 @@ beforeEach(async () => {
 const published = (branch = 'main') => git(folder, '-C', 'origin.git', 'ls-tree', '-r', '--name-only', branch)
 
 type Step = readonly [type: AutomationNodeType, data?: object]
-/** Starts an automation whose steps follow each other. Returns the id of its run. */
-async function start(...steps: Step[]): Promise<string> {
-  const nodes = [['manualTrigger'] as Step, ...steps].map(([type, data], at) => {
-    const node = createAutomationNode(type, { x: 0, y: 0 }, `n${at}`)
+/** Makes a graph whose steps follow each other. */
+function graphOf(trigger: AutomationNode, ...steps: Step[]): AutomationGraph {
+  const nodes = steps.map(([type, data], at) => {
+    const node = createAutomationNode(type, { x: 0, y: 0 }, `n${at + 1}`)
     return { ...node, data: { ...node.data, ...data } }
   })
-  const edges = steps.map((_, at) => {
-    return { id: `e${at}`, source: `n${at}`, target: `n${at + 1}`, sourceHandle: null }
+  const edges = nodes.map(({ id: target }, at) => {
+    return { id: target, source: nodes[at - 1]?.id ?? trigger.id, target, sourceHandle: null }
   })
-  const graph = { nodes, edges, viewport: null }
+  return { nodes: [trigger, ...nodes], edges, viewport: null }
+}
+/** Starts an automation whose steps follow each other. Returns the id of its run. */
+async function start(...steps: Step[]): Promise<string> {
+  const graph = graphOf(createAutomationNode('manualTrigger', { x: 0, y: 0 }, 'n0'), ...steps)
   const automation = { id: 'a', projectId, name: 'Nightly', enabled: true, graph, updatedAt: '' }
   await backend.invoke('add_automation', { automation })
   await backend.invoke('fire_automation_trigger', { automationId: 'a', triggerNodeId: 'n0', focus: null })
@@ -132,6 +136,42 @@ test('steps after an agent in a new worktree work there, and leave the person’
   expect(published(branch)).toBe('Makefile\ncopy.txt\nmore.md\nnotes.md\nwhere.txt')
   expect(new Set(git(folder, '-C', 'origin.git', 'show', `${branch}:copy.txt`).split('\n')).size).toBe(1)
   expect([published(), git(project, 'status', '--short')]).toEqual(['Makefile', '?? draft.txt'])
+})
+
+test('a conversation in a worktree, and a task, have their automations work there', async () => {
+  const command = `pwd >> '${join(folder, 'places')}'`
+  const event = createAutomationNode('aiThreadTrigger', { x: 0, y: 0 }, 'n0')
+  const graph = graphOf(event, ['runShellCommandAction', { command }])
+  const automation = { id: 'a', projectId, name: 'Watch', enabled: true, graph, updatedAt: '' }
+  await backend.invoke('add_automation', { automation })
+  const place = { cwd: project, projectRootPath: project, target: 'newWorktree' } as const
+  const thread = await ThreadClient.open(backend, place)
+  await thread.send('say hello')
+  const { cwd } = await thread.idle()
+  const places = () =>
+    existsSync(join(folder, 'places')) ? readFileSync(join(folder, 'places'), 'utf8') : ''
+  await expect.poll(places).toBe(`${cwd}\n`)
+
+  const step = { projectId, step: 'implementation', size: 'm' } as const
+  const { automation: own } = await backend.invoke('customize_task_workflow', step)
+  const trigger = own.graph.nodes.find(({ type }) => type === 'taskWorkflowTrigger')!
+  const steps: Step[] = [['runScriptAction', { scriptId: where }], ['completeTaskStepAction']]
+  await backend.invoke('update_automation_graph', { automationId: own.id, graph: graphOf(trigger, ...steps) })
+  const draft = {
+    title: 'Test it',
+    body: '',
+    status: 'implementing',
+    size: 'm',
+    parentId: null,
+    attachments: [],
+  }
+  const { id: taskId } = await backend.invoke('create_task', { projectId, draft })
+  const findFolder = async () =>
+    (await backend.invoke('get_task', { taskId }))!.task.envId?.replace('wt:', '')
+  await expect.poll(findFolder).toBeTruthy()
+  const file = join((await findFolder())!, 'where.txt')
+  await expect.poll(() => existsSync(file)).toBe(true)
+  expect(existsSync(join(project, 'where.txt'))).toBe(false)
 })
 
 test.each([

@@ -102,7 +102,7 @@ function findGraphqlError(json: unknown): string | null {
   const errors = isPlainRecord(json) && Array.isArray(json.errors) ? (json.errors as unknown[]) : []
   if (!errors.length) return null
   const messages = errors.flatMap(error =>
-    isPlainRecord(error) && error.message ? String(error.message) : [],
+    isPlainRecord(error) && typeof error.message === 'string' ? error.message : [],
   )
   return messages.join('\n') || 'The server reports an error.'
 }
