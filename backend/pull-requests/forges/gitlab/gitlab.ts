@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import type { ForgeRef } from '@shared/forge-refs.ts'
+import { type ForgeRef, forgeTerminology } from '@shared/forge-refs.ts'
 import type { PullRequestFilter } from '@shared/pull-requests/filters.ts'
 import type { ForgeRepository } from '@shared/pull-requests/forge-accounts.ts'
 import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
@@ -509,7 +509,7 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
         'checks.rerun': true,
         'checks.required': true,
       },
-      terminology: { pullRequestNoun: 'merge request', pullRequestPrefix: '!', issuePrefix: '#' },
+      terminology: forgeTerminology(origin),
       links: {
         repo: `${web}/{owner}/{name}`,
         issue: `${web}/{owner}/{name}/-/issues/{number}`,
