@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { join, relative, resolve } from 'node:path'
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
@@ -11,7 +11,6 @@ import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { toRealPath } from '@system/places.ts'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { BackendClient } from '../support/backend-client.ts'
-import { makeTestFolder } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 import { textOfTurn, ThreadClient } from '../support/thread-client.ts'
 
@@ -19,7 +18,8 @@ import { textOfTurn, ThreadClient } from '../support/thread-client.ts'
 const programs = join(process.env.ORVO_TRY_AGENTS!, 'node_modules', '.bin')
 const PORT = 8473
 const address = `http://127.0.0.1:${PORT}`
-const folder = makeTestFolder()
+// The simulated model finds the agent's folder in the prompt only if its path has no blank.
+const folder = mkdtempSync(join(process.env.ORVO_TRY_AGENTS!, 'run-'))
 const home = join(folder, 'home')
 const project = join(home, 'shop')
 let model: ChildProcess
@@ -208,7 +208,11 @@ test.each(
   const read = (name: string) => readFileSync(join(root, name), 'utf8')
   expect(Object.fromEntries(Object.keys(texts).map(name => [name, read(name)]))).toEqual(texts)
   expect([existsSync(join(root, 'new.txt')), existsSync(join(root, 'moved.txt'))]).toEqual([false, false])
-  expect(unclear.map(({ path }) => relative(root, path)).toSorted()).toEqual(asked)
+  // Codex reports a file that it overwrites as a new one, so nobody can know whether it had read the person's last version.
+  const isUnknown = agentId === 'try-codex-acp' && turn === 'a whole file'
+  expect(unclear.map(({ path }) => relative(root, path)).toSorted()).toEqual(
+    isUnknown ? ['notes.txt'] : asked,
+  )
 })
 
 test.each(['try-opencode', 'try-gemini', 'try-codex-acp'])(
