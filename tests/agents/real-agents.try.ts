@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { join, relative, resolve } from 'node:path'
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
@@ -9,11 +9,9 @@ import { ASKS_FIRST } from '@shared/ai-modes.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { McpTransport } from '@shared/settings/agent-settings.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
-import { toRealPath } from '@system/places.ts'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { toRealPath } from '@system/places.ts'
 import { BackendClient } from '../support/backend-client.ts'
-import { makeTestFolder } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 import { textOfTurn, ThreadClient } from '../support/thread-client.ts'
 
@@ -21,7 +19,8 @@ import { textOfTurn, ThreadClient } from '../support/thread-client.ts'
 const programs = join(process.env.ORVO_TRY_AGENTS!, 'node_modules', '.bin')
 const PORT = 8473
 const address = `http://127.0.0.1:${PORT}`
-const folder = makeTestFolder()
+// The simulated model finds the agent's folder in the prompt only if its path has no blank.
+const folder = mkdtempSync(join(process.env.ORVO_TRY_AGENTS!, 'run-'))
 // Agents and Orvo name files by their real paths.
 const home = join(toRealPath(folder), 'home')
 const project = join(home, 'shop')

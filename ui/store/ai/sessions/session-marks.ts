@@ -74,11 +74,13 @@ export function createSessionMarks({ state, ai, inflight, unsavedDrafts }: AiCon
     ai.updateAiSessionComposer(key, mergeDrafts(before, draft, stands))
   }
   function tellUndone(key: string, turnId: string, { left, restored }: UndoneFiles): void {
-    const { cwd, threadId, turns } = state.aiSessions[key]!
+    const session = state.aiSessions[key]
+    if (!session) return
+    const { cwd, threadId } = session
     const names = left.map(path => fileChangeDisplayPath(path, cwd)).join(', ')
     const rest = names && `Left as ${left.length > 1 ? 'they are' : 'it is'}: ${names}`
     if (!restored) return void useToastQueue().add({ title: 'Nothing was undone', description: rest })
-    state.aiSessions[key]!.turns = turns.map(turn =>
+    session.turns = session.turns.map(turn =>
       turn.id === turnId && turn.fileChanges
         ? { ...turn, fileChanges: { ...turn.fileChanges, reverted: true } }
         : turn,
