@@ -32,7 +32,7 @@ beforeAll(async () => {
     username: 'bob@example.test',
   }
   const { checkId, missingScopes } = await backend.invoke('check_forge_account', { input })
-  expect(missingScopes).toEqual([])
+  if (missingScopes.length) throw new Error(`The token lacks ${missingScopes.join(', ')}.`)
   await backend.invoke('add_checked_forge_account', { checkId })
 })
 afterAll(async () => {
