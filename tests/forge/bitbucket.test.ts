@@ -1,3 +1,4 @@
+import type { ForgeAccountCheck } from '@shared/pull-requests/forge-accounts.ts'
 import type { PullRequestName } from '@shared/pull-requests/pull-request-id.ts'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
@@ -9,6 +10,7 @@ const sample = new SampleFolder()
 let forge: BitbucketForge
 let backend: BackendClient
 let pull: BitbucketPull
+let check: ForgeAccountCheck
 let of: PullRequestName & { cwd: string }
 const fresh = () => ({ ...of, forceRefresh: true })
 
@@ -31,9 +33,8 @@ beforeAll(async () => {
     token: 'token-of-bob',
     username: 'bob@example.test',
   }
-  const { checkId, missingScopes } = await backend.invoke('check_forge_account', { input })
-  if (missingScopes.length) throw new Error(`The token lacks ${missingScopes.join(', ')}.`)
-  await backend.invoke('add_checked_forge_account', { checkId })
+  check = await backend.invoke('check_forge_account', { input })
+  await backend.invoke('add_checked_forge_account', { checkId: check.checkId })
 })
 afterAll(async () => {
   await backend.end()
@@ -50,6 +51,10 @@ test('a pull request without a ref of its own gets its numbers from git', async 
   expect((await backend.invoke('get_pull_request_diff', fresh()))!.files).toHaveLength(1)
   const counted = await backend.event('git:pull-request', ({ additions }) => additions === 1)
   expect(counted).toMatchObject({ commits: 1, summary: { changedFiles: 1, checks: 'passing' } })
+})
+
+test('rights of a token are known by their older names, too', () => {
+  expect(check).toMatchObject({ status: 'ok', missingScopes: [] })
 })
 
 test('repositories are listed for cloning, workspace by workspace', async () => {
