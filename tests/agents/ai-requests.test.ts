@@ -213,8 +213,12 @@ test('of two pending edits of a file, the second keeps the first', async () => {
     await thread.idle()
   }
   expect(readFileSync(notes, 'utf8').split('\n').toSorted()).toEqual(['', 'line 0', 'line 1', 'old'])
-  const fileChanges = threads[1]!.view!.turns.at(-1)!.fileChanges
-  expect(fileChanges).toMatchObject({ totalAdditions: 1, totalDeletions: 0 })
+  // The second turn began before the first agent wrote, so its undo shows both lines and asks.
+  const { fileChanges, id: turnId } = threads[1]!.view!.turns.at(-1)!
+  expect(fileChanges).toMatchObject({ totalAdditions: 2, totalDeletions: 0 })
+  const request = { threadId: threads[1]!.threadId, turnId, cwd: project, files: [] }
+  const { unclear } = await backend.invoke('revert_turn_files', request)
+  expect(unclear).toMatchObject([{ path: notes, oldText: 'old\n' }])
 })
 
 test('revoked permissions must be asked for again', async () => {
